@@ -1,0 +1,33 @@
+/* Records in memory, by table. */
+
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type Rec = Record<string, any>
+
+export class Store {
+  private tables = new Map<string, Rec[]>()
+
+  rows(table: string): Rec[] {
+    let rows = this.tables.get(table)
+    if (!rows) this.tables.set(table, (rows = []))
+    return rows
+  }
+
+  find(table: string, key: string, value: unknown): Rec | undefined {
+    return this.rows(table).find((r) => String(r[key] ?? '') === String(value ?? ''))
+  }
+
+  /** Changes the record with that key, or adds it. */
+  put(table: string, key: string, rec: Rec): Rec {
+    const old = this.find(table, key, rec[key])
+    if (old) return Object.assign(old, rec)
+    this.rows(table).push(rec)
+    return rec
+  }
+
+  drop(table: string, key: string, value: unknown): number {
+    const rows = this.rows(table)
+    const kept = rows.filter((r) => String(r[key] ?? '') !== String(value ?? ''))
+    this.tables.set(table, kept)
+    return rows.length - kept.length
+  }
+}

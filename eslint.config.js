@@ -1,0 +1,75 @@
+import { dirname, relative, resolve } from 'node:path'
+import vue from 'eslint-plugin-vue'
+import ts from 'typescript-eslint'
+
+const root = import.meta.dirname
+
+/** Which rooms each room may look into, besides itself. */
+const walls = {
+  'src/platform': [],
+  'src/common': ['src/platform', 'src/static'],
+  'src/static': ['src/platform'],
+  'src/components': ['src/common', 'src/platform', 'src/static'],
+  'src/hazard': ['src/components', 'src/common', 'src/platform', 'src/static'],
+  'src/map': ['src/platform'],
+  'src/pages': ['src/hazard', 'src/components', 'src/common', 'src/platform', 'src/static'],
+  hybrid: ['src/map', 'src/platform'],
+  backend: [],
+}
+const rooms = Object.keys(walls)
+
+const roomOf = (path) => rooms.find((room) => path === room || path.startsWith(`${room}/`))
+/** Pages of one family may share; families never import each other. */
+const familyOf = (path) => path.match(/^src\/pages\/([^/]+(?:\/[^/]+(?=\/))?)/)?.[1]
+
+const keepWalls = {
+  meta: { type: 'problem', schema: [] },
+  create(context) {
+    const from = relative(root, context.filename)
+    const room = roomOf(from)
+    if (!room) return {}
+    const check = (node) => {
+      const source = node.source?.value
+      if (typeof source !== 'string' || !/^(@\/|\.)/.test(source)) return
+      if (room === 'backend' && node.importKind === 'type') return
+      const to = relative(
+        root,
+        source.startsWith('@/') ? resolve(root, 'src', source.slice(2)) : resolve(dirname(context.filename), source),
+      )
+      const target = roomOf(to)
+      if (!target && to.startsWith('src/')) {
+        // main.ts, App.vue and the page table put the rooms together; only they may.
+        if (room !== 'src/pages') context.report({ node, message: `${room} may not import ${to}` })
+        return
+      }
+      if (target && target !== room && !walls[room].includes(target))
+        context.report({ node, message: `${room} may not import from ${target}` })
+      if (room === 'src/pages' && target === room && familyOf(from)?.split('/')[0] !== familyOf(to)?.split('/')[0])
+        context.report({
+          node,
+          message: 'Pages never import pages of another family: move what they share down a floor',
+        })
+    }
+    return {
+      ImportDeclaration: check,
+      ExportNamedDeclaration: check,
+      ExportAllDeclaration: check,
+      ImportExpression: check,
+    }
+  },
+}
+
+export default ts.config(
+  { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'test-results/**', 'playwright-report/**'] },
+  ...ts.configs.recommended,
+  ...vue.configs['flat/essential'],
+  { files: ['**/*.vue'], languageOptions: { parserOptions: { parser: ts.parser } } },
+  {
+    plugins: { house: { rules: { walls: keepWalls } } },
+    rules: {
+      'house/walls': 'error',
+      'vue/multi-word-component-names': 'off',
+      '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
+    },
+  },
+)

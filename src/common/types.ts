@@ -1,0 +1,151 @@
+/* Shapes that services, widgets and pages share. */
+import type { Reply, Row } from '@/platform/types'
+
+// ---- requests
+export interface Credentials {
+  token?: string
+  tenantId?: string
+  BladeAuth?: string
+  CaptchaCode?: string
+  key?: string
+  appkey?: string
+}
+
+/** One server call as data. `endpoint()` makes the function that sends it. */
+export interface Endpoint<A extends unknown[], R> {
+  method: 'GET' | 'POST' | 'DELETE'
+  /** Which server: both back-ends (default) or the media server. */
+  at?: 'base' | 'media'
+  /** Variable segments pass through encodeURIComponent. */
+  path: string | ((...a: A) => string)
+  /** Keys written into the address, in this order. */
+  address?: (...a: A) => [name: string, value: unknown][]
+  /** GET: query; otherwise the body; a text goes out as it is. */
+  data?: (...a: A) => unknown
+  /** Body as form fields instead of JSON. */
+  form?: true
+  as: (...a: A) => Credentials | undefined
+  /** One of the readers beside `endpoint()`. */
+  reply: (r: Reply | undefined, ...a: A) => R
+}
+
+/** Body of the training back-end. */
+export interface ApiResult<T = unknown> {
+  code: number
+  success: boolean
+  data: T
+  msg: string
+}
+export interface TrainingPage<T> {
+  records: T[]
+  total: number
+  size: number
+  current: number
+}
+/** Body of the hazard back-end. */
+export interface HazardResult<T = unknown> {
+  Success: boolean
+  Result: T
+}
+export interface HazardPage<T> {
+  rows: T[]
+  /** Rows of the whole list. */
+  records: number
+  /** Pages of the whole list. */
+  total: number
+  page: number
+}
+export interface SaveResult {
+  /** 1 = done. */
+  type: number
+  message: string
+  /** New key, comma-joined keys, or the record. */
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  resultdata: any
+}
+
+// ---- session
+export interface UserInfo {
+  token?: string
+  userId?: string
+  userID?: string
+  userName?: string
+  RealName?: string
+  role?: string
+  xzqhcode?: string
+  xzqhname?: string
+  phone?: string
+  OrganizeId?: string
+  wkt?: string
+  areaExtend?: string
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  [field: string]: any
+}
+export interface Session {
+  /** By the stored `isOnline`: 1, 2, anything else. Not the phone's connectivity. */
+  readonly mode: 'online' | 'offline' | 'out'
+  user(): UserInfo
+  /** userID, else userId, else the stored user_id. */
+  userId(): string
+  /** Built from storage at each call. */
+  training(): Credentials
+  hazard(): Credentials
+  /** Opens the session from a token reply. */
+  start(reply: Row, password?: string): Promise<void>
+  /** Hazard record and dictionaries are there; repeats a completion that failed. */
+  hazardReady(): Promise<boolean>
+  end(): Promise<void>
+}
+export interface Option {
+  key: string
+  value: string
+}
+export interface Dictionary {
+  /** In dictionary order. */
+  options(code: string): Option[]
+  /** '' when unknown; 1 and '1' are one key. */
+  name(code: string, key: unknown): string
+  /** 'A,C' -> '甲,丙' */
+  names(code: string, keys: unknown): string
+}
+
+// ---- lists
+export interface ListSource<Q, T> {
+  /** undefined = failed: rows stay and the person may ask again. */
+  load(q: { page: number; size: number; filter: Q }): Promise<{ rows: T[]; total: number } | undefined>
+  /** 10 by default; 'whole': one call, never a second page. */
+  size?: number | 'whole'
+  totalCounts?: 'rows' | 'pages'
+  /** Rows stay on screen while a restart loads. */
+  keepRows?: boolean
+  reloadOn?: { event: string; exclusive?: boolean }[]
+  reloadOnShow?: boolean
+}
+export interface PagedList<Q, T> {
+  rows: T[]
+  total: number
+  state: 'loading' | 'more' | 'end' | 'failed'
+  filter: Q
+  /** Page 1 again, scrolled to the top; replies of earlier generations are dropped. */
+  restart(): Promise<void>
+  next(): Promise<void>
+}
+
+// ---- regions
+export interface Division {
+  code: string
+  id: string
+  name: string
+  raw: Row
+}
+export interface Divisions {
+  children(of: string, signal: AbortSignal): Promise<Division[] | undefined>
+}
+
+// ---- local records
+export interface LocalRecords {
+  /** The text 'null' reads as ''. */
+  find(table: string, column: string, value: string): Promise<Row | undefined>
+  /** With the basic-info row, in one transaction; `loaded` is the row that the form was opened with. */
+  save(table: string, rec: Row, loaded?: Row): Promise<{ ok: boolean; guid: string }>
+}

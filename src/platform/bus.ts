@@ -1,0 +1,3 @@
+import type { Bus } from './types'
+
+export declare const bus: Bus

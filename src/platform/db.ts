@@ -1,0 +1,3 @@
+import type { Database } from './types'
+
+export declare const database: Database

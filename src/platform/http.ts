@@ -1,0 +1,3 @@
+import type { Http } from './types'
+
+export declare const http: Http

@@ -1,0 +1,3 @@
+import type { Secret } from './types'
+
+export declare const secret: Secret

@@ -1,0 +1,254 @@
+/* The phone under the app, as its users see it. Implementations stand beside this file. */
+
+// ---- pages
+/** Decoded once, complete; an absent key is absent, '' is ''. */
+export type Query = Readonly<Record<string, string>>
+/** undefined and null are left out, records and lists become JSON text. Never encoded by callers. */
+export type QueryIn = Record<string, unknown>
+
+export interface PageRef {
+  readonly id: number
+  readonly route: string
+  readonly query: Query
+  readonly opener?: PageRef
+  readonly alive: boolean
+  /** What the page exposes to pages above it: refreshCaseList, getDetail, FaceMessage, ... */
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  readonly api: Record<string, any>
+}
+
+export interface Pages {
+  /** Bottom first; every page stays mounted. */
+  readonly stack: readonly PageRef[]
+  /** The page n below (1 by default). */
+  below(of: PageRef, n?: number): PageRef | undefined
+  /** '/pages/x', 'pages/x', './x', '../x?k=v'; an unknown route is refused. */
+  push(url: string, query?: QueryIn): PageRef | undefined
+  replace(url: string, query?: QueryIn): PageRef | undefined
+  /** Closes all pages and opens this one; serves as "switch tab" too. */
+  relaunch(url: string, query?: QueryIn): PageRef | undefined
+  /** Stops at the first page. */
+  back(n?: number): void
+}
+
+/** usePage(): for the page and every component inside it. */
+export interface Page {
+  readonly ref: PageRef
+  readonly query: Query
+  /** Publishes operations that pages above may call. */
+  expose(api: Record<string, unknown>): void
+  onLoad(f: (q: Query) => void): void
+  onReady(f: () => void): void
+  onShow(f: (first: boolean) => void): void
+  onHide(f: () => void): void
+  onUnload(f: () => void): void
+  /** true = handled, the page stays; the handler registered last is asked first. */
+  onBack(f: (by: 'key' | 'bar') => boolean): void
+  onTitleButton(f: (b: { index: number; text: string }) => void): void
+  onResize(f: (w: WindowInfo) => void): void
+  onScroll(f: (top: number) => void): void
+  onReachBottom(f: () => void): void
+  setTitle(text: string): void
+  scrollTo(top: number): void
+  /** App-wide; listeners end with the page, what it emits carries the page. */
+  readonly bus: Bus
+  /** Heard only by this page's own components. */
+  readonly local: Bus
+}
+
+export interface WindowInfo {
+  width: number
+  height: number
+  keyboardOpen: boolean
+  statusBar: number
+  /** width / 750 */
+  unit: number
+}
+
+// ---- events
+/* eslint-disable @typescript-eslint/no-explicit-any */
+export interface Bus {
+  emit(event: string, payload?: unknown): void
+  /** exclusive: of all exclusive listeners the newest living one hears. */
+  on(event: string, f: (p: any) => void, o?: { once?: boolean; exclusive?: boolean }): () => void
+  /** A picker's reply: one pending listener per page and event, heard when the sender was opened by this page or is no page. */
+  answer(event: string, f: (p: any) => void): void
+}
+/* eslint-enable @typescript-eslint/no-explicit-any */
+
+// ---- messages
+export interface Messages {
+  toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
+  /** Queued, never replaced by a later one; 'dismissed' when the asking page closes. */
+  dialog(o: {
+    title: string
+    text: string
+    ok?: string
+    cancel?: string | false
+  }): Promise<'ok' | 'cancel' | 'dismissed'>
+  /** Index of the chosen item. */
+  sheet(items: string[], title?: string): Promise<number | undefined>
+  /** Counted; the returned release may be called twice. */
+  loading(text: string): () => void
+}
+
+// ---- device
+export interface KeyValue {
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  get<T = any>(key: string): T | ''
+  set(key: string, v: unknown): void
+  remove(key: string): void
+}
+export interface Secret {
+  keep(text: string): Promise<void>
+  read(): Promise<string>
+  remove(): Promise<void>
+}
+/** path: '_doc/...' is kept, 'tmp/...' lives until the next reload. */
+export interface LocalFile {
+  path: string
+  name: string
+  ext: string
+  type: string
+  size: number
+}
+export interface Files {
+  /** Asks "拍照 / 从相册选择" first. An empty list: nothing chosen. */
+  images(o: { max: number; compressed?: boolean }): Promise<LocalFile[]>
+  video(): Promise<LocalFile[]>
+  any(mime?: string): Promise<LocalFile[]>
+  /** Copies into _doc/. */
+  keep(f: LocalFile, folder: string): Promise<LocalFile>
+  write(path: string, data: Blob): Promise<LocalFile>
+  read(path: string): Promise<Blob | undefined>
+  list(folder: string): Promise<string[]>
+  remove(path: string): Promise<boolean>
+  url(path: string): Promise<string>
+  dataUrl(path: string): Promise<string>
+  compress(f: LocalFile, quality: number): Promise<LocalFile>
+  preview(addresses: string[], start?: number): void
+  open(f: LocalFile): void
+  toAlbum(f: LocalFile): Promise<boolean>
+  upload(
+    url: string,
+    f: LocalFile,
+    form: Record<string, string>,
+    header: Record<string, string>,
+    progress?: (percent: number) => void,
+  ): Promise<Reply | undefined>
+  /** The whole file or nothing. */
+  download(url: string, to: string, progress?: (percent: number) => void): Promise<LocalFile | undefined>
+}
+export interface Fix {
+  longitude: number
+  latitude: number
+  accuracy: number
+  /** Named parts in the order of the address service. */
+  address?: [part: string, text: string][]
+}
+export interface Camera {
+  flip(): void
+  snap(): Promise<LocalFile>
+  stop(): void
+}
+export interface Device {
+  locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<Fix | undefined>
+  camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
+  record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>
+  allow(what: 'camera' | 'microphone' | 'location'): Promise<'granted' | 'refused'>
+  awake(): () => void
+  lockPortrait(): () => void
+  call(phone: string): void
+  navigate(to: { longitude: number; latitude: number; name: string }): void
+}
+export interface Update {
+  readonly version: string
+  install(address: string, progress: (percent: number) => void): Promise<boolean>
+  restart(): void
+}
+
+// ---- web pages in frames
+export interface WebviewStyle {
+  top?: number
+  left?: number
+  width?: number
+  height?: number
+  transparent?: boolean
+  title?: {
+    text: string
+    background?: string
+    color?: string
+    size?: string
+    buttons?: { text: string; tap?: () => void }[]
+  }
+}
+export interface Webview {
+  readonly id: string
+  /** A JSON copy of what the host handed over. */
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  readonly extras: any
+  /** The option slot: a picked point comes back here as lonlat. */
+  readonly options: Record<string, unknown>
+  show(): void
+  hide(): void
+  close(): void
+  style(s: WebviewStyle): void
+  /** Calls a global function of the web page; nothing happens when it has none. */
+  run(name: string, ...args: unknown[]): void
+  loaded(f: () => void): void
+}
+export interface Webviews {
+  create(path: string, id: string, s: WebviewStyle, extras: object): Webview
+  byId(id: string): Webview | undefined
+}
+/** What a framed web page finds at `window.frameElement.bridge`. */
+export interface FrameBridge {
+  self: Webview
+  pages: Pick<Pages, 'push' | 'back'>
+  /** Opens another local web page in the same web-view. */
+  load(path: string): void
+  db: Database
+  files: Files
+  device: Device
+  messages: Messages
+  window: WindowInfo
+}
+
+// ---- database
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export type Row = Record<string, any>
+export interface Statement {
+  sql: string
+  values?: unknown[]
+}
+export type Ran = { ok: true; rows: Row[]; changes: number } | { ok: false; error: string }
+export interface Database {
+  run(s: Statement): Promise<Ran>
+  /** One transaction, nothing of other callers in between; rows are the last statement's. */
+  batch(s: Statement[]): Promise<Ran>
+  /** Statements wait for it. */
+  readonly ready: Promise<boolean>
+}
+
+// ---- requests
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+export interface Reply<T = any> {
+  statusCode: number
+  data: T
+  header: Record<string, string>
+  errMsg: string
+  config: object
+}
+export interface HttpRequest {
+  url: string
+  method: 'GET' | 'POST' | 'DELETE'
+  data?: unknown
+  header?: Record<string, string>
+  /** Body as form fields instead of JSON. */
+  form?: boolean
+  timeout?: number
+}
+export interface Http {
+  /** Never rejects; undefined after a failed transfer (no connection, time-out). */
+  request(r: HttpRequest): Promise<Reply | undefined>
+}

@@ -1,0 +1,3 @@
+import type { Update } from './types'
+
+export declare const update: Update

@@ -1,0 +1,3 @@
+import type { Webviews } from './types'
+
+export declare const webviews: Webviews

@@ -1,0 +1,34 @@
+import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { fileURLToPath } from 'node:url'
+import { VantResolver } from '@vant/auto-import-resolver'
+import vue from '@vitejs/plugin-vue'
+import Components from 'unplugin-vue-components/vite'
+import { defineConfig } from 'vitest/config'
+
+const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }
+
+// Every hybrid/html/views/<name>/page.html is a page of its own, opened in a frame.
+const views = at('hybrid/html/views')
+const frames = Object.fromEntries(
+  (existsSync(views) ? readdirSync(views) : [])
+    .map((name) => [`frame-${name}`, `${views}/${name}/page.html`] as const)
+    .filter(([, page]) => existsSync(page)),
+)
+
+export default defineConfig({
+  base: './',
+  define: { __VERSION__: JSON.stringify(version) },
+  resolve: { alias: { '@': at('src') } },
+  plugins: [vue(), Components({ dirs: [], dts: false, resolvers: [VantResolver()] })],
+  build: {
+    outDir: process.env.QELVORA_DIST ?? 'dist',
+    emptyOutDir: true,
+    target: 'es2020',
+    rollupOptions: { input: { main: at('index.html'), ...frames } },
+  },
+  test: {
+    include: ['{src,backend,tools,hybrid}/**/*.test.ts'],
+    environment: 'node',
+  },
+})
