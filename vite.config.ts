@@ -16,6 +16,17 @@ const frames = Object.fromEntries(
     .filter(([, page]) => existsSync(page)),
 )
 
+// Pages that only the browser tests open.
+const harness = at('tests/harness')
+const harnessPages =
+  process.env.QELVORA_HARNESS && existsSync(harness)
+    ? Object.fromEntries(
+        readdirSync(harness)
+          .filter((name) => name.endsWith('.html'))
+          .map((name) => [`harness-${name.slice(0, -5)}`, `${harness}/${name}`]),
+      )
+    : {}
+
 export default defineConfig({
   base: './',
   define: { __VERSION__: JSON.stringify(version) },
@@ -25,7 +36,7 @@ export default defineConfig({
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
-    rollupOptions: { input: { main: at('index.html'), ...frames } },
+    rollupOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
   },
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],
