@@ -1,3 +1,193 @@
-import type { Device } from './types'
+/* Position, camera, recorder and the small services of the phone. Only a failed snapshot rejects. */
+import { toGcj02 } from './datum'
+import { files } from './files'
+import type { Camera, Device, Fix } from './types'
 
-export declare const device: Device
+type AddressService = (at: { longitude: number; latitude: number }) => Promise<Fix['address']>
+let addressOf: AddressService = async () => undefined
+
+/** Whoever knows the back-end hands in the service that names a position. */
+export function useAddressService(service: AddressService) {
+  addressOf = service
+}
+
+function position(options: PositionOptions) {
+  return new Promise<GeolocationPosition | GeolocationPositionError>((done) =>
+    navigator.geolocation ? navigator.geolocation.getCurrentPosition(done, done, options) : done({ code: 2 } as never),
+  )
+}
+
+/** A satellite fix; under a roof, where none comes, whatever the network tells. */
+async function fix() {
+  const exact = await position({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
+  if ('coords' in exact || exact.code === 1) return exact
+  return position({ enableHighAccuracy: false, timeout: 10_000, maximumAge: 60_000 })
+}
+
+async function stream(constraints: MediaStreamConstraints) {
+  try {
+    return await navigator.mediaDevices.getUserMedia(constraints)
+  } catch {
+    return undefined // refused, taken by another app, or not there
+  }
+}
+
+const end = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
+
+async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined> {
+  const open = (to: typeof facing) =>
+    stream({ video: { facingMode: to, width: { ideal: 1280 }, height: { ideal: 720 } } })
+  let live = await open(facing)
+  if (!live) return undefined
+
+  const video = document.createElement('video')
+  video.muted = true
+  video.playsInline = true
+  video.autoplay = true
+  video.style.cssText = 'width:100%;height:100%;object-fit:cover;display:block'
+  let stopped = false
+  let flipping = false
+  const show = () => {
+    video.srcObject = live ?? null
+    // People expect to see themselves as in a mirror; the picture taken is not mirrored.
+    video.style.transform = facing === 'user' ? 'scaleX(-1)' : ''
+    void video.play().catch(() => {})
+  }
+  show()
+  el.append(video)
+
+  return {
+    async flip() {
+      if (stopped || flipping) return
+      flipping = true
+      end(live) // many phones open only one camera at a time
+      const other = facing === 'user' ? 'environment' : 'user'
+      live = await open(other)
+      if (live) facing = other
+      else live = await open(facing)
+      flipping = false
+      if (stopped) end(live)
+      else show()
+    },
+    async snap() {
+      const ready = () => !flipping && video.readyState >= video.HAVE_CURRENT_DATA
+      for (let i = 0; i < 100 && !stopped && !ready(); i++) await new Promise((soon) => setTimeout(soon, 50))
+      if (stopped || !ready()) throw new Error('The camera gives no picture')
+      const canvas = document.createElement('canvas')
+      canvas.width = video.videoWidth
+      canvas.height = video.videoHeight
+      canvas.getContext('2d')!.drawImage(video, 0, 0)
+      const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', 0.92))
+      if (!blob) throw new Error('No picture came from the camera')
+      return files.write(`tmp/${Date.now()}.jpg`, blob)
+    },
+    stop() {
+      stopped = true
+      end(live)
+      video.srcObject = null
+      video.remove()
+    },
+  }
+}
+
+const SOUNDS = [
+  { type: 'audio/mp4', ext: 'm4a' },
+  { type: 'audio/webm', ext: 'webm' },
+]
+
+async function record(maxSeconds: number): ReturnType<Device['record']> {
+  const live = await stream({ audio: true })
+  if (!live) return undefined
+  const sound = SOUNDS.find((s) => MediaRecorder.isTypeSupported(s.type)) ?? SOUNDS[1]!
+  const recorder = new MediaRecorder(live, { mimeType: sound.type })
+  const parts: Blob[] = []
+  recorder.ondataavailable = (e) => parts.push(e.data)
+  const finished = new Promise<void>((done) => (recorder.onstop = () => done()))
+  recorder.start()
+  const stop = () => {
+    if (recorder.state !== 'inactive') recorder.stop()
+    end(live)
+  }
+  const limit = setTimeout(stop, maxSeconds * 1000)
+  return {
+    async stop() {
+      clearTimeout(limit)
+      stop()
+      await finished
+      return files.write(`tmp/${Date.now()}.${sound.ext}`, new Blob(parts, { type: sound.type }))
+    },
+  }
+}
+
+async function allow(what: 'camera' | 'microphone' | 'location') {
+  if (what === 'location') {
+    const answer = await position({ timeout: 10_000, maximumAge: Infinity })
+    return 'coords' in answer || answer.code !== 1 ? 'granted' : 'refused'
+  }
+  const state = await navigator.permissions?.query({ name: what as PermissionName }).catch(() => undefined)
+  if (state?.state === 'granted') return 'granted'
+  const live = await stream(what === 'camera' ? { video: true } : { audio: true })
+  end(live)
+  return live ? 'granted' : 'refused'
+}
+
+/** The lock is lost whenever the app is covered, so it is asked for again. */
+function awake() {
+  let lock: WakeLockSentinel | undefined
+  let released = false
+  const ask = async () => {
+    if (document.visibilityState !== 'visible') return
+    const given = await navigator.wakeLock?.request('screen').catch(() => undefined)
+    if (released) void given?.release()
+    else lock = given
+  }
+  document.addEventListener('visibilitychange', ask)
+  void ask()
+  return () => {
+    released = true
+    document.removeEventListener('visibilitychange', ask)
+    void lock?.release()
+  }
+}
+
+/** Works in the installed app; a browser tab goes on turning. */
+function lockPortrait() {
+  const orientation = screen.orientation as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined
+  orientation?.lock?.('portrait').catch(() => {})
+  return () => {
+    try {
+      orientation?.unlock()
+    } catch {
+      // was never locked
+    }
+  }
+}
+
+function follow(link: string) {
+  const a = document.createElement('a')
+  a.href = link
+  a.click()
+}
+
+export const device: Device = {
+  async locate({ datum, address }) {
+    const found = await fix()
+    if (!('coords' in found)) return undefined
+    const { longitude, latitude, accuracy } = found.coords
+    const [x, y] = datum === 'gcj02' ? toGcj02(longitude, latitude) : [longitude, latitude]
+    const named = address ? await addressOf({ longitude, latitude }).catch(() => undefined) : undefined
+    return { longitude: x, latitude: y, accuracy, ...(named && { address: named }) }
+  },
+  camera,
+  record,
+  allow,
+  awake,
+  lockPortrait,
+  call(phone) {
+    const number = phone.replace(/[^\d+*#]/g, '')
+    if (number) follow(`tel:${number.replace(/#/g, '%23')}`)
+  },
+  navigate({ longitude, latitude, name }) {
+    follow(`geo:${latitude},${longitude}?q=${latitude},${longitude}(${encodeURIComponent(name)})`)
+  },
+}

@@ -1,0 +1,8 @@
+import { expect, test } from 'vitest'
+import { toGcj02 } from './datum'
+
+test('a satellite fix in Beijing moves to its known place on public maps', () => {
+  const [longitude, latitude] = toGcj02(116.404, 39.915)
+  expect(longitude).toBeCloseTo(116.41024449916938, 6)
+  expect(latitude).toBeCloseTo(39.91640428150164, 6)
+})
