@@ -1,0 +1,30 @@
+import dayjs from 'dayjs'
+
+/**
+ * A date as people here write it ("2024-02-25", "2024/02/25 09:00:00") is local time; the language's own parser takes
+ * some of these as UTC. An unreadable value and a day that the calendar lacks give undefined.
+ */
+export function localDate(value: unknown): Date | undefined {
+  if (value instanceof Date || typeof value === 'number') {
+    const date = new Date(value)
+    return Number.isNaN(date.getTime()) ? undefined : date
+  }
+  if (typeof value !== 'string' || !value.trim()) return undefined
+  const text = value.trim()
+  const date = dayjs(text)
+  if (!date.isValid()) return undefined
+  const written = /^\d{4}[-/](\d{1,2})[-/](\d{1,2})(?!.*(?:Z|[+-]\d\d:?\d\d)$)/i.exec(text)
+  if (written && (Number(written[1]) !== date.month() + 1 || Number(written[2]) !== date.date())) return undefined
+  return date.toDate()
+}
+
+/** 2024-03-05; '' for an unreadable date. */
+export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')
+
+/** 2024-03-05 08:09:10; '' for an unreadable date. */
+export const timeText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD HH:mm:ss')
+
+function format(value: unknown, pattern: string): string {
+  const date = localDate(value)
+  return date ? dayjs(date).format(pattern) : ''
+}

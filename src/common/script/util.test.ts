@@ -1,0 +1,159 @@
+import { createDecipheriv } from 'node:crypto'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
+import { md5 } from './digest'
+import { metresBetween } from './distance'
+import { dayText, localDate, timeText } from './dates'
+import { sameCode } from './sameCode'
+import { util } from './util'
+
+vi.mock('@/static/config/systemConfig', () => ({
+  systemConfig: {
+    mode: 'live',
+    baseUrl: 'http://app.test:8080/',
+    miniOUrl: 'https://10.0.0.1/mediaminio/',
+    miniourl: 'https://files.test/mediaminio/',
+    cipherKey: '0123456789abcdef',
+  },
+}))
+
+describe('input rules', () => {
+  it.each([
+    ['', true],
+    ['abcdefg1', true],
+    ['abcdefg1!', false],
+    ['!abcdefg1', true],
+    ['abcdefg1A', false],
+    ['Abcdefgh1', true],
+    ['abcde1!', true],
+    ['abcdef1!', false],
+  ])('password %s is weak: %s', (text, weak) => expect(util.checkPassword(text)).toBe(weak))
+
+  it.each([
+    ['13800000000', true],
+    ['12800000000', false],
+    ['1380000000', false],
+    ['138000000000', false],
+  ])('mobile number %s: %s', (text, ok) => expect(util.isPoneAvailable(text)).toBe(ok))
+
+  it.each([
+    ['11010119900231123X', true],
+    ['11010119900231123x', false],
+    ['110101179902311234', false],
+    ['110101199013011234', false],
+    ['110101199001321234', false],
+  ])('identity number %s: %s', (text, ok) => expect(util.checkSFZ(text)).toBe(ok))
+})
+
+describe('dates are local', () => {
+  beforeEach(() => vi.useFakeTimers({ now: new Date(2024, 1, 5, 8, 9, 10) }))
+  afterEach(() => vi.useRealTimers())
+
+  it('writes now in every form', () => {
+    expect(util.getDateStr()).toBe('2024-02-05 08:09:10')
+    expect(util.getChineseStr(true)).toBe('2024年02月05日')
+    expect(util.getChineseStr()).toBe('08:09')
+    expect(util.getCurrentMonthFirstDay()).toBe('2024-02-01')
+    expect(util.getCurrentMonthLastDay()).toBe('2024-02-29')
+  })
+
+  it.each([
+    ['2024-02-28', 1, '2024-02-29'],
+    ['', 0, '2024-02-05'],
+    ['', -7, '2024-01-29'],
+    ['2024/03/01 00:30:00', -1, '2024-02-29'],
+    ['no date', 1, ''],
+  ])('%s and %i days', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
+
+  it('reads dates as people write them', () => {
+    expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
+    expect(localDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
+    expect(localDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
+    expect(localDate('2024-05-01T01:00:00Z')).toEqual(new Date(Date.UTC(2024, 4, 1, 1)))
+    expect(timeText('2024/5/1 9:05')).toBe('2024-05-01 09:05:00')
+    for (const bad of ['', 'soon', '2023-02-29', '2024-13-01', undefined, null, NaN])
+      expect(localDate(bad)).toBeUndefined()
+    expect(dayText('soon')).toBe('')
+  })
+})
+
+describe('addresses and tokens', () => {
+  it.each([
+    ['', ''],
+    ['bladex/upload/a.png', 'https://10.0.0.1/mediaminio/bladex/upload/a.png'],
+    ['/upload//a.png', 'http://app.test:8080/upload/a.png'],
+    ['https://files.test/mediaminio/a//b.png/', 'https://10.0.0.1/mediaminio/a/b.png'],
+    ['http:\\/other.test//x.png', 'http://other.test/x.png'],
+  ])('%s is shown from %s', (path, address) => expect(util.GetminiOUrl(path)).toBe(address))
+
+  it('appends a query', () => {
+    expect(util.appendQueryParams('/p?x=1', { a: 'b c&d' })).toBe('/p?x=1&a=b%20c%26d')
+    expect(util.appendQueryParams('/p', {})).toBe('/p?')
+  })
+
+  it('reads a token of any length, with Chinese names', () => {
+    const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
+    for (const user_name of ['张三', 'a', 'ab', 'abc>?~']) {
+      const token = `${part({ alg: 'HS256' })}.${part({ exp: 1, user_name })}.x`
+      expect(util.jwtDecode(token)).toEqual({ exp: 1, user_name })
+      expect(util.jwtDecode(token, { header: true })).toEqual({ alg: 'HS256' })
+    }
+    expect(() => util.jwtDecode('a.abcde.b')).toThrow('base64 string is not of the correct length')
+    expect(() => util.jwtDecode('')).toThrow()
+  })
+
+  it('enciphers what the server deciphers, large pictures included', () => {
+    const text = `照片${'x'.repeat(300_000)}`
+    const server = createDecipheriv('aes-128-cbc', '0123456789abcdef', '0123456789abcdef')
+    expect(server.update(util.encrypt(text), 'base64', 'utf8') + server.final('utf8')).toBe(text)
+    expect(md5('123456')).toBe('e10adc3949ba59abbe56e057f20f883e')
+  })
+})
+
+describe('records', () => {
+  it('keeps exactly the columns of the template', () => {
+    expect(util.diff({ A: 1, B: 2 }, { B: 5, C: 9 })).toEqual({ A: 1, B: 5 })
+    expect(util.diff({ toString: '' }, {})).toEqual({ toString: '' })
+  })
+
+  it('copies deeply and shares the rest', () => {
+    const when = new Date()
+    const from = { list: [{ n: 1 }], when }
+    const copy = util.deepCopy(from)
+    copy.list[0].n = 2
+    expect(from.list[0].n).toBe(1)
+    expect(copy.when).toBe(when)
+  })
+
+  it('makes keys of the agreed form', () => {
+    expect(util.uuid()).toMatch(/^[\da-f]{16}4[\da-f]{3}[89ab][\da-f]{15}$/)
+    expect(util.NewGuid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
+    expect(util.NewGuid()).not.toBe(util.NewGuid())
+  })
+
+  it('compares codes', () => {
+    expect(sameCode(4, '4')).toBe(true)
+    expect(sameCode('', 0)).toBe(false)
+    expect(sameCode(null, '0')).toBe(false)
+  })
+})
+
+describe('positions', () => {
+  it('corrects a map position by some hundred metres', () => {
+    const [longitude, latitude] = util.gcj02towgs84({ longitude: 116.404, latitude: 39.915 })
+    expect(longitude).toBeCloseTo(116.39775, 4)
+    expect(latitude).toBeCloseTo(39.9136, 4)
+  })
+
+  it('measures, and refuses to measure without a position', () => {
+    const site = { longitude: '104.06', latitude: '30.67' }
+    expect(metresBetween(site, { longitude: 104.06, latitude: 30.706 })).toBeCloseTo(4003, -1)
+    for (const bad of [
+      undefined,
+      {},
+      { longitude: '', latitude: '' },
+      { longitude: 'x', latitude: 30 },
+      { longitude: 500, latitude: 30 },
+    ])
+      expect(metresBetween(site, bad)).toBeUndefined()
+  })
+})

@@ -1,0 +1,197 @@
+import { cbc } from '@noble/ciphers/aes.js'
+import { systemConfig } from '@/static/config/systemConfig'
+import { dayText, localDate, timeText } from './dates'
+
+// eslint-disable-next-line @typescript-eslint/no-explicit-any
+type Open = Record<string, any>
+type Level = 'log' | 'info' | 'warn' | 'error'
+
+const WEEK = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
+
+let dev: boolean | undefined
+
+function print(level: Level, line: number, value: unknown): void {
+  if (util.isDev) console[level](`[common/script/util:${line}]`, value)
+}
+
+/** So many random hexadecimal digits, lower case. */
+function hex(digits: number): string {
+  const bytes = crypto.getRandomValues(new Uint8Array(Math.ceil(digits / 2)))
+  return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0'))
+    .join('')
+    .slice(0, digits)
+}
+
+/** Repeated, leading and trailing slashes go; the scheme keeps its two. */
+const cleanSlashes = (address: string) => address.split('/').filter(Boolean).join('/').replace('/', '//')
+
+function base64(bytes: Uint8Array): string {
+  let text = ''
+  // In pieces: a face picture has more bytes than a call takes arguments.
+  for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
+  return btoa(text)
+}
+
+function fromBase64url(text: string): string {
+  const plain = text.replaceAll('-', '+').replaceAll('_', '/')
+  if (plain.length % 4 === 1) throw new Error('base64 string is not of the correct length')
+  const characters = atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '='))
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(characters, (c) => c.charCodeAt(0)))
+  } catch {
+    return characters
+  }
+}
+
+/** Small stateless functions that every part of the client shares. */
+export const util = {
+  /** Settled at the first look, when the settings have arrived. */
+  get isDev(): boolean {
+    return (dev ??= systemConfig.mode === 'dev')
+  },
+
+  // Written in a development build only.
+  debug: (value: unknown): void => print('log', 10, value),
+  log: (value: unknown): void => print('log', 17, value),
+  info: (value: unknown): void => print('info', 24, value),
+  warn: (value: unknown): void => print('warn', 31, value),
+  error: (value: unknown): void => print('error', 38, value),
+
+  /** The address with the record as query; nothing when there is no record. */
+  appendQueryParams(address: string, query: Record<string, unknown>): string | undefined {
+    if (util.typeOf(query) !== 'object') return undefined
+    const pairs = Object.entries(query).map(([key, value]) => `${key}=${encodeURIComponent(String(value))}`)
+    return address + (address.includes('?') ? '&' : '?') + pairs.join('&')
+  },
+
+  /** "array", "object" for a record, "null", "date", "string" and so on. */
+  typeOf: (value: unknown): string => Object.prototype.toString.call(value).slice(8, -1).toLowerCase(),
+
+  /** Copies lists and plain records; everything else is shared. */
+  deepCopy<T>(value: T): T {
+    if (Array.isArray(value)) return value.map((item) => util.deepCopy(item)) as T
+    if (util.typeOf(value) !== 'object') return value
+    return Object.fromEntries(Object.entries(value as Open).map(([key, item]) => [key, util.deepCopy(item)])) as T
+  },
+
+  firstLetterCase: (text: string): string => text.charAt(0).toUpperCase() + text.slice(1),
+
+  /** 36 hexadecimal digits without hyphens. */
+  uuid(): string {
+    const digits = hex(36)
+    const variant = ((parseInt(digits[20], 16) & 3) | 8).toString(16)
+    return `${digits.slice(0, 16)}4${digits.slice(17, 20)}${variant}${digits.slice(21)}`
+  },
+
+  /** The key of every record made on the device: 8-4-4-4-12. */
+  NewGuid: (): string => [8, 4, 4, 4, 12].map(hex).join('-'),
+
+  /** Now, as 2024-03-05 08:09:10. */
+  getDateStr: (): string => timeText(),
+
+  getCurrentMonthFirstDay: (): string => `${dayText().slice(0, 8)}01`,
+
+  getCurrentMonthLastDay(): string {
+    const now = new Date()
+    return dayText(new Date(now.getFullYear(), now.getMonth() + 1, 0))
+  },
+
+  dateLater(date: Date | string | number): { time: string; week: string } {
+    const day = localDate(date)
+    return { time: dayText(day ?? ''), week: day ? WEEK[day.getDay()] : '' }
+  },
+
+  /** The day so many days after the given date, or after now when it is empty. */
+  getNearDay(date: Date | string | number | undefined | null, days: number): string {
+    const from = date ? localDate(date) : new Date()
+    if (!from) return ''
+    return dayText(new Date(from.getFullYear(), from.getMonth(), from.getDate() + Number(days)))
+  },
+
+  /** Exactly the template's keys, with the source's values where it has them. */
+  diff<T extends Open>(template: T, source: Open): T {
+    const record: Open = { ...template }
+    for (const key of Object.keys(template)) if (Object.hasOwn(source, key)) record[key] = source[key]
+    return record as T
+  },
+
+  /** GCJ-02 to WGS-84 in one step, within a few metres; [longitude, latitude]. */
+  gcj02towgs84({ longitude, latitude }: { longitude: number; latitude: number }): [number, number] {
+    const { PI, sin, cos, sqrt, abs } = Math
+    const radius = 6378245
+    const ee = 0.006693421622965943
+    const x = longitude - 105
+    const y = latitude - 35
+    const fine = ((20 * sin(6 * x * PI) + 20 * sin(2 * x * PI)) * 2) / 3
+    const north =
+      -100 +
+      2 * x +
+      3 * y +
+      0.2 * y * y +
+      0.1 * x * y +
+      0.2 * sqrt(abs(x)) +
+      fine +
+      ((20 * sin(y * PI) + 40 * sin((y * PI) / 3)) * 2) / 3 +
+      ((160 * sin((y * PI) / 12) + 320 * sin((y * PI) / 30)) * 2) / 3
+    const east =
+      300 +
+      x +
+      2 * y +
+      0.1 * x * x +
+      0.1 * x * y +
+      0.1 * sqrt(abs(x)) +
+      fine +
+      ((20 * sin(x * PI) + 40 * sin((x * PI) / 3)) * 2) / 3 +
+      ((150 * sin((x * PI) / 12) + 300 * sin((x * PI) / 30)) * 2) / 3
+    const angle = (latitude / 180) * PI
+    const magic = 1 - ee * sin(angle) ** 2
+    const latitudeShift = (north * 180) / (((radius * (1 - ee)) / (magic * sqrt(magic))) * PI)
+    const longitudeShift = (east * 180) / ((radius / sqrt(magic)) * cos(angle) * PI)
+    return [longitude - longitudeShift, latitude - latitudeShift]
+  },
+
+  /** true: 2024年03月05日; otherwise the time, 08:09. */
+  getChineseStr(day?: boolean): string {
+    const now = timeText()
+    return day ? `${now.slice(0, 4)}年${now.slice(5, 7)}月${now.slice(8, 10)}日` : now.slice(11, 16)
+  },
+
+  /** true = too weak. The first character never counts as a special one, a later capital does; the servers judge alike. */
+  checkPassword(password?: string | null): boolean {
+    if (!password) return true
+    const classes = [/[a-z]/i, /\d/, /[^][^a-z0-9]/].filter((kind) => kind.test(password)).length
+    return password.length < 8 || classes < 3
+  },
+
+  isPoneAvailable: (text: string): boolean => /^1[3-9]\d{9}$/.test(text),
+
+  /** The layout of an 18-character identity number; the check character is not computed. */
+  checkSFZ: (text: string): boolean =>
+    /^[1-9]\d{5}(18|19|20)\d{2}(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])\d{3}[\dX]$/.test(text),
+
+  /** The cipher that the back-ends share: AES-CBC, Base64. */
+  encrypt(text: string): string {
+    const key = new TextEncoder().encode(systemConfig.cipherKey)
+    return base64(cbc(key, key).encrypt(new TextEncoder().encode(text)))
+  },
+
+  /** Address under which a stored picture or document can be shown. */
+  GetminiOUrl(path?: string | null): string {
+    if (!path) return ''
+    if (path.includes('http')) {
+      const address = cleanSlashes(path.replace('\\', '/'))
+      const { miniourl, miniOUrl } = systemConfig
+      return miniourl ? address.replace(miniourl, () => miniOUrl) : address
+    }
+    const start = path.indexOf('bladex')
+    const stored = start >= 0 && start < 5
+    return cleanSlashes((stored ? systemConfig.miniOUrl : systemConfig.baseUrl) + path)
+  },
+
+  /** The payload of a token, or its header. Throws on anything that is no token. */
+  jwtDecode(token: string, options?: { header?: boolean }): Open {
+    const segment = token.split('.')[options?.header === true ? 0 : 1]
+    if (segment === undefined) throw new Error('token has no such segment')
+    return JSON.parse(fromBase64url(segment))
+  },
+}
