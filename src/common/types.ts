@@ -16,7 +16,7 @@ export interface Endpoint<A extends unknown[], R> {
   method: 'GET' | 'POST' | 'DELETE'
   /** Which server: both back-ends (default) or the media server. */
   at?: 'base' | 'media'
-  /** Variable segments pass through encodeURIComponent. */
+  /** Begins with "/". Wrap each variable segment in encodeURIComponent. */
   path: string | ((...a: A) => string)
   /** Keys written into the address, in this order. */
   address?: (...a: A) => [name: string, value: unknown][]
@@ -24,6 +24,8 @@ export interface Endpoint<A extends unknown[], R> {
   data?: (...a: A) => unknown
   /** Body as form fields instead of JSON. */
   form?: true
+  /** Sent with the token alone; a lost session does not open the sign-in page. */
+  unwatched?: true
   as: (...a: A) => Credentials | undefined
   /** One of the readers beside `endpoint()`. */
   reply: (r: Reply | undefined, ...a: A) => R

@@ -1,18 +1,149 @@
-/** Settings of the deployment; read-only. */
+import { http } from '@/platform/http'
+import { storage } from '@/platform/storage'
+
+/** The deployment's settings. They come with `settings.json` beside the app; nothing else changes from one deployment to the next. */
 export interface SystemConfig {
-  /** Base address of both back-ends, ending in "/". */
+  /** Both back-ends; ends in "/". */
   baseUrl: string
-  /** Media file server, without a closing "/". */
+  sideUrl: string
+  /** Media server; no closing "/". */
   mediaUrl: string
-  /** Where stored files are downloaded, ending in "/". */
-  mediaDown: string
-  /** Object store of uploaded files, and the host name under which stored addresses may know it. */
+  /** Object store by address and by host name; addresses stored with the second are shown with the first. */
   miniOUrl: string
   miniourl: string
-  /** "dev" writes to the console. */
+  /** Stored files for showing and downloading; ends in "/". */
+  mediaDown: string
+  /** Base maps and overlays, and the public tile service. */
+  tileServer: string
+  publicTileServer: string
+  /** Where maps open: longitude, latitude. */
+  mapCenter: [number, number]
+  /** Names the place of a position. */
+  addressService: string
+  /** Messaging service (a WebSocket) and the signatures for it. */
+  messagingUrl: string
+  signatureUrl: string
+  sdkappid: number
+  mediaId: string
+  nisjbrhc: string
+  nodeID: string
+  /** Role ids sent at sign-in: examiner, trainee, administrator. */
+  KPYD: string
+  XYD: string
+  roleId: string
+  zgrdsqId: string
+  tzzyqkId: string
+  /** 'dev' turns the console output on. */
   mode: string
-  /** 16 characters: key and initialisation vector of the cipher shared with the back-ends. */
+  department: string
+  /** Division code at the root of the training regions. */
+  rootRegionCode: string
+
+  // Secrets: never shown, logged or stored.
+  /** Client credential of the training back-end. */
+  gdToken: string
+  /** Key and first block of the cipher for passwords and face pictures, 16 characters. */
   cipherKey: string
+  /** Monitoring platform: the `appkey` of its flow-data calls. */
+  flowDataKey: string
+  /** Public map tile service. */
+  tileKey: string
 }
 
-export declare const systemConfig: Readonly<SystemConfig>
+const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
+/** How each address ends. */
+const ENDINGS: Record<string, string> = {
+  baseUrl: '/',
+  sideUrl: '/',
+  mediaUrl: '',
+  miniOUrl: '/',
+  miniourl: '/',
+  mediaDown: '/',
+  tileServer: '',
+  publicTileServer: '',
+  addressService: '',
+  messagingUrl: '',
+  signatureUrl: '',
+}
+const KEPT = 'settings'
+
+const record: SystemConfig = {
+  baseUrl: '',
+  sideUrl: '',
+  mediaUrl: '',
+  miniOUrl: '',
+  miniourl: '',
+  mediaDown: '',
+  tileServer: '',
+  publicTileServer: '',
+  mapCenter: [0, 0],
+  addressService: '',
+  messagingUrl: '',
+  signatureUrl: '',
+  sdkappid: 0,
+  mediaId: '',
+  nisjbrhc: '',
+  nodeID: '',
+  KPYD: '',
+  XYD: '',
+  roleId: '',
+  zgrdsqId: '',
+  tzzyqkId: '',
+  mode: '',
+  department: '',
+  rootRegionCode: '',
+  gdToken: '',
+  cipherKey: '',
+  flowDataKey: '',
+  tileKey: '',
+}
+
+type Given = Record<string, unknown>
+
+/** The known settings of a file, addresses made absolute on `origin`; undefined when it is none. */
+export function readSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
+  const given = file as Given | undefined
+  if (typeof given !== 'object' || !given?.baseUrl) return undefined
+  const absolute = (key: string, value: unknown) => {
+    const url = new URL(String(value), origin).href.replace(/\/*$/, ENDINGS[key])
+    return key === 'messagingUrl' ? url.replace(/^http/, 'ws') : url
+  }
+  return Object.fromEntries(
+    Object.entries(given)
+      .filter(([key]) => key in record)
+      .map(([key, value]) => [key, key in ENDINGS && value ? absolute(key, value) : value]),
+  )
+}
+
+const withoutSecrets = (settings: Partial<SystemConfig>) =>
+  Object.fromEntries(Object.entries(settings).filter(([key]) => !SECRETS.includes(key as keyof SystemConfig)))
+
+async function load(): Promise<boolean> {
+  const reply = await http.request({
+    url: new URL('settings.json', document.baseURI).href,
+    method: 'GET',
+    timeout: 15_000,
+  })
+  const settings = reply?.statusCode === 200 ? readSettings(reply.data, location.origin) : undefined
+  if (!settings) return false
+  Object.assign(record, settings)
+  storage.set(KEPT, withoutSecrets(settings))
+  return true
+}
+
+let loading: Promise<boolean> | undefined
+
+/** True once the whole record is there. Asks again when the last try failed: every server call waits for this. */
+export function settingsReady(): Promise<boolean> {
+  return (loading ??= load()
+    .catch(() => false)
+    .then((ok) => {
+      if (!ok) loading = undefined
+      return ok
+    }))
+}
+
+// A start without a network has at least what is no secret.
+if (typeof localStorage !== 'undefined') Object.assign(record, storage.get(KEPT) || {})
+
+export const systemConfig: Readonly<SystemConfig> = record

@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Reply } from '@/platform/types'
+
+const seen = vi.hoisted(() => ({
+  calls: [] as { url: string; header?: Record<string, string> }[],
+  answer: undefined as unknown,
+  toasts: [] as string[],
+  stack: [] as { route: string }[],
+  stored: {} as Record<string, unknown>,
+}))
+vi.mock('@/platform/http', async (real) => ({
+  ...(await real<object>()),
+  http: {
+    request: async (r: { url: string }) => {
+      seen.calls.push(r)
+      return seen.answer === undefined ? undefined : { statusCode: 200, data: seen.answer }
+    },
+  },
+}))
+vi.mock('@/platform/messages', () => ({ messages: { toast: (text: string) => seen.toasts.push(text) } }))
+vi.mock('@/platform/pages', () => ({
+  pages: { stack: seen.stack, push: (url: string) => seen.stack.push({ route: url.slice(1) }) },
+}))
+vi.mock('@/platform/storage', () => ({
+  storage: { get: (k: string) => seen.stored[k] ?? '', set: (k: string, v: unknown) => (seen.stored[k] = v) },
+}))
+vi.mock('@/static/config/systemConfig', () => ({
+  systemConfig: { baseUrl: 'http://base/', mediaUrl: 'http://media' },
+  settingsReady: async () => true,
+}))
+const { apiRequest, body, callResult, endpoint, headersFor, parseResult, saved } = await import('./request')
+
+beforeEach(() => {
+  apiRequest.initRequest()
+  seen.calls.length = seen.toasts.length = 0
+  seen.answer = { code: 200 }
+  seen.stack.splice(0, 9, { route: 'pages/index' })
+  seen.stored = { access_token: 'new' }
+})
+
+test('each kind of call sends its credentials in its own headers', () => {
+  const training = { token: 'client', BladeAuth: 'bearer x', tenantId: '1' }
+  const all = { Authorization: 'client', 'Tenant-Id': '1', 'Blade-Auth': 'bearer x', Token: 'bearer x' }
+  expect(headersFor.GET(training)).toEqual(all)
+  expect(headersFor.GET({ token: 'h', appkey: 'k' })).toMatchObject({ Authorization: 'h', appkey: 'k', Token: '' })
+  expect(headersFor.POST(training)).toEqual(all)
+  expect(headersFor.POST({ token: 'h' })).toMatchObject({ Authorization: 'h' })
+  expect(headersFor.POST({ ...training, BladeAuth: undefined, CaptchaCode: '12', key: 'k' })).toEqual({
+    Authorization: 'client',
+    'Tenant-Id': '1',
+    'Captcha-Code': '12',
+    'Captcha-Key': 'k',
+    Token: '',
+  })
+  expect(headersFor.DELETE(training)).toEqual({ Authorization: 'client', Token: 'bearer x' })
+})
+
+test('an endpoint writes its address, whatever its values hold', async () => {
+  const file = endpoint<[key: string, from: string], unknown>({
+    method: 'GET',
+    path: (key) => `/api/File/${encodeURIComponent(key)}`,
+    address: (_, from) => [['from', from]],
+    as: () => undefined,
+    reply: body,
+  })
+  expect(await file('a/b', 'http://other/media')).toEqual({ code: 200 })
+  const remove = endpoint({ method: 'DELETE', at: 'media', path: '/api/x', as: () => undefined, reply: body })
+  await remove()
+  expect(seen.calls.map((c) => c.url)).toEqual([
+    'http://base//api/File/a%2Fb?from=http%3A%2F%2Fother%2Fmedia',
+    'http://media/api/x',
+  ])
+})
+
+test.each([
+  [{ code: 400, msg: '用户未登录。' }, '用户未登录，请退出重新登录!'],
+  [{ code: '401' }, '请求未授权，请退出重新登录!!'],
+])('%j ends the session: one sign-in page however many calls hear it', async (answer, text) => {
+  seen.answer = answer
+  const mine = { token: 'client', BladeAuth: 'bearer new' }
+  expect(await Promise.all([apiRequest.get('/a', {}, mine), apiRequest.get('/b', {}, mine)])).toEqual([
+    undefined,
+    undefined,
+  ])
+  expect(seen.toasts).toEqual([text, text])
+  expect(seen.stored.access_token).toBe('')
+  expect(seen.stack.map((p) => p.route)).toEqual(['pages/index', 'pages/login/login'])
+})
+
+test('a late answer to an earlier session leaves this one alone; other refusals are replies', async () => {
+  seen.answer = { code: 401 }
+  expect(await apiRequest.get('/a', {}, { BladeAuth: 'bearer old' })).toBeUndefined()
+  expect(seen.stored.access_token).toBe('new')
+  seen.answer = { code: 400, msg: '参数错误' }
+  expect((await apiRequest.get('/a'))?.data).toEqual(seen.answer)
+  expect(seen.toasts).toEqual([])
+})
+
+test('judges and readers take whatever a server sends', () => {
+  const cases: [unknown, boolean][] = [
+    [undefined, false],
+    ['<html>', false],
+    [{ Success: false }, false],
+    [{ Success: true, Result: { type: 3, message: 'x' } }, false],
+    [{ Success: true, Result: { type: '1' } }, true],
+    [{ Success: true, Result: 'key' }, true],
+  ]
+  for (const [reply, good] of cases) expect(saved(reply), JSON.stringify(reply)).toBe(good)
+  expect([parseResult('{"a":1}'), parseResult({ a: 1 }), parseResult('<x>'), parseResult(null)]).toEqual([
+    { a: 1 },
+    { a: 1 },
+    undefined,
+    undefined,
+  ])
+  expect(callResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
+  expect(callResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
+})

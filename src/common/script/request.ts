@@ -1,0 +1,258 @@
+import type { Credentials, Endpoint } from '@/common/types'
+import { fields, http } from '@/platform/http'
+import { messages } from '@/platform/messages'
+import { pages } from '@/platform/pages'
+import { storage } from '@/platform/storage'
+import type { HttpRequest, Reply, Row } from '@/platform/types'
+import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+
+type Method = HttpRequest['method']
+type Header = Record<string, string>
+
+// ---- headers
+const full = (c: Credentials): Header => ({
+  Authorization: c.token ?? '',
+  'Tenant-Id': c.tenantId ?? '',
+  'Blade-Auth': c.BladeAuth ?? '',
+  Token: c.BladeAuth ?? '',
+})
+
+/** The headers that each kind of call carries its credentials in. */
+export const headersFor: Record<Method, (c: Credentials) => Header> = {
+  GET: (c) => ({ ...full(c), ...(c.appkey ? { appkey: c.appkey } : {}) }),
+  POST: (c) => {
+    if (c.CaptchaCode)
+      return {
+        Authorization: c.token ?? '',
+        'Tenant-Id': c.tenantId ?? '',
+        'Captcha-Code': c.CaptchaCode,
+        'Captcha-Key': c.key ?? '',
+        Token: c.BladeAuth ?? '',
+      }
+    return c.token || c.BladeAuth ? full(c) : {}
+  },
+  DELETE: (c) => ({ Authorization: c.token ?? '', Token: c.BladeAuth ?? '' }),
+}
+
+// ---- lost session
+const LOST = {
+  refused: '用户未登录，请退出重新登录!',
+  expired: '请求未授权，请退出重新登录!!',
+}
+
+/** Whether a body says that the session is gone, and how. */
+export function lostSession(body: unknown): keyof typeof LOST | undefined {
+  const { code, msg } = (body ?? {}) as Row
+  if (String(code) === '400' && msg === '用户未登录。') return 'refused'
+  return String(code) === '401' ? 'expired' : undefined
+}
+
+/** Pages for people who are not signed in: nobody needs another sign-in page on top of them. */
+const OUTSIDE = /^\/?pages\/(login|register)\//
+
+function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void {
+  const token = storage.get('access_token')
+  // A late answer to the session before this one says nothing about this one.
+  if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
+  messages.toast(LOST[how], { at: 'centre', ms: 2000 })
+  // Left in place, the sign-in page would sign in with it and come back here for ever.
+  storage.set('access_token', '')
+  if (!OUTSIDE.test(pages.stack.at(-1)?.route ?? '')) pages.push('/pages/login/login')
+}
+
+// ---- client
+interface ClientConfig {
+  readonly baseUrl: string
+  readonly mediaUrl?: string
+  /** Calls wait for it; false: nothing can be sent. */
+  readonly ready?: () => Promise<boolean>
+}
+type Cancel = (text?: string, options?: HttpRequest) => void
+type RequestInterceptor = (options: HttpRequest, cancel: Cancel) => HttpRequest
+type ResponseInterceptor = (reply: Reply) => Reply
+
+/** Sends calls with the headers of their credentials and watches every reply for a lost session. */
+export class requestClient {
+  private config: ClientConfig = { baseUrl: '' }
+  private before: RequestInterceptor = (options) => options
+  private after: ResponseInterceptor = (reply) => reply
+
+  readonly interceptor = {
+    request: (f?: RequestInterceptor) => void (this.before = f ?? this.before),
+    response: (f?: ResponseInterceptor) => void (this.after = f ?? this.after),
+  }
+
+  static posUrl(url: string): boolean {
+    return /^https?:\/\/[\w.]/i.test(url)
+  }
+
+  setConfig(change: (config: ClientConfig) => ClientConfig): void {
+    this.config = change(this.config)
+  }
+
+  /** Resolves with nothing after a failed transfer and after a lost session. */
+  async request(options: HttpRequest): Promise<Reply | undefined> {
+    if (this.config.ready && !(await this.config.ready())) return undefined
+    const base = (options.url.includes('media') && this.config.mediaUrl) || this.config.baseUrl
+    const url = requestClient.posUrl(options.url) ? options.url : base + options.url
+
+    let cancelled: { errMsg: string; config: HttpRequest } | undefined
+    const sent = this.before({ ...options, url }, (errMsg = 'handle cancel', config = options) => {
+      cancelled = { errMsg, config }
+    })
+    if (cancelled) throw cancelled
+
+    const answer = await http.request({ ...sent })
+    if (!answer) return undefined
+    const reply = this.after({ ...answer, config: sent })
+    const lost = lostSession(reply.data)
+    if (!lost) return reply
+    leaveSession(lost, sent.header?.Token)
+    return undefined
+  }
+
+  get(url: string, data?: unknown, credentials: Credentials = {}): Promise<Reply | undefined> {
+    return this.send('GET', url, data || undefined, credentials)
+  }
+
+  post(url: string, data?: unknown, credentials: Credentials = {}, form?: boolean): Promise<Reply | undefined> {
+    return this.send('POST', url, data, credentials, form)
+  }
+
+  delete(url: string, data?: unknown, credentials: Credentials = {}): Promise<Reply | undefined> {
+    return this.send('DELETE', url, data, credentials)
+  }
+
+  private async send(method: Method, url: string, data: unknown, credentials: Credentials, form?: boolean) {
+    // Credentials may hold settings: they are read once these are there.
+    await this.config.ready?.()
+    return this.request({ url, method, data, form, header: headersFor[method](credentials) })
+  }
+}
+
+/** The one client of the app. */
+export class apiRequest {
+  static readonly http = new requestClient()
+
+  static initRequest(): void {
+    apiRequest.http.setConfig(apiRequest.configHandler)
+    apiRequest.http.interceptor.request(apiRequest.requestInterceptor)
+    apiRequest.http.interceptor.response(apiRequest.responseInterceptor)
+  }
+  static configHandler(config: ClientConfig): ClientConfig {
+    return {
+      ...config,
+      get baseUrl() {
+        return systemConfig.baseUrl
+      },
+      ready: settingsReady,
+    }
+  }
+  static requestInterceptor(options: HttpRequest): HttpRequest {
+    return options
+  }
+  static responseInterceptor(reply: Reply): Reply {
+    return reply
+  }
+
+  static get(url: string, data?: unknown, credentials: Credentials = {}) {
+    return apiRequest.http.get(url, data, credentials)
+  }
+  static post(url: string, data?: unknown, credentials: Credentials = {}, form?: boolean) {
+    return apiRequest.http.post(url, data, credentials, form)
+  }
+  static delete(url: string, data?: unknown, credentials: Credentials = {}) {
+    return apiRequest.http.delete(url, data, credentials)
+  }
+}
+
+// ---- endpoints
+function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
+  const path = typeof e.path === 'string' ? e.path : e.path(...a)
+  const query = (e.address?.(...a) ?? []).map(([name, value]) => fields({ [name]: value ?? '' })).join('&')
+  const url = query ? path + (path.includes('?') ? '&' : '?') + query : path
+  return e.at === 'media' ? systemConfig.mediaUrl + url : url
+}
+
+/** Makes the function that sends one server call. It never rejects. */
+export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) => Promise<R> {
+  return async (...a) => {
+    if (!(await settingsReady())) return e.reply(undefined, ...a)
+    const url = addressOf(e, a)
+    const data = e.data?.(...a)
+    const credentials = e.as(...a) ?? {}
+    if (e.unwatched) {
+      const header = { Authorization: credentials.token ?? '' }
+      const absolute = requestClient.posUrl(url) ? url : systemConfig.baseUrl + url
+      return e.reply(await http.request({ url: absolute, method: e.method, data, header }), ...a)
+    }
+    const send = { GET: apiRequest.get, POST: apiRequest.post, DELETE: apiRequest.delete }[e.method]
+    return e.reply(await send(url, data, credentials, e.form), ...a)
+  }
+}
+
+// ---- readers: what a call resolves with
+/* eslint-disable @typescript-eslint/no-explicit-any -- bodies are the servers' */
+/** The body whatever the status; nothing after a failed transfer. */
+export const body = <T = any>(r: Reply | undefined): T | undefined => r?.data
+
+/** The body of status 200 only. */
+export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
+
+export interface CallResult<T = any> {
+  success: boolean
+  message: string
+  /** {} unless it succeeded. */
+  data: T
+}
+/** A record that always comes: `failText` is its message when there was no answer. */
+export const callResult =
+  <T = any>(failText = '') =>
+  (r: Reply | undefined): CallResult<T> => {
+    const success = r?.statusCode === 200
+    return { success, message: r?.errMsg ?? failText, data: success ? r.data : {} }
+  }
+
+/** A record with a message for the person; `data` is the body, whatever it says. */
+export const outcome =
+  <T = any>(o: {
+    ok: (body: any) => boolean
+    done: string
+    failed: string
+    /** The server's own reason, taken before `failed`. */
+    why?: (r: Reply) => string | undefined
+  }) =>
+  (r: Reply | undefined): { success: boolean; message: string; data: T | undefined } => {
+    const success = r?.statusCode === 200 && o.ok(r.data ?? {})
+    return { success, message: success ? o.done : (r && o.why?.(r)) || o.failed, data: r?.data }
+  }
+
+/** Status 200 only: the reply itself, marked as a success, with a part of the body as its data. */
+export const marked =
+  <T = any>(pick: (body: any) => T) =>
+  (r: Reply | undefined): (Reply<T> & { success: true }) | undefined =>
+    r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
+
+/** The body whatever the status; a failed transfer reads as a refusal. Goes with `unwatched`. */
+export const direct = <T = any>(r: Reply | undefined): T =>
+  r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
+
+// ---- judges
+/** Whether a save on the hazard side was taken. */
+export function saved(r: unknown): boolean {
+  const reply = r as Row | undefined | null
+  if (!reply || typeof reply !== 'object' || reply.Success === false) return false
+  const type = reply.Result?.type
+  return type === undefined || type === null || String(type) === '1'
+}
+
+/** A record that may have come as its JSON text; nothing when it is neither. */
+export function parseResult<T = Row>(x: unknown): T | undefined {
+  if (typeof x !== 'string') return (x ?? undefined) as T | undefined
+  try {
+    return JSON.parse(x) ?? undefined
+  } catch {
+    return undefined
+  }
+}
+/* eslint-enable @typescript-eslint/no-explicit-any */
