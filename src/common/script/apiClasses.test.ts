@@ -1,0 +1,117 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import { constructionentry } from './constructionentry'
+import { register } from './register'
+import { apiRequest } from './request'
+import { user } from './user'
+
+vi.mock('@/static/config/systemConfig', () => ({
+  settingsReady: async () => true,
+  systemConfig: { baseUrl: 'http://back/', mediaUrl: 'http://media', nisjbrhc: 'NODE0001' },
+}))
+
+let sent: { line: string; body: unknown; authorization: string | null }
+let answer: () => Response
+beforeEach(() => {
+  apiRequest.initRequest()
+  answer = () => Response.json({ ok: 1 })
+  vi.stubGlobal('fetch', async (url: string, init: RequestInit) => {
+    sent = {
+      line: `${init.method} ${decodeURIComponent(url)}`,
+      body: init.body === undefined ? undefined : JSON.parse(init.body as string),
+      authorization: new Headers(init.headers).get('Authorization'),
+    }
+    return answer()
+  })
+  vi.stubGlobal('localStorage', { getItem: () => JSON.stringify({ userId: 'u-1' }), setItem() {} })
+})
+
+const filter = { sidx: 'TIME', CATEGORY: '核查', COUNTY: '520102' }
+const binding = { guid: null, nodeid: 'n', moduleid: 'NODE0001', belongobjectid: '', fileinfoguid: 'f' }
+
+test.each<[string, () => Promise<unknown>, string, unknown?]>([
+  [
+    'the phase is written after project and point',
+    () => constructionentry.gettklistCheck('t', 'phase', 'project', 'point'),
+    'GET http://back//api/ProjectApp/GetPhase1Step3?projectId=project&MonitorPointCode=point&phase=phase',
+  ],
+  [
+    'the token of the list comes third',
+    () => constructionentry.getList(2, 10, 't', 'p', '桩'),
+    'GET http://back//api/ProjectApp/GetProectFillData?pageModel.pageIndex=2&pageModel.pageSize=10&phase=p&keywrod=桩',
+  ],
+  [
+    'the user of a serial number is the signed-in one',
+    () => constructionentry.getSN('t', 'SN 1'),
+    'GET http://back//api/V3.0/Device/GetManufactureDeviceByUserId?userId=u-1&sn=SN 1',
+  ],
+  [
+    'a file is asked for by two names of its key',
+    () => constructionentry.GetMediaInfo({ token: 't' }, 'f'),
+    'GET http://media/api/Fileimageinfo/GetByKey?fileGuid=f&key=f',
+  ],
+  [
+    'a record that has no key yet may have files',
+    () => constructionentry.getMediaNodelist({ token: 't' }, { nodeMark: 'NODE0001', belongID: '' }),
+    'GET http://media/api/Fileimageinfo/GetNodeANDFilebyMark?nodeMark=NODE0001&belongID=',
+  ],
+  [
+    'bindings go to the media server',
+    () => constructionentry.getAddBusinessInfoAll({ token: 't' }, [binding]),
+    'POST http://media/api/Businessinfo/BusinessFileinfoRelate',
+    [binding],
+  ],
+  [
+    'a file is removed by the key of its binding',
+    () => constructionentry.getremovemedia({ token: 't' }, 'b&1'),
+    'DELETE http://media/api/Fileimageinfo/removeFileimginfo?fileID=b&1',
+  ],
+  [
+    'a sensor is deleted by a POST',
+    () => constructionentry.deleteSonsors('t', 's/1'),
+    'POST http://back//api/ProjectApp/DeleteSonsor/s/1',
+  ],
+  [
+    'the filter record decides what was processed',
+    () => user.getProcessedList(1, 10, 't', '', filter, { CATEGORY: '核查,巡排查' }),
+    'POST http://back//api/TBL_HAZARDBASICINFOApi/WorkProgressList',
+    { page: 1, rows: 10, sidx: 'TIME', sord: 'desc', queryJson: '{"ISCL":"1","CATEGORY":"核查"}' },
+  ],
+  [
+    'a new patrol record has an empty key',
+    () => user.SaveEntityXC('', 't', { XCINFO: '正常' }),
+    'POST http://back//api/TBL_XC_RECORDApi/SaveEntity?keyValue=',
+    { XCINFO: '正常' },
+  ],
+  [
+    'a parameter is asked for twice in one call',
+    () => user.getParamValue({ token: 't' }, { paramkey: 'BJYQM' }),
+    'GET http://back//api/home/getParamValue?paramkey=BJYQM&paramkey=BJYQM',
+  ],
+  [
+    'the parent of a region travels in the address',
+    () => user.XZQHtree({ token: 't' }, '52'),
+    'GET http://back//blade-system/region/lazy-tree?parentCode=52',
+  ],
+])('%s', async (_, call, line, body) => {
+  await call()
+  expect(sent).toEqual({ line, body, authorization: 't' })
+})
+
+test('a failing server: training calls hand its body on, hazard calls nothing, the media server an outcome', async () => {
+  answer = () => Response.json({ msg: '维护中' }, { status: 500 })
+  expect(await register.getSMSCode({ token: 't' }, { phone: '1' })).toEqual({ msg: '维护中' })
+  expect(await user.kpyInfo({ token: 't' }, '1')).toEqual({ msg: '维护中' })
+  expect(await user.GetDetail('t', '1')).toBeUndefined()
+  expect(await constructionentry.getAddBusinessInfoAll({ token: 't' }, [])).toMatchObject({ success: false, data: {} })
+})
+
+test('no connection: device calls say what failed, the others resolve with nothing', async () => {
+  answer = () => {
+    throw new TypeError('offline')
+  }
+  expect(await constructionentry.getDevice('t', 'p', '1')).toMatchObject({
+    success: false,
+    message: '设备列表获取失败！',
+  })
+  expect(await register.faceAuth({ token: 't' }, {})).toBeUndefined()
+})
