@@ -7,6 +7,7 @@ const chromium =
 
 export default defineConfig({
   testDir: 'tests',
+  globalSetup: './tests/setup.ts',
   fullyParallel: true,
   workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : 6,
   retries: process.env.CI ? 1 : 0,
@@ -20,6 +21,8 @@ export default defineConfig({
     hasTouch: true,
     locale: 'zh-CN',
     timezoneId: 'Asia/Shanghai',
+    // Tests of work without a network switch it on: test.use({ serviceWorkers: 'allow' })
+    serviceWorkers: 'block',
     trace: 'off',
     screenshot: 'only-on-failure',
     launchOptions: {

@@ -6,6 +6,10 @@ export type Rec = Record<string, any>
 export class Store {
   private tables = new Map<string, Rec[]>()
 
+  clear(): void {
+    this.tables.clear()
+  }
+
   rows(table: string): Rec[] {
     let rows = this.tables.get(table)
     if (!rows) this.tables.set(table, (rows = []))

@@ -12,7 +12,7 @@ export interface Call {
   method: string
   /** One leading slash, decoded. */
   path: string
-  /** Segments caught by ':name' in the pattern. */
+  /** Segments caught by ':name' in the pattern, the rest under '*'. */
   param: Record<string, string>
   /** First value of a query or form key, whatever its letter case; '' when absent. */
   query(key: string): string
@@ -23,8 +23,10 @@ export interface Call {
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   body: any
   uploads: Upload[]
-  /** Who asks, by the user's token of either back-end. */
+  /** Who asks, by the bearer token of the training side or by the hazard side's token. */
   account?: Account
+  /** The token proves a hazard user; training tokens are not accepted there. */
+  hazard: boolean
   /** Address that the client used, without a closing slash. */
   origin: string
 }
@@ -41,23 +43,41 @@ export interface Answer {
 export type Handler = (c: Call) => Answer | Promise<Answer>
 
 export interface Server {
-  /** Patterns are matched without regard to case; ':name' catches one segment, '*' the rest. */
+  /**
+   * Patterns are matched without regard to case; ':name' catches one segment, '*' the rest.
+   * The more literal pattern wins, so a family may answer one address of a general rule itself.
+   */
   on(method: 'GET' | 'POST' | 'DELETE' | 'ANY', pattern: string, handler: Handler): void
+  /** Runs at the start and at every reset, with an empty store. */
+  seed(fill: (store: Store) => void): void
   store: Store
   accounts: Account[]
+  sessions: Sessions
+  /** Keeps an uploaded file; the result is its path below the object store's address. */
+  keepFile(file: Upload, folder?: string): string
 }
 
-/** Each file in families/ exports one. */
+export interface Sessions {
+  /** Token reply of the training side. */
+  open(account: Account): Record<string, unknown>
+  /** Ends what a bearer value stands for. */
+  close(bearer: string): void
+  /** A token of the hazard side for the owner of a training token. */
+  hazardToken(accessToken: string): string | undefined
+}
+
+/** Each file in families/ has one as its default export. */
 export type Family = (server: Server) => void
 
 export interface Account {
   userId: string
   account: string
+  /** Salt and hash of the digest that the client sends; see passwords.ts. */
   password: string
   name: string
   phone: string
   idCard: string
-  /** 'xy' trainee, 'pky' examiner, 'admin' */
+  /** 'xy' trainee, 'pky' or '考评员' examiner, 'administrator' */
   role: string
   tenantId: string
   /** A face check is asked before the next sign-in. */
@@ -66,4 +86,17 @@ export interface Account {
   face: true | string
   /** Absent: no account on the hazard side. */
   hazard?: { code: string; organizeId: string; wkt: string; areaExtend: string }
+}
+
+/** What a test can make a path do instead of its normal answer. */
+export interface Failure {
+  status?: number
+  json?: unknown
+  text?: string
+  /** The connection breaks without an answer. */
+  silent?: boolean
+  /** Milliseconds before the answer, the normal one when nothing else is given. */
+  delay?: number
+  /** How many calls are hit; all when absent. */
+  times?: number
 }

@@ -1,0 +1,27 @@
+/* The client sends a digest of the password, enciphered; the server keeps a salted hash of that digest. */
+import { createDecipheriv, createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
+import { shared } from './settings'
+
+const hash = (digest: string, salt: string) => scryptSync(digest, salt, 32, { N: 2048 }).toString('hex')
+
+/** Text that the client enciphered; '' when it is not such a text. */
+export function decipher(text: string): string {
+  try {
+    const aes = createDecipheriv('aes-128-cbc', shared.cipherKey, shared.cipherKey)
+    return Buffer.concat([aes.update(text, 'base64'), aes.final()]).toString('utf8')
+  } catch {
+    return ''
+  }
+}
+
+export const digestOf = (password: string) => createHash('md5').update(password).digest('hex')
+
+export function keep(digest: string): string {
+  const salt = randomBytes(12).toString('hex')
+  return `${salt}$${hash(digest, salt)}`
+}
+
+export function matches(digest: string, kept: string): boolean {
+  const [salt = '', wanted = ''] = kept.split('$')
+  return /^[0-9a-f]{32}$/.test(digest) && timingSafeEqual(Buffer.from(hash(digest, salt)), Buffer.from(wanted))
+}

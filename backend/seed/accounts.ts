@@ -1,0 +1,146 @@
+/* People who can sign in. Their demo passwords are printed at the start; the server keeps hashes only. */
+import { digestOf, keep } from '../passwords'
+import type { Account } from '../types'
+
+export const demoPassword = 'demo@2024'
+
+interface Person extends Omit<Account, 'tenantId' | 'face' | 'password'> {
+  /** What the start message says about the account; absent: not mentioned there. */
+  about?: string
+  password?: string
+  face?: string
+}
+
+/** Rough outline of an area: its box with the corners cut off. */
+function area(code: string, west: number, south: number, east: number, north: number) {
+  const x = (east - west) / 5
+  const y = (north - south) / 5
+  const outline = [
+    [west + x, south],
+    [east - x, south],
+    [east, south + y],
+    [east, north - y],
+    [east - x, north],
+    [west + x, north],
+    [west, north - y],
+    [west, south + y],
+    [west + x, south],
+  ]
+  return {
+    code,
+    organizeId: `org-${code}`,
+    wkt: `POLYGON((${outline.map(([a, b]) => `${a.toFixed(4)} ${b.toFixed(4)}`).join(',')}))`,
+    areaExtend: [west, south, east, north].join(','),
+  }
+}
+
+export const people: Person[] = [
+  {
+    userId: '1200000000000000001',
+    account: 'xueyuan',
+    about: '学员（培训、报名、考试、证书）',
+    name: '李晓雨',
+    phone: '13800000001',
+    idCard: '510181199203154328',
+    role: 'xy',
+  },
+  {
+    userId: '1200000000000000002',
+    account: 'kaoping',
+    about: '考评员（登录时选“考评员账户”）',
+    name: '王建国',
+    phone: '13800000002',
+    idCard: '510104197811023516',
+    role: 'pky',
+  },
+  {
+    userId: '1200000000000000003',
+    account: 'kaoping2',
+    name: '赵敏',
+    phone: '13800000003',
+    idCard: '510105198506218429',
+    role: '考评员',
+  },
+  {
+    userId: '1200000000000000004',
+    account: 'diaocha',
+    about: '地灾调查员，县级（都江堰市）',
+    name: '陈志强',
+    phone: '13800000004',
+    idCard: '510181198809174417',
+    role: 'dzdc',
+    hazard: area('510181', 103.42, 30.74, 103.79, 31.37),
+  },
+  {
+    userId: '1200000000000000005',
+    account: 'shiji',
+    about: '地灾管理，市级（成都市）',
+    name: '刘芳',
+    phone: '13800000005',
+    idCard: '510106198012126627',
+    role: 'dzdc',
+    hazard: area('510100', 102.99, 30.09, 104.9, 31.44),
+  },
+  {
+    userId: '1200000000000000006',
+    account: 'shengji',
+    about: '地灾管理，省级（四川省）',
+    name: '周伟',
+    phone: '13800000006',
+    idCard: '510107197505084416',
+    role: 'dzdc',
+    hazard: area('510000', 97.35, 26.05, 108.55, 34.32),
+  },
+  {
+    userId: '1200000000000000007',
+    account: 'guojia',
+    about: '地灾管理，国家级',
+    name: '孙丽',
+    phone: '13800000007',
+    idCard: '110101197203088826',
+    role: 'dzdc',
+    hazard: area('000000', 73.5, 18.1, 135.1, 53.6),
+  },
+  {
+    userId: '1200000000000000008',
+    account: 'ruomima',
+    name: '吴刚',
+    phone: '13800000008',
+    idCard: '510108199001014419',
+    role: 'xy',
+    password: '123456',
+  },
+  {
+    userId: '1200000000000000009',
+    account: 'renlian',
+    name: '郑洁',
+    phone: '13800000009',
+    idCard: '510112199512253325',
+    role: 'xy',
+    faceDemand: true,
+  },
+  {
+    userId: '1200000000000000010',
+    account: 'bupipei',
+    name: '冯军',
+    phone: '13800000010',
+    idCard: '510113199304056611',
+    role: 'xy',
+    faceDemand: true,
+    face: '人脸与身份信息不匹配',
+  },
+]
+
+const kept = new Map<string, string>()
+const hashOf = (password: string) => {
+  if (!kept.has(password)) kept.set(password, keep(digestOf(password)))
+  return kept.get(password)!
+}
+
+export const seedAccounts = (): Account[] =>
+  people.map(({ about: _, password = demoPassword, face, ...person }) => ({
+    ...structuredClone(person),
+    password: hashOf(password),
+    tenantId: '000000',
+    face: face ?? true,
+  }))

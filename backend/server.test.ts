@@ -1,0 +1,71 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { clientHeader, openSession, requestToken } from './client'
+import { demoPassword } from './seed/accounts'
+import { createServer, parseBody, type StandIn } from './server'
+import { shared } from './settings'
+
+let server: StandIn
+beforeAll(async () => (server = await createServer({ record: true })))
+afterAll(() => server.close())
+beforeEach(() => server.reset())
+
+const get = async (path: string, headers: Record<string, string> = {}) =>
+  (await fetch(server.origin + path, { headers })).json()
+
+it('signs in each kind of account, and only by its own kind', async () => {
+  const cases: [string, string, string, string | undefined][] = [
+    ['xueyuan', demoPassword, shared.XYD, undefined],
+    ['13800000001', demoPassword, shared.XYD, undefined],
+    ['kaoping', demoPassword, shared.KPYD, undefined],
+    ['kaoping', demoPassword, shared.XYD, '请选择“考评员账户”登录'],
+    ['diaocha', demoPassword, shared.roleId, undefined],
+    ['xueyuan', 'wrong', shared.XYD, '用户名或密码错误'],
+    ['nobody', demoPassword, shared.XYD, '用户名或密码错误'],
+    ['renlian', demoPassword, shared.XYD, '请先进行人脸识别'],
+  ]
+  for (const [name, password, roleId, refused] of cases) {
+    const reply = await requestToken(server.origin, name, password, { roleId })
+    expect(reply.error_description, name).toBe(refused)
+    expect(Boolean(reply.access_token), name).toBe(!refused)
+  }
+  expect((await requestToken(server.origin, 'xueyuan', demoPassword, { captcha: '9' })).error_description).toBe(
+    '验证码不正确',
+  )
+})
+
+it('gives hazard data to hazard tokens only, and none after sign-out', async () => {
+  const field = await openSession(server.origin, 'diaocha', demoPassword)
+  const { token, xzqhname } = field.userInfo as { token: string; xzqhname: string }
+  expect(xzqhname).toBe('都江堰市')
+  const ask = (authorization: string) => get('//api/userapi/getloginuserinfo', { authorization })
+  expect(await ask(token)).toMatchObject({ Success: true, Result: { realName: '陈志强', F_XZQHCODE: '510181' } })
+  expect((await ask(String(field.access_token))).Success).toBe(false)
+  expect((await ask('diaocha')).Success).toBe(false)
+
+  const trainee = await openSession(server.origin, 'xueyuan', demoPassword)
+  expect((trainee.userInfo as { token?: string }).token).toBeUndefined()
+
+  await get('/blade-auth/oauth/logout', { ...clientHeader, 'blade-auth': `bearer ${field.access_token}` })
+  expect((await ask(token)).Success).toBe(false)
+})
+
+it('fails on request and forgets that at a reset', async () => {
+  const path = '/api/home/getParamValue'
+  server.fail('getparamvalue', { status: 500, text: '<h1>no</h1>', times: 1 })
+  expect(await (await fetch(server.origin + path)).text()).toBe('<h1>no</h1>')
+  expect(await get(path)).toMatchObject({ success: true, data: 'false' })
+  server.fail(path, { silent: true })
+  await expect(get(path)).rejects.toThrow()
+  server.reset()
+  expect((await get(path)).success).toBe(true)
+  expect(server.calls('getParamValue')).toHaveLength(1)
+})
+
+it('reads bodies by what they are', () => {
+  expect(parseBody('"{\\"a\\":1}"', 'application/json')).toEqual({ a: 1 })
+  expect(parseBody('extent[]=1&extent[]=2&a=x', 'application/x-www-form-urlencoded')).toEqual({
+    extent: ['1', '2'],
+    a: 'x',
+  })
+  expect(parseBody('plain words', 'application/json')).toBe('plain words')
+})

@@ -1,0 +1,312 @@
+/* One origin for the built client, both back-ends, the media server, tiles and messaging. */
+import { randomUUID } from 'node:crypto'
+import { readdirSync } from 'node:fs'
+import { createServer as listen, type IncomingMessage, type ServerResponse } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import busboy from 'busboy'
+import compression from 'compression'
+import sirv from 'sirv'
+import { seedAccounts } from './seed/accounts'
+import { Refused } from './reply'
+import { TokenSessions } from './sessions'
+import { settings } from './settings'
+import { Store } from './store'
+import type { Account, Answer, Call, Failure, Family, Handler, Server, Upload } from './types'
+
+export interface Options {
+  /** Folder of the built client; without it only the services answer. */
+  dist?: string
+  /** 0 takes a free port. */
+  port?: number
+  /** Reachable from other machines only when asked for. */
+  host?: string
+  /** Keeps the calls for tests to look at. */
+  record?: boolean
+}
+
+export interface Seen {
+  method: string
+  path: string
+  query: Record<string, string>
+  headers: IncomingMessage['headers']
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  body: any
+}
+
+export interface StandIn extends Server {
+  origin: string
+  /** Makes calls whose path contains the text fail, or answer late, until the next reset. */
+  fail(pathPart: string, failure: Failure): void
+  /** Calls received since the last reset, oldest first; only with `record`. */
+  calls(pathPart: string): Seen[]
+  /** Largest upload in bytes. */
+  maxUpload: number
+  /** Back to the seed: records, accounts, sessions, failures. */
+  reset(): void
+  close(): Promise<void>
+}
+
+interface Route {
+  method: string
+  pattern: RegExp
+  /** Lower is more literal. */
+  rank: number
+  handler: Handler
+}
+
+const families = new URL('./families/', import.meta.url)
+const text = { 'content-type': 'text/plain; charset=utf-8' }
+const defaultMaxUpload = 50 * 1024 * 1024
+const maxBody = 20 * 1024 * 1024
+
+function compile(pattern: string): Pick<Route, 'pattern' | 'rank'> {
+  const source = pattern
+    .replace(/[.+?^${}()|[\]\\]/g, '\\$&')
+    .replace(/:(\w+)/g, '(?<$1>[^/]+)')
+    .replace('*', '(?<rest>.*)')
+  const wild = pattern.indexOf('*')
+  const params = pattern.split(':').length - 1
+  return { pattern: new RegExp(`^${source}$`, 'i'), rank: wild < 0 ? params : 1000 - wild }
+}
+
+/** JSON or form fields by what the text is, not by what the header says: callers mix them up. */
+export function parseBody(raw: string, type: string): unknown {
+  if (!raw) return {}
+  try {
+    const value: unknown = JSON.parse(raw)
+    // Some callers send a JSON text as a JSON value.
+    return typeof value === 'string' && /^\s*[{[]/.test(value) ? JSON.parse(value) : value
+  } catch {
+    if (!type.includes('urlencoded')) return raw
+    const fields: Record<string, string | string[]> = {}
+    for (const [key, value] of new URLSearchParams(raw)) {
+      if (key.endsWith('[]')) fields[key.slice(0, -2)] = [...(fields[key.slice(0, -2)] ?? []), value]
+      else if (!(key in fields)) fields[key] = value
+    }
+    return fields
+  }
+}
+
+class TooLarge extends Error {}
+
+function readForm(req: IncomingMessage, limit: number): Promise<{ body: Record<string, string>; uploads: Upload[] }> {
+  return new Promise((done, failed) => {
+    const body: Record<string, string> = {}
+    const uploads: Upload[] = []
+    const form = busboy({ headers: req.headers, defParamCharset: 'utf8', limits: { fileSize: limit, files: 20 } })
+    form.on('field', (name, value) => {
+      if (!(name in body)) body[name] = value
+    })
+    form.on('file', (field, file, info) => {
+      const parts: Buffer[] = []
+      file.on('data', (part: Buffer) => parts.push(part))
+      file.on('limit', () => {
+        file.resume()
+        failed(new TooLarge())
+      })
+      file.on('end', () =>
+        uploads.push({ field, name: info.filename ?? '', type: info.mimeType, data: Buffer.concat(parts) }),
+      )
+    })
+    form.on('close', () => done({ body, uploads }))
+    form.on('error', failed)
+    req.on('aborted', () => failed(new Error('aborted')))
+    req.pipe(form)
+  })
+}
+
+async function readText(req: IncomingMessage): Promise<string> {
+  const parts: Buffer[] = []
+  let size = 0
+  for await (const part of req as AsyncIterable<Buffer>) {
+    size += part.length
+    if (size <= maxBody) parts.push(part)
+  }
+  if (size > maxBody) throw new TooLarge()
+  return Buffer.concat(parts).toString('utf8')
+}
+
+const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+export async function createServer(options: Options = {}): Promise<StandIn> {
+  const routes: Route[] = []
+  const seeds: ((store: Store) => void)[] = []
+  const sessions = new TokenSessions()
+  let files = new Map<string, Upload>()
+  let failures: { part: string; failure: Failure; left: number }[] = []
+  let seen: Seen[] = []
+
+  const server: StandIn = {
+    origin: '',
+    store: new Store(),
+    accounts: [],
+    sessions,
+    maxUpload: defaultMaxUpload,
+    on(method, pattern, handler) {
+      routes.push({ method, ...compile(pattern), handler })
+    },
+    seed(fill) {
+      seeds.push(fill)
+    },
+    keepFile(file, folder = 'upload') {
+      const extension = file.name.match(/\.\w{1,8}$/)?.[0].toLowerCase() ?? ''
+      const path = `bladex/${folder}/${randomUUID()}${extension}`
+      files.set(path, file)
+      return path
+    },
+    fail(pathPart, failure) {
+      failures.unshift({ part: pathPart.toLowerCase(), failure, left: failure.times ?? Infinity })
+    },
+    calls: (pathPart) => seen.filter((call) => call.path.toLowerCase().includes(pathPart.toLowerCase())),
+    reset() {
+      server.store.clear()
+      server.accounts.splice(0, Infinity, ...seedAccounts())
+      server.maxUpload = defaultMaxUpload
+      sessions.clear()
+      files = new Map()
+      failures = []
+      seen = []
+      for (const fill of seeds) fill(server.store)
+    },
+    close: () =>
+      new Promise((done) => {
+        http.close(() => done())
+        http.closeAllConnections()
+      }),
+  }
+
+  server.on('GET', '/settings.json', (c) => ({
+    headers: { 'cache-control': 'no-store' },
+    json: settings(c.origin),
+  }))
+  server.on('GET', '/mediaminio/*', (c) => {
+    const file = files.get(c.param.rest)
+    if (!file) return { status: 404, raw: '' }
+    return { headers: { 'content-type': file.type || 'application/octet-stream' }, raw: file.data }
+  })
+  for (const name of readdirSync(families).sort()) {
+    if (!/\.ts$/.test(name) || /\.test\.ts$/.test(name)) continue
+    const family = (await import(new URL(name, families).href)) as { default?: Family }
+    if (!family.default) throw new Error(`backend/families/${name} has no default export`)
+    family.default(server)
+  }
+  routes.sort((a, b) => a.rank - b.rank)
+  server.reset()
+
+  function whoAsks(header: Call['header']): Pick<Call, 'account' | 'hazard'> {
+    const bearer = header('blade-auth') || header('token')
+    const byHazard = sessions.byHazardToken(header('authorization'))
+    const account: Account | undefined = byHazard ?? (bearer ? sessions.byBearer(bearer) : undefined)
+    return { account, hazard: Boolean(byHazard) }
+  }
+
+  async function answer(req: IncomingMessage, url: URL, path: string): Promise<Answer | 'static' | 'silent'> {
+    const method = req.method ?? 'GET'
+    const header = (name: string) => String(req.headers[name.toLowerCase()] ?? '')
+    const type = header('content-type')
+    const form = type.startsWith('multipart/')
+      ? await readForm(req, server.maxUpload)
+      : { body: method === 'GET' ? {} : parseBody(await readText(req), type), uploads: [] }
+
+    if (options.record)
+      seen.push({ method, path, query: Object.fromEntries(url.searchParams), headers: req.headers, body: form.body })
+
+    const hit = failures.find((f) => f.left > 0 && path.toLowerCase().includes(f.part))
+    if (hit) {
+      hit.left--
+      const { status, json, text: words, silent, delay } = hit.failure
+      if (delay) await wait(delay)
+      if (silent) return 'silent'
+      if (words !== undefined) return { status, headers: text, raw: words }
+      if (json !== undefined || status) return { status, json: json ?? { code: status, success: false, msg: '' } }
+    }
+
+    for (const route of routes) {
+      if (route.method !== 'ANY' && route.method !== method) continue
+      const match = route.pattern.exec(path)
+      if (!match) continue
+      const fields = new Map<string, string>()
+      if (form.body && typeof form.body === 'object')
+        for (const [key, value] of Object.entries(form.body))
+          if (typeof value !== 'object') fields.set(key.toLowerCase(), String(value))
+      const first = new Map<string, string>()
+      for (const [key, value] of url.searchParams)
+        if (!first.has(key.toLowerCase())) first.set(key.toLowerCase(), value)
+      return route.handler({
+        method,
+        path,
+        param: { ...match.groups },
+        query: (key) => first.get(key.toLowerCase()) ?? fields.get(key.toLowerCase()) ?? '',
+        queries: url.searchParams,
+        header,
+        body: form.body,
+        uploads: form.uploads,
+        ...whoAsks(header),
+        origin: `${header('x-forwarded-proto') || 'http'}://${header('x-forwarded-host') || header('host')}`,
+      })
+    }
+    return 'static'
+  }
+
+  const client = options.dist
+    ? sirv(options.dist, {
+        etag: true,
+        setHeaders(res, path) {
+          const lasting = path.startsWith('/assets/')
+          res.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache')
+        },
+      })
+    : undefined
+  const compress = compression()
+
+  async function serve(req: IncomingMessage, res: ServerResponse) {
+    res.setHeader('access-control-allow-origin', req.headers.origin ?? '*')
+    res.setHeader('vary', 'Origin')
+    if (req.method === 'OPTIONS') {
+      res.setHeader('access-control-allow-methods', 'GET, POST, DELETE')
+      res.setHeader('access-control-allow-headers', req.headers['access-control-request-headers'] ?? '*')
+      res.setHeader('access-control-max-age', '600')
+      return res.writeHead(204).end()
+    }
+    // Joined addresses arrive with two slashes before the path.
+    const url = new URL(`http://here/${(req.url ?? '').replace(/^\/+/, '')}`)
+    let reply: Answer | 'static' | 'silent'
+    try {
+      reply = await answer(req, url, decodeURIComponent(url.pathname))
+    } catch (error) {
+      if (error instanceof Refused) reply = error.answer
+      else if (error instanceof TooLarge) reply = { status: 413, json: { code: 413, success: false, msg: '文件过大' } }
+      else if (error instanceof URIError) reply = { status: 400, json: { code: 400, success: false, msg: '' } }
+      else {
+        if (!req.destroyed) console.error(`${req.method} ${url.pathname}`, error)
+        reply = { status: 500, json: { code: 500, success: false, Success: false, msg: '服务器内部错误' } }
+      }
+    }
+    if (reply === 'silent') {
+      // Not a reset: the browser would quietly send the request again on a connection that worked before.
+      req.socket.end('no answer\r\n\r\n')
+      return
+    }
+    if (reply === 'static') {
+      if (client && (req.method === 'GET' || req.method === 'HEAD')) {
+        req.url = url.pathname + url.search
+        return client(req, res, () => void res.writeHead(404, text).end('Not found'))
+      }
+      return res.writeHead(404, text).end('Not found')
+    }
+    res.statusCode = reply.status ?? 200
+    for (const [name, value] of Object.entries(reply.headers ?? {})) res.setHeader(name, value)
+    if (reply.raw === undefined) res.setHeader('content-type', 'application/json; charset=utf-8')
+    res.end(reply.raw ?? JSON.stringify(reply.json ?? null))
+  }
+
+  const http = listen((req, res) => {
+    compress(req as never, res as never, () => void serve(req, res))
+  })
+  await new Promise<void>((done, failed) => {
+    http.once('error', failed)
+    http.listen(options.port ?? 0, options.host ?? '127.0.0.1', done)
+  })
+  server.origin = `http://localhost:${(http.address() as AddressInfo).port}`
+  return server
+}

@@ -1,0 +1,86 @@
+/*
+ * What browser tests start from. Each test worker has a stand-in server of its own, back at its seed before each test.
+ * A test fails when the app throws or the framework warns, unless the test says which message it expects.
+ */
+import { test as base, type Page } from '@playwright/test'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
+import { createServer, type StandIn } from '../backend/server'
+import { shared } from '../backend/settings'
+import { dist } from './setup'
+
+const people = {
+  trainee: ['xueyuan', shared.XYD],
+  examiner: ['kaoping', shared.KPYD],
+  field: ['diaocha', shared.XYD],
+} as const
+
+export interface App {
+  /** Puts a session into the browser as a sign-in would leave it; open a page afterwards. */
+  signIn(who: keyof typeof people): Promise<void>
+  /** Loads the app afresh on a page. */
+  open(route: string, query?: Record<string, string | number>): Promise<void>
+  /** An error message that this test provokes on purpose. */
+  expectError(message: RegExp): void
+}
+
+/** Messages of the browser itself about answers that a test has made fail are no fault of the app. */
+const isFault = (type: string, text: string) =>
+  text.startsWith('[Vue warn]') || (type === 'error' && /^(Uncaught|\w*Error\b)[\s\S]*\n\s+at /.test(text))
+
+async function seed(page: Page, origin: string, session: Record<string, unknown>) {
+  const entries = Object.entries(session).map(([name, value]) => ({
+    name: `app:${name}`,
+    value: JSON.stringify(value),
+  }))
+  if (page.url().startsWith(origin))
+    await page.evaluate((all) => all.forEach(({ name, value }) => localStorage.setItem(name, value)), entries)
+  else await page.context().setStorageState({ cookies: [], origins: [{ origin, localStorage: entries }] })
+}
+
+export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandIn }>({
+  standIn: [
+    async ({}, use) => {
+      const server = await createServer({ dist, record: true })
+      await use(server)
+      await server.close()
+    },
+    { scope: 'worker' },
+  ],
+
+  server: async ({ standIn }, use) => {
+    standIn.reset()
+    await use(standIn)
+  },
+
+  baseURL: async ({ standIn }, use) => use(standIn.origin),
+
+  app: [
+    async ({ page, server }, use) => {
+      const faults: string[] = []
+      const expected: RegExp[] = []
+      page.context().on('weberror', (e) => faults.push(String(e.error().stack ?? e.error())))
+      page.context().on('console', (m) => {
+        if (isFault(m.type(), m.text())) faults.push(m.text())
+      })
+      await use({
+        async signIn(who) {
+          const [account, roleId] = people[who]
+          await seed(page, server.origin, await openSession(server.origin, account, demoPassword, roleId))
+        },
+        async open(route, query = {}) {
+          const pairs = Object.entries(query).map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
+          // A change behind the '#' alone would not load the app again.
+          if (page.url().startsWith(server.origin)) await page.goto('about:blank')
+          await page.goto(`${server.origin}/#/${route.replace(/^\//, '')}${pairs.length ? '?' : ''}${pairs.join('&')}`)
+        },
+        expectError: (message) => void expected.push(message),
+      })
+      const left = faults.filter((fault) => !expected.some((message) => message.test(fault)))
+      if (left.length) throw new Error(`The app reported:\n${left.join('\n')}`)
+    },
+    { auto: true },
+  ],
+})
+
+export { expect } from '@playwright/test'
