@@ -1,5 +1,5 @@
-import type { Page, Pages } from './types'
-
-export declare const pages: Pages
-/** The page that the calling component stands in. */
-export declare function usePage(): Page
+/* The page stack. Pages live beside each other; the covered ones stay as they were left. */
+export { closeOnBack } from './overlays'
+export { pages, startPages, type PageStyle, type PageTable } from './stack/stack'
+export { usePage } from './stack/usePage'
+export { windowInfo } from './viewport'

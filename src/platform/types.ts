@@ -49,6 +49,8 @@ export interface Page {
   onScroll(f: (top: number) => void): void
   onReachBottom(f: () => void): void
   setTitle(text: string): void
+  /** Replaces the buttons at the right of the title bar; an empty list takes them away. */
+  setButtons(texts: string[]): void
   scrollTo(top: number): void
   /** App-wide; listeners end with the page, what it emits carries the page. */
   readonly bus: Bus

@@ -1,0 +1,299 @@
+import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
+import { exchange, type Exchange } from '../bus'
+import { closeTopOverlay } from '../overlays'
+import type { PageRef, Pages, Query, QueryIn } from '../types'
+import { onWindowChange, watchWindow, windowInfo } from '../viewport'
+import { readAddress, toQuery } from './address'
+import { keepHistory, type Kept } from './history'
+
+export interface PageStyle {
+  /** White by default; none: the page draws its own header. */
+  bar?: 'blue' | 'none'
+  /** At the right of the title bar. */
+  buttons?: string[]
+  /** The back key leaves the app here, wherever the page stands. */
+  quit?: true
+  /** A page of the phone's own tab bar. */
+  tab?: true
+  /** Drawn by an engine of its own. */
+  native?: true
+  /** Where the page slides in from. */
+  from?: 'bottom'
+  ground?: string
+}
+export type PageTable = readonly (readonly [route: string, title: string, style?: PageStyle])[]
+
+export interface StartOptions {
+  /** The first row is the entry page. */
+  table: PageTable
+  load: (route: string) => Promise<Component>
+  /** Awaited before a page is created; it cannot refuse the page. */
+  before?: (route: string) => Promise<unknown> | void
+  /** Back was pressed on the first page, and only the next press closes the app. */
+  staying?: () => void
+}
+
+type Moment = 'load' | 'ready' | 'show' | 'hide' | 'unload' | 'back' | 'button' | 'resize' | 'scroll' | 'bottom'
+export interface Hook {
+  moment: Moment
+  // eslint-disable-next-line @typescript-eslint/no-explicit-any
+  f: (x: any) => unknown
+  told?: boolean
+}
+
+export interface Entry extends PageRef {
+  alive: boolean
+  readonly style: PageStyle
+  readonly title: Ref<string>
+  readonly buttons: Ref<string[]>
+  readonly view: ShallowRef<Component | undefined>
+  readonly failed: Ref<boolean>
+  /** Its components are mounted and told. */
+  up: boolean
+  /** Its code is being fetched, or is there. */
+  opening?: Promise<void>
+  readonly hooks: Hook[]
+  readonly local: Exchange
+  el?: HTMLElement
+  scroller?: HTMLElement
+  /** Window size that the page was last told. */
+  size: string
+}
+
+export const stack = shallowReactive<Entry[]>([])
+const top = () => stack.at(-1)
+let options: StartOptions
+let styles: Map<string, PageTable[number]>
+let history: ReturnType<typeof keepHistory> | undefined
+let lastId = 0
+let pushedAt = 0
+
+export function makeEntry(route: string, query: Query, opener?: Entry, id = ++lastId): Entry {
+  const [, title = '', style = {}] = styles?.get(route) ?? []
+  lastId = Math.max(lastId, id)
+  return markRaw({
+    id,
+    route,
+    query,
+    opener,
+    alive: true,
+    api: {},
+    style,
+    title: ref(title),
+    buttons: ref(style.buttons ?? []),
+    view: shallowRef(),
+    failed: ref(false),
+    up: false,
+    hooks: [],
+    local: exchange(),
+    size: '',
+  })
+}
+
+// ---- what pages are told
+export function tell(entry: Entry, moment: Moment, x?: unknown) {
+  for (const hook of [...entry.hooks]) if (hook.moment === moment) call(hook, x)
+}
+function call(hook: Hook, x?: unknown) {
+  const first = !hook.told
+  hook.told = true
+  try {
+    return hook.f(hook.moment === 'show' ? first : x)
+  } catch (error) {
+    reportError(error) // one broken listener must not stop the page stack
+  }
+}
+const size = () => `${windowInfo.width}x${windowInfo.height}`
+
+function show(entry: Entry) {
+  if (!entry.up) return void open(entry)
+  tell(entry, 'show')
+  if (entry.size !== size()) {
+    entry.size = size()
+    tell(entry, 'resize', windowInfo)
+  }
+}
+
+/** Its components stand in the document. */
+export function opened(entry: Entry) {
+  if (entry.up || !entry.alive) return
+  entry.up = true
+  entry.size = size()
+  tell(entry, 'load', entry.query)
+  if (entry === top()) show(entry)
+  void nextTick(() => tell(entry, 'ready'))
+}
+
+/** A component that joined an open page hears what it has missed. */
+export function catchUp(entry: Entry, hooks: Hook[]) {
+  if (!entry.up) return
+  const missed = (moment: Moment, x?: unknown) =>
+    hooks.filter((hook) => hook.moment === moment && !hook.told).forEach((hook) => call(hook, x))
+  missed('load', entry.query)
+  if (entry === top() || !stack.includes(entry)) missed('show')
+  void nextTick(() => missed('ready'))
+}
+
+// ---- fetching a page's code
+const RELOADED = 'app-reloaded'
+
+export function open(entry: Entry): Promise<void> {
+  return (entry.opening ??= fetchView(entry))
+}
+
+async function fetchView(entry: Entry) {
+  entry.failed.value = false
+  const ready = Promise.resolve(options.before?.(entry.route)).catch(() => {})
+  try {
+    const view = await options.load(entry.route)
+    await ready
+    if (entry.alive) entry.view.value = markRaw(view)
+    sessionStorage.removeItem(RELOADED)
+  } catch (error) {
+    console.warn(`The page ${entry.route} did not load`, error)
+    if (!sessionStorage.getItem(RELOADED) && (await replaced())) {
+      sessionStorage.setItem(RELOADED, '1')
+      location.reload()
+    } else {
+      entry.failed.value = true
+      entry.opening = undefined // another try is one call away
+    }
+  }
+}
+
+/** After a deployment the files of the running build are gone from the server. */
+async function replaced(): Promise<boolean> {
+  const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
+  try {
+    const reply = await fetch(location.pathname, { cache: 'no-store' })
+    return Boolean(script) && reply.ok && !(await reply.text()).includes(script!)
+  } catch {
+    return false
+  }
+}
+
+// ---- changes of the stack
+export function attach(entry: Entry, el: HTMLElement, scroller: HTMLElement) {
+  Object.assign(entry, { el, scroller })
+  place(entry)
+}
+
+function place(entry: Entry) {
+  if (!entry.el) return
+  const covered = entry !== top()
+  entry.el.style.display = covered ? 'none' : ''
+  entry.el.inert = covered
+}
+
+function change(next: Entry[]) {
+  const was = top()
+  const closed = stack.filter((entry) => !next.includes(entry)).reverse()
+  stack.splice(0, stack.length, ...next)
+  for (const entry of closed) entry.alive = false
+  stack.forEach(place)
+  if (was?.alive && was !== top() && was.up) tell(was, 'hide')
+  for (const entry of closed) {
+    if (entry.up) tell(entry, 'unload')
+    entry.hooks.length = 0
+  }
+  const now = top()
+  if (now && now !== was && now === next.at(-1)) show(now)
+  history?.follow()
+}
+
+function target(url: string, query?: QueryIn): [route: string, query: Query] | undefined {
+  const { route, query: written } = readAddress(url, top()?.route)
+  if (styles.has(route)) return [route, { ...written, ...toQuery(query) }]
+  console.error(`There is no page ${route}`)
+  return undefined
+}
+
+export const pages: Pages = {
+  get stack() {
+    return stack
+  },
+  below(of, n = 1) {
+    let page: PageRef | undefined = of
+    for (; n > 0; n--) page = page?.opener
+    return page?.alive ? page : undefined
+  },
+  push(url, query) {
+    const to = target(url, query)
+    if (!to) return undefined
+    const from = top()
+    const again = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
+    if (again && performance.now() - pushedAt < 500) return from // a double tap
+    pushedAt = performance.now()
+    const entry = makeEntry(...to, from)
+    change([...stack, entry])
+    return entry
+  },
+  replace(url, query) {
+    const to = target(url, query)
+    if (!to) return undefined
+    const entry = makeEntry(...to, top()?.opener as Entry | undefined)
+    change([...stack.slice(0, -1), entry])
+    return entry
+  },
+  relaunch(url, query) {
+    const to = target(url, query)
+    if (!to) return undefined
+    const entry = makeEntry(...to)
+    change([entry])
+    return entry
+  },
+  back(n = 1) {
+    if (stack.length > 1 && n > 0) change(stack.slice(0, Math.max(1, stack.length - n)))
+  },
+}
+
+/** A press on the back key or on the arrow of the title bar. */
+export function pressBack(by: 'key' | 'bar') {
+  if (closeTopOverlay()) return
+  const page = top()!
+  const asked = page.hooks.filter((hook) => hook.moment === 'back').reverse()
+  if (asked.some((hook) => call(hook, by) === true)) return
+  if (stack.length === 1 || (by === 'key' && page.style.quit)) history?.leave()
+  else if (page === top()) pages.back()
+}
+
+/** Opens the page of the address, or what stood there before a reload. */
+export function startPages(given: StartOptions) {
+  options = given
+  styles = new Map(given.table.map((row) => [row[0], row]))
+  watchWindow()
+  onWindowChange(() => {
+    const page = top()
+    if (!page?.up) return
+    page.size = size()
+    tell(page, 'resize', windowInfo)
+  })
+  const entryPage = given.table[0]![0]
+  const typed = (address: string) => {
+    const { route, query } = readAddress(address)
+    return styles.has(route) ? ([route, query] as const) : undefined
+  }
+  history = keepHistory({
+    stack: () => stack.map(({ id, route, query }): Kept => ({ id, route, query })),
+    pressed: () => pressBack('key'),
+    typed: (address) => {
+      const to = typed(address)
+      if (to) change([makeEntry(...to)])
+    },
+    staying: () => given.staying?.(),
+  })
+  const address = location.hash.slice(1)
+  const kept = history.restore()?.filter((page) => styles.has(page.route))
+  if (!kept?.length) return change([makeEntry(...(typed(address) ?? ([entryPage, {}] as const)))])
+
+  const entries: Entry[] = []
+  for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))
+  change(entries)
+  // The pages beneath wait for answers of the one on top, so they come back as well, after it.
+  void (async () => {
+    for (const entry of [...entries].reverse()) {
+      if (entry.alive) await open(entry)
+      await new Promise((paint) => setTimeout(paint, 30))
+    }
+  })()
+}

@@ -1,0 +1,74 @@
+/* A small app of its own on the page stack. Every page writes down what it is told. */
+import { createApp, defineComponent, h, onMounted, ref } from 'vue'
+import App from '@/App.vue'
+import { bus } from '@/platform/bus'
+import { messages } from '@/platform/messages'
+import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
+import '@/theme.css'
+
+const log: string[] = []
+const refuse = new Set<string>()
+const held: Record<string, () => void> = {}
+
+const table: PageTable = [
+  ['t/a', 'A', { quit: true }],
+  ['t/b', 'B', { buttons: ['新增', '保存'] }],
+  ['t/c', 'C', { bar: 'blue' }],
+  ['t/slow', '慢'],
+  ['t/gone', '没有'],
+  ['t/login', '', { bar: 'none', quit: true }],
+]
+
+const Late = defineComponent(() => {
+  const page = usePage()
+  page.onLoad((q) => log.push(`late load ${q.id ?? ''}`))
+  page.onShow((first) => log.push(`late show ${first}`))
+  page.onReady(() => log.push('late ready'))
+  page.bus.on('news', () => log.push('late news'))
+  return () => h('i', 'late')
+})
+
+const make = (name: string) =>
+  defineComponent(() => {
+    const page = usePage()
+    const say = (text: string) => log.push(`${name} ${text}`)
+    const late = ref(false)
+    const popup = ref(false)
+    closeOnBack(popup)
+    say('set-up')
+    onMounted(() => say('mounted'))
+    page.onLoad((q) => say(`load ${JSON.stringify(q)}`))
+    page.onShow((first) => say(`show ${first}`))
+    page.onReady(() => say('ready'))
+    page.onHide(() => say('hide'))
+    page.onUnload(() => say('unload'))
+    page.onBack((by) => {
+      say(`back ${by}`)
+      return refuse.has(name)
+    })
+    page.onTitleButton((b) => say(`button ${b.index} ${b.text}`))
+    page.onReachBottom(() => say('bottom'))
+    page.bus.on('plain', (p) => say(`plain ${p}`))
+    page.bus.on('single', (p) => say(`single ${p}`), { exclusive: true })
+    page.bus.answer('picked', (p) => say(`picked ${p}`))
+    page.local.on('inside', (p) => say(`inside ${p}`))
+    page.expose({ hello: () => say('hello') })
+    Object.assign(window, { [`page_${name}`]: { page, late, popup } })
+    return () =>
+      h('div', [
+        h('input', { 'aria-label': `${name} 输入` }),
+        late.value && h(Late),
+        popup.value && h('b', '弹出'),
+        h('div', { style: 'height:2000px' }, name),
+      ])
+  })
+const views = Object.fromEntries(['a', 'b', 'c', 'login', 'slow'].map((name) => [`t/${name}`, make(name)]))
+
+Object.assign(window, { t: { log, refuse, held, pages, bus, messages } })
+startPages({
+  table,
+  before: (route) => (route === 't/slow' ? new Promise<void>((go) => (held.slow = go)) : undefined),
+  load: (route) => (views[route] ? Promise.resolve(views[route]) : Promise.reject(new Error('no file'))),
+  staying: () => messages.toast('再按一次退出应用'),
+})
+createApp(App).mount('#app')
