@@ -1,0 +1,15 @@
+import type { Option } from '@/common/types'
+import type { RowProps } from './FormRow.vue'
+import type { TextKind } from './TextRow.vue'
+
+/** A row of a form as data: what it is called, where the record keeps it, how it is filled in. */
+export type Field = RowProps & { field: string } & (
+    | { kind: TextKind; unit?: string; maxlength?: number }
+    | { kind: 'shown' }
+    /** One option; the record holds its code. */
+    | { kind: 'pick'; options: Option[]; text?: string }
+    /** Several; codes joined by ",". */
+    | { kind: 'many'; options: Option[] }
+    | { kind: 'radio'; options: Option[] }
+    | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }
+  )

@@ -1,0 +1,106 @@
+import { expect, it, vi } from 'vitest'
+import type { ListSource } from '@/common/types'
+import { createPagedList } from './pagedList'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+
+/** A server whose replies the test lets go one by one. */
+function server(all: number[], more: Partial<ListSource<{ key: string }, number>> = {}) {
+  const calls: { page: number; size: number; key: string; answer(ok?: boolean): Promise<void> }[] = []
+  const list = createPagedList<{ key: string }, number>(
+    {
+      size: 2,
+      load: ({ page, size, filter }) =>
+        new Promise((resolve) =>
+          calls.push({
+            page,
+            size,
+            key: filter.key,
+            answer: async (ok = true) => {
+              const rows = size ? all.slice((page - 1) * size, page * size) : all
+              resolve(ok ? { rows, total: all.length } : undefined)
+              await new Promise((done) => setTimeout(done))
+            },
+          }),
+        ),
+      ...more,
+    },
+    { key: '' },
+  )
+  return { list, calls, last: () => calls[calls.length - 1] }
+}
+
+it('appends page after page until the total is there', async () => {
+  const { list, calls, last } = server([1, 2, 3, 4])
+  list.restart()
+  expect(list.state).toBe('loading')
+  list.next()
+  expect(calls).toHaveLength(1)
+  await last().answer()
+  expect([list.rows, list.state, list.total]).toEqual([[1, 2], 'more', 4])
+  list.next()
+  await last().answer()
+  expect([list.rows, list.state]).toEqual([[1, 2, 3, 4], 'end'])
+  list.next()
+  expect(calls.map((call) => call.page)).toEqual([1, 2])
+})
+
+it('keeps the rows after a failure and asks for the same page again', async () => {
+  const { list, calls, last } = server([1, 2, 3])
+  list.restart()
+  await last().answer()
+  list.next()
+  await last().answer(false)
+  expect([list.rows, list.state]).toEqual([[1, 2], 'failed'])
+  list.next()
+  await last().answer()
+  expect([list.rows, list.state]).toEqual([[1, 2, 3], 'end'])
+  expect(calls.map((call) => call.page)).toEqual([1, 2, 2])
+})
+
+it('drops a late reply of the old filter and pages on with the filter that was asked for', async () => {
+  const { list, calls, last } = server([1, 2, 3])
+  list.restart()
+  list.filter.key = 'new'
+  list.restart()
+  await calls[1].answer()
+  await calls[0].answer()
+  expect(list.rows).toEqual([1, 2])
+  list.filter.key = 'typed but not searched'
+  list.next()
+  await last().answer()
+  expect(calls.map((call) => call.key)).toEqual(['', 'new', 'new'])
+  expect(list.rows).toEqual([1, 2, 3])
+})
+
+it('ends at a short page, counts pages where the server does, and takes a whole list at once', async () => {
+  const short = createPagedList({ load: async () => ({ rows: [1], total: 99 }) }, {})
+  await short.restart()
+  expect(short.state).toBe('end')
+
+  const load = async ({ page }: { page: number }) => ({ rows: [page, page], total: 2 })
+  const pages = createPagedList({ size: 2, totalCounts: 'pages', load }, {})
+  await pages.restart()
+  expect(pages.state).toBe('more')
+  await pages.next()
+  expect([pages.rows, pages.state]).toEqual([[1, 1, 2, 2], 'end'])
+
+  const whole = createPagedList({ size: 'whole', load: async () => ({ rows: [1, 2, 3], total: 0 }) }, {})
+  await whole.restart()
+  expect([whole.rows, whole.state]).toEqual([[1, 2, 3], 'end'])
+})
+
+it('empties the list at a restart unless told to keep the rows; a broken reply is a failure', async () => {
+  for (const keepRows of [false, true]) {
+    const { list, last } = server([1, 2], { keepRows })
+    list.restart()
+    await last().answer()
+    list.restart()
+    expect(list.rows).toEqual(keepRows ? [1, 2] : [])
+    await last().answer(false)
+    expect([list.rows.length, list.state]).toEqual([keepRows ? 2 : 0, 'failed'])
+  }
+  const broken = createPagedList({ load: () => Promise.reject(new Error('no rows')) }, {})
+  await broken.restart()
+  expect(broken.state).toBe('failed')
+})

@@ -1,0 +1,63 @@
+import { reactive, shallowReactive, toRaw } from 'vue'
+import { util } from '@/common/script/util'
+import type { ListSource, PagedList } from '@/common/types'
+
+export interface List<Q, T> extends PagedList<Q, T> {
+  /** Counts the restarts: whoever draws the list goes to its top when this changes. */
+  readonly generation: number
+}
+
+/** The engine of every list, without a page around it. */
+export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, filter: Q): List<Q, T> {
+  const whole = source.size === 'whole'
+  const size = source.size === 'whole' ? 0 : (source.size ?? 10)
+  let loaded = 0
+  let asked: Q
+
+  const list = shallowReactive({
+    rows: reactive<unknown[]>([]) as T[],
+    total: 0,
+    state: 'loading' as PagedList<Q, T>['state'],
+    filter: reactive(filter) as Q,
+    generation: 0,
+
+    async restart() {
+      list.generation++
+      loaded = 0
+      // What is typed later belongs to the next search, not to the next page of this one.
+      asked = util.deepCopy(toRaw(list.filter))
+      if (!source.keepRows) list.rows = reactive<unknown[]>([]) as T[]
+      await load()
+    },
+
+    async next() {
+      if (list.generation && (list.state === 'more' || list.state === 'failed')) await load()
+    },
+  })
+
+  async function load(): Promise<void> {
+    const { generation } = list
+    const page = loaded + 1
+    list.state = 'loading'
+    let reply: Awaited<ReturnType<typeof source.load>>
+    try {
+      reply = await source.load({ page, size, filter: asked })
+    } catch (error) {
+      // A list that neither ends nor fails would ask again for ever.
+      util.error(error)
+    }
+    if (generation !== list.generation) return
+    if (!reply) {
+      list.state = 'failed'
+      return
+    }
+    loaded = page
+    if (page === 1) list.rows = reactive<unknown[]>([...reply.rows]) as T[]
+    else list.rows.push(...reply.rows)
+    list.total = Number(reply.total) || 0
+    const shown = source.totalCounts === 'pages' ? page : list.rows.length
+    list.state = whole || reply.rows.length < size || (list.total && shown >= list.total) ? 'end' : 'more'
+  }
+
+  return list
+}
