@@ -45,9 +45,10 @@ function fromBase64url(text: string): string {
 
 /** Small stateless functions that every part of the client shares. */
 export const util = {
-  /** Settled at the first look, when the settings have arrived. */
+  /** Settled by the first settings that arrive. */
   get isDev(): boolean {
-    return (dev ??= systemConfig.mode === 'dev')
+    if (systemConfig.mode) dev ??= systemConfig.mode === 'dev'
+    return dev ?? false
   },
 
   // Written in a development build only.
