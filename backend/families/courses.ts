@@ -1,0 +1,238 @@
+/* Courses, theory classes and clock-ins of trainees, and an examiner's arrangements. */
+import type { ArrangeExaminer, AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/script/assumedTraining'
+import type { OperTrain } from '../../src/common/script/trainingRecords'
+import { day, hour, minute, timeOf, timeText } from '../clock'
+import { apiRefusal, apiResult, requireUser } from '../reply'
+import type { Rec } from '../store'
+import { newId, over, paged, span, trainingData } from '../trainingData'
+import type { Account, Call, Family } from '../types'
+
+const theoryList: AssumedPaths['theoryTrainList'] = '/api/ydxy/train/theoryTrainList'
+const theoryDetail: AssumedPaths['theoryTrainDetail'] = '/api/ydxy/train/theoryTrainDetail'
+
+const courses: Family = (server) => {
+  const { store } = server
+  const { rows, names, organOf, classOf, signupsOf } = trainingData(store)
+
+  // ---- practical courses
+  const bookingsOf = (account: Account) => rows('booking').filter((b) => b.userId === account.userId)
+  const courseOf = (course: Rec, status?: string): OperTrain => {
+    const t = classOf(course)
+    const reserveNum = course.taken + rows('booking').filter((b) => b.courseId === course.id).length
+    return {
+      id: course.id,
+      name: course.name,
+      trainOrganName: organOf(t).name,
+      ...names(t),
+      examType: t.examType,
+      content: course.content,
+      hours: course.hours,
+      timeText: span(course),
+      spaceStartTime: course.startTime,
+      address: course.address,
+      peopleNum: course.peopleNum,
+      reserveNum,
+      surplusNum: Math.max(0, course.peopleNum - reserveNum),
+      teacherName: course.teacherName,
+      teacherPicturePath: course.teacherPicturePath,
+      requirement: course.requirement,
+      ...(status === undefined ? {} : { status }),
+    }
+  }
+  /** Keys of the trainee's trainings, or of the one that the query names. */
+  const trainings = (c: Call, account: Account) => {
+    const one = c.query('trainSignupId')
+    return signupsOf(account)
+      .filter((s) => (one ? s.trainSignupId === one : true) && ['3', '4'].includes(String(s.status)))
+      .map((s) => s.trainTypeId)
+  }
+  const courseList = (fits: (course: Rec, booking?: Rec) => boolean) => (c: Call) => {
+    const account = requireUser(c)
+    const [mine, bookings] = [trainings(c, account), bookingsOf(account)]
+    const found = rows('course')
+      .map((course) => ({ course, booking: bookings.find((b) => b.courseId === course.id) }))
+      .filter(({ course, booking }) => mine.includes(course.trainTypeId) && fits(course, booking))
+      .sort((a, b) => a.course.startTime.localeCompare(b.course.startTime))
+    return paged(
+      c,
+      found.map(({ course, booking }) => courseOf(course, booking && (booking.clockInTime ? '1' : '0'))),
+    )
+  }
+  server.on(
+    'GET',
+    '/api/ydxy/train/operTrainList',
+    courseList((course, booking) => !booking && !over(course)),
+  )
+  server.on(
+    'GET',
+    '/api/ydxy/train/operTrainReserveList',
+    courseList((course, booking) => !!booking && !over(course)),
+  )
+  server.on(
+    'GET',
+    '/api/ydxy/train/operTrainEndList',
+    courseList((course, booking) => !!booking && over(course)),
+  )
+  server.on('GET', '/api/ydxy/train/operTrainDetail', (c) => {
+    requireUser(c)
+    const course = store.find('course', 'id', c.query('id'))
+    return course ? apiResult(courseOf(course)) : apiRefusal('课程不存在')
+  })
+  server.on('POST', '/api/ydxy/train/reserveOperTrain', (c) => {
+    const account = requireUser(c)
+    const course = store.find('course', 'id', c.body.operTrainId)
+    if (!course) return apiRefusal('课程不存在')
+    if (bookingsOf(account).some((b) => b.courseId === course.id)) return apiRefusal('您已预约该课程')
+    if (timeOf(course.startTime) < Date.now()) return apiRefusal('课程已开始，不能预约')
+    if (!courseOf(course).surplusNum) return apiRefusal('课程名额已满')
+    const booking = { userId: account.userId, courseId: course.id, clockInTime: '', clockInAddress: '' }
+    rows('booking').push({ operReserveId: newId('reserve'), ...booking })
+    return apiResult(null, '预约成功')
+  })
+
+  // ---- clock-ins
+  const record = (operReserveId: string, of: Rec, done?: Rec): ClockInRecord => ({
+    operReserveId,
+    name: of.name,
+    address: of.address,
+    longitude: of.longitude,
+    latitude: of.latitude,
+    startTime: of.startTime,
+    endTime: of.endTime,
+    clockInTime: done?.clockInTime ?? '',
+    clockInAddress: done?.clockInAddress ?? '',
+  })
+  const tooEarlyOrTwice = (of: Rec, done?: Rec) => {
+    if (done?.clockInTime) return apiRefusal('您已签到，请勿重复签到')
+    return timeOf(of.startTime) > Date.now() ? apiRefusal('课程未开始，不能签到') : undefined
+  }
+
+  // Known by the booking or by the course.
+  const bookingBy = (account: Account, id: string) =>
+    bookingsOf(account).find((b) => b.operReserveId === id || b.courseId === id)
+  server.on('GET', '/api/ydxy/train/operTrainClockInData', (c) => {
+    const booking = bookingBy(requireUser(c), c.query('id'))
+    const course = booking && store.find('course', 'id', booking.courseId)
+    return course ? apiResult(record(booking.operReserveId, course, booking)) : apiRefusal('您未预约该课程')
+  })
+  server.on('POST', '/api/ydxy/train/clockInOperTrain', (c) => {
+    const booking = bookingBy(requireUser(c), c.query('operReserveId'))
+    const course = booking && store.find('course', 'id', booking.courseId)
+    if (!course) return apiRefusal('您未预约该课程')
+    const refused = tooEarlyOrTwice(course, booking)
+    if (refused) return refused
+    Object.assign(booking, { clockInTime: timeText(), clockInAddress: c.query('clockInAddress') })
+    return apiResult(null, '签到成功')
+  })
+
+  const theoryDone = (account: Account, id: string) =>
+    rows('theoryClockIn').find((r) => r.userId === account.userId && r.id === id)
+  const theoryOf = (account: Account, t: Rec): TheoryClass => ({
+    id: t.id,
+    trainSignupId: signupsOf(account).findLast((s) => s.trainTypeId === t.trainTypeId)?.trainSignupId ?? '',
+    name: t.name,
+    trainOrganName: organOf(classOf(t)).name,
+    startTime: t.startTime,
+    endTime: t.endTime,
+    hours: t.hours,
+    address: t.address,
+    teacherName: t.teacherName,
+    teacherPicturePath: t.teacherPicturePath,
+    clockInTime: theoryDone(account, t.id)?.clockInTime ?? '',
+  })
+  const myTheory = (account: Account, id: string) =>
+    rows('theoryClass').find((t) => t.id === id && signupsOf(account).some((s) => s.trainTypeId === t.trainTypeId))
+  server.on('GET', theoryList, (c) => {
+    const account = requireUser(c)
+    const mine = trainings(c, account)
+    const found = rows('theoryClass').filter((t) => mine.includes(t.trainTypeId))
+    return paged(
+      c,
+      found.map((t) => theoryOf(account, t)),
+    )
+  })
+  server.on('GET', theoryDetail, (c) => {
+    const account = requireUser(c)
+    const t = myTheory(account, c.query('id'))
+    return t ? apiResult(theoryOf(account, t)) : apiRefusal('课程不存在')
+  })
+  server.on('GET', '/api/ydxy/train/getTheoryTrainClockInData', (c) => {
+    const account = requireUser(c)
+    const t = myTheory(account, c.query('id'))
+    return t ? apiResult(record(t.id, t, theoryDone(account, t.id))) : apiRefusal('课程不存在')
+  })
+  server.on('POST', '/api/ydxy/train/clockInTheoryTrain', (c) => {
+    const account = requireUser(c)
+    const t = myTheory(account, c.query('id'))
+    if (!t) return apiRefusal('课程不存在')
+    const refused = tooEarlyOrTwice(t, theoryDone(account, t.id))
+    if (refused) return refused
+    const done = {
+      id: t.id,
+      userId: account.userId,
+      clockInTime: timeText(),
+      clockInAddress: c.query('clockInAddress'),
+    }
+    rows('theoryClockIn').push(done)
+    return apiResult(null, '签到成功')
+  })
+  server.on('GET', '/api/ydxy/train/getCumulativeHours', (c) => {
+    const account = requireUser(c)
+    const hours = [
+      ...bookingsOf(account)
+        .filter((b) => b.clockInTime)
+        .map((b) => store.find('course', 'id', b.courseId)?.hours),
+      ...rows('theoryClockIn')
+        .filter((r) => r.userId === account.userId)
+        .map((r) => store.find('theoryClass', 'id', r.id)?.hours),
+    ]
+    return apiResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
+  })
+
+  // ---- an examiner's arrangements
+  const arrangement = (account: Account, id: unknown) =>
+    rows('arrangeexaminer').find((r) => r.userId === account.userId && r.id === id)
+  server.on('GET', '/ksjg/arrangeexaminer/detail', (c) => {
+    const found = arrangement(requireUser(c), c.query('id'))
+    return found ? apiResult(found) : apiRefusal('考评安排不存在')
+  })
+  server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
+    const found = arrangement(requireUser(c), c.body.id)
+    if (!found) return apiRefusal('考评安排不存在')
+    // The record comes back whole; only the answer to the task and the two clock-ins change it.
+    const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
+    if (startLongitude && !found.startClockInTime)
+      Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeText() })
+    else if (endLongitude && !found.endClockInTime)
+      Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeText() })
+    else if (String(found.status) === '0' && ['1', '2'].includes(String(status))) found.status = Number(status)
+    else return apiRefusal('该安排已处理')
+    return apiResult(null)
+  })
+  server.seed((fresh) => {
+    const examiner = server.accounts.find((a) => a.role === 'pky')
+    if (!examiner) return
+    fresh.rows('arrangeexaminer').push(
+      // Two tasks to answer, one accepted and begun.
+      ...[2 * day, 3 * day, -10 * minute].map((start, n): ArrangeExaminer & { userId: string } => ({
+        id: `arrange-${n + 1}`,
+        userId: examiner.userId,
+        name: `低压电工作业实操考试（第${n + 1}场）`,
+        address: '成都市高新区天府大道北段12号',
+        longitude: 104.0657,
+        latitude: 30.6594,
+        startTime: timeText(start),
+        endTime: timeText(start + 4 * hour),
+        status: start < 0 ? 1 : 0,
+        startLongitude: '',
+        startLatitude: '',
+        endLongitude: '',
+        endLatitude: '',
+        startClockInTime: '',
+        endClockInTime: '',
+      })),
+    )
+  })
+}
+
+export default courses

@@ -1,0 +1,68 @@
+/* Examination fees: one open order for each fee, paid by whoever opens the address in its QR code. */
+import { toBuffer } from 'qrcode'
+import { apiRefusal, apiResult, requireUser } from '../reply'
+import type { Rec } from '../store'
+import { newId } from '../trainingData'
+import type { Call, Family } from '../types'
+
+const fees: Record<string, { charge: string; paid: string }> = {
+  1: { charge: 'llexamCharge', paid: 'llPayStatus' },
+  2: { charge: 'scexamCharge', paid: 'scPayStatus' },
+}
+
+const payment: Family = (server) => {
+  const { store } = server
+  const asked = (c: Call) => {
+    const account = requireUser(c)
+    const fee = fees[c.query('payCategory')]
+    const examine = store.find('examine', 'examineId', c.query('examineId'))
+    return fee && examine && examine.userId === account.userId ? { fee, examine } : undefined
+  }
+  const ordersOf = (examine: Rec, c: Call) =>
+    store
+      .rows('payOrder')
+      .filter((o) => o.examineId === examine.examineId && o.payCategory === c.query('payCategory') && !o.paid)
+
+  server.on('POST', '/api/payment/examineCostQr', async (c) => {
+    const found = asked(c)
+    if (!found) return apiRefusal('考试不存在')
+    const { fee, examine } = found
+    if (String(examine[fee.paid]) === '1') return apiRefusal('该费用已缴纳')
+    if (Number(c.query('payFee')) !== Number(examine[fee.charge])) return apiRefusal('缴费金额不正确')
+    const open = ordersOf(examine, c)
+    if (open.length && c.query('SkipDDZF') !== '1') return apiRefusal('订单已生成，等待用户支付')
+    for (const order of open) store.drop('payOrder', 'id', order.id)
+    const id = newId('order')
+    store.rows('payOrder').push({
+      id,
+      examineId: examine.examineId,
+      payCategory: c.query('payCategory'),
+      amount: Number(examine[fee.charge]),
+      title: examine.examplanName,
+    })
+    const png = await toBuffer(`${c.origin}/stand-in/pay/${id}`, { width: 480, margin: 2 })
+    return apiResult(png.toString('base64'))
+  })
+
+  server.on('POST', '/api/payment/examineCostQuery', (c) => {
+    const found = asked(c)
+    if (!found) return apiRefusal('考试不存在')
+    return apiResult({ OrgResCode: String(found.examine[found.fee.paid]) === '1' ? 'QB' : 'WZF' })
+  })
+
+  /** What the payment service reports when the money has arrived. */
+  server.on('POST', '/stand-in/pay/:id', (c) => {
+    const order = store.find('payOrder', 'id', c.param.id)
+    const examine = order && store.find('examine', 'examineId', order.examineId)
+    if (!examine) return { status: 404, raw: '订单不存在' }
+    order.paid = true
+    examine[fees[order.payCategory].paid] = '1'
+    if (String(examine.auditstatus) === '4') {
+      examine.auditstatus = 5
+      examine.llExamArrangeid ||= newId('arrange')
+    }
+    return { status: 303, headers: { location: `/stand-in/pay/${order.id}` }, raw: '' }
+  })
+}
+
+export default payment

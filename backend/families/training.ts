@@ -1,0 +1,243 @@
+/* Notices, work types, organisations and sign-ups of the training side. */
+import type {
+  SignupConfirmation,
+  SignupProfile,
+  TrainClass,
+  TrainOrgan,
+  TrainOrganInfo,
+  TrainSignup,
+} from '../../src/common/script/trainingRecords'
+import { timeText } from '../clock'
+import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
+import { seedExams } from '../seed/exams'
+import { seedTraining } from '../seed/training'
+import type { Rec } from '../store'
+import { newId, over, paged, span, trainingData } from '../trainingData'
+import type { Call, Family } from '../types'
+
+const training: Family = (server) => {
+  const { store } = server
+  server.seed((fresh) => {
+    seedTraining(fresh, server.accounts)
+    seedExams(fresh, server.accounts)
+  })
+
+  const { rows, typeName, names, organOf, classOf, signupsOf } = trainingData(store)
+  /** Whether the work types asked for are the row's; an empty filter takes all. */
+  const wanted = (c: Call, r: Rec) =>
+    ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === r[key])
+
+  // ---- notices
+  server.on('GET', '/blade-desk/notice/list', (c) => {
+    requireClient(c)
+    const category = c.query('category') || '1'
+    return paged(
+      c,
+      rows('notice')
+        .filter((n) => String(n.category) === category)
+        .map(({ content: _, ...n }) => n),
+    )
+  })
+  server.on('GET', '/blade-desk/notice/detail', (c) => {
+    requireClient(c)
+    const notice = store.find('notice', 'id', c.query('id'))
+    return notice ? apiResult(notice) : apiRefusal('公告不存在')
+  })
+
+  // ---- work types
+  const level = (category: number) => (c: Call) => {
+    requireClient(c)
+    const parentId = c.query('parentId')
+    return apiResult(rows('worktype').filter((t) => t.category === category && (!parentId || t.parentId === parentId)))
+  }
+  server.on('GET', '/api/worktype/getPageList', (c) => {
+    requireClient(c)
+    const ofCategory = rows('worktype').filter((t) => String(t.category) === (c.query('category') || '1'))
+    return paged(c, ofCategory, 100)
+  })
+  server.on('GET', '/api/worktype/getFZDXList', level(1))
+  server.on('GET', '/api/worktype/getZYZGList', level(2))
+  server.on('GET', '/api/worktype/getCZDWList', level(3))
+  server.on('GET', '/api/worktype/getChildList', (c) => {
+    requireClient(c)
+    return apiResult(rows('worktype').filter((t) => t.parentId === c.query('parentId')))
+  })
+
+  // ---- organisations
+  // The home page reads this list before it has any credentials.
+  server.on('GET', '/api/ydxy/home/trainOrganList', (c) => {
+    const region = c.query('regionId').replace(/(00)+$/, '')
+    const found = rows('organ')
+      .map((organ) => ({ organ, classes: rows('trainClass').filter((t) => t.trainOrganId === organ.trainOrganId) }))
+      .filter(
+        ({ organ, classes }) =>
+          (!c.query('auditStatus') || c.query('auditStatus') === String(organ.auditStatus)) &&
+          organ.name.includes(c.query('trainOrganName')) &&
+          organ.regionCode.startsWith(region) &&
+          classes.some((t) => wanted(c, t)),
+      )
+    const best = (classes: Rec[]) => Math.max(...classes.map((t) => Number(t.score)))
+    if (c.query('scoreSort') === '1') found.sort((a, b) => best(b.classes) - best(a.classes))
+    return paged(
+      c,
+      found.map(({ organ, classes }): TrainOrgan => ({
+        trainOrganId: organ.trainOrganId,
+        trainOrganName: organ.name,
+        trainOrganPhone: organ.phone,
+        trainOrganAddress: organ.address,
+        trainItem: [...new Set(classes.map((t) => typeName(t.eligibleTypeId)))].join('、'),
+      })),
+    )
+  })
+  server.on('GET', '/api/ydxy/home/trainOrganDetail', (c) => {
+    const account = requireUser(c)
+    const organ = store.find('organ', 'trainOrganId', c.query('trainOrganId'))
+    if (!organ) return apiRefusal('培训机构不存在')
+    const signups = signupsOf(account)
+    const trainList = rows('trainClass')
+      .filter((t) => t.trainOrganId === organ.trainOrganId)
+      .map((t): TrainClass => {
+        const signup = signups.findLast((s) => s.trainTypeId === t.trainTypeId)
+        return {
+          trainTypeId: t.trainTypeId,
+          trainTypeName: t.trainTypeName,
+          score: t.score,
+          ...names(t),
+          examType: t.examType,
+          trainNum: t.others + rows('trainSignup').filter((s) => s.trainTypeId === t.trainTypeId).length,
+          trainStatus: signup?.status ?? '',
+          trainSignupId: signup?.trainSignupId ?? '',
+        }
+      })
+    const info: TrainOrganInfo = { name: organ.name, address: organ.address, phone: organ.phone, trainList }
+    return apiResult(info)
+  })
+
+  // ---- sign-ups
+  server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
+    const account = requireUser(c)
+    const { idCard } = account
+    const profile: SignupProfile = {
+      name: account.name,
+      identity: idCard,
+      idType: '1',
+      gender: Number(idCard[16]) % 2 ? 0 : 1,
+      birthday: `${idCard.slice(6, 10)}-${idCard.slice(10, 12)}-${idCard.slice(12, 14)}`,
+      age: '',
+      personalAvatar: '',
+      phone: account.phone,
+      companyName: '四川蜀电建设有限公司',
+      companyPhone: '028-86001234',
+      startWorkTime: '2015-07-01',
+      positionYears: 3,
+      qualification: '',
+      technicalTitle: '',
+      major: '',
+      workMajor: '',
+      post: '',
+      nation: '1',
+      remarks: '',
+      certificateList: [],
+      countryCertificateId: '',
+      firstCertificateDate: '',
+      reviewDate: '',
+      certificateStartDate: '',
+      certificateEndDate: '',
+      reviewValidDay: 1095,
+      certificateValidDay: 2190,
+      renewalTypeYear: '',
+      ...store.find('signupProfile', 'userId', account.userId)?.profile,
+    }
+    return apiResult(profile)
+  })
+  server.on('GET', '/api/gz/trainSignup/getSignupConfirmInfo', (c) => {
+    requireUser(c)
+    const t = store.find('trainClass', 'trainTypeId', c.query('trainTypeId'))
+    if (!t) return apiRefusal('培训班不存在')
+    const organ = organOf(t)
+    const info: SignupConfirmation = {
+      name: t.trainTypeName,
+      trainOrganName: organ.name,
+      ...names(t),
+      personNum: t.personNum,
+      examType: t.examType,
+      examSubject: t.examSubject,
+      signupStartDate: t.signupStartDate,
+      signupEndDate: t.signupEndDate,
+      trainStartDate: t.trainStartDate,
+      trainEndDate: t.trainEndDate,
+      trainAddress: t.trainAddress,
+      contactPhone: organ.phone,
+      qualAuditDesc: t.qualAuditDesc,
+      certList: t.certList,
+      bjInvitationCode: t.bjInvitationCode,
+    }
+    return apiResult(info)
+  })
+  server.on('POST', '/api/ydxy/home/submitTrainSignup', (c) => {
+    const account = requireUser(c)
+    const { trainTypeId, bjInvitationCode, ...profile } = c.body
+    delete profile.certList
+    const trainClass = store.find('trainClass', 'trainTypeId', trainTypeId)
+    if (!trainClass) return apiRefusal('培训班不存在')
+    const byCode = store.find('parameter', 'key', 'BJYQM')?.value !== 'false'
+    if (byCode && bjInvitationCode !== trainClass.bjInvitationCode) return apiRefusal('班级邀请码不正确')
+    if (signupsOf(account).some((s) => s.trainTypeId === trainTypeId && String(s.status) !== '1'))
+      return apiRefusal('您已报名该培训班，请勿重复报名')
+    rows('trainSignup').push({
+      trainSignupId: newId('signup'),
+      userId: account.userId,
+      trainTypeId,
+      status: 0,
+      signupTime: timeText(),
+      pf: '',
+    })
+    store.put('signupProfile', 'userId', { userId: account.userId, profile })
+    return apiResult(null, '报名成功')
+  })
+  server.on('POST', '/api/pxjg/student/returnTrainSignup', (c) => {
+    const account = requireUser(c)
+    const signup = signupsOf(account).find((s) => s.trainSignupId === c.query('trainSignupId'))
+    if (!signup) return apiRefusal('报名记录不存在')
+    if (String(signup.status) !== '0') return apiRefusal('该报名已审核，不能撤回')
+    store.drop('trainSignup', 'trainSignupId', signup.trainSignupId)
+    return apiResult(null, '撤回成功')
+  })
+  server.on('GET', '/api/ydxy/train/trainList', (c) => {
+    const account = requireUser(c)
+    const region = c.query('regionId').replace(/(00)+$/, '')
+    const found = signupsOf(account)
+      .map((s) => ({ s, t: classOf(s) }))
+      .filter(({ t }) => wanted(c, t) && String(organOf(t).regionCode).startsWith(region))
+      .sort((a, b) => b.s.signupTime.localeCompare(a.s.signupTime))
+      .map(({ s, t }): TrainSignup => {
+        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !over(r))
+        const [theory, practical] = [first('theoryClass'), first('course')]
+        return {
+          trainSignupId: s.trainSignupId,
+          trainTypeId: s.trainTypeId,
+          trainTypeName: t.trainTypeName,
+          trainOrganName: organOf(t).name,
+          ...names(t),
+          examSubject: t.examSubject,
+          examType: t.examType,
+          signupTime: s.signupTime,
+          status: s.status,
+          theoryTrainTimeText: theory ? span(theory) : '',
+          operTrainTimeText: practical ? span(practical) : '',
+          pf: s.pf,
+        }
+      })
+    return paged(c, found)
+  })
+  server.on('POST', '/api/ydxy/train/setTrainScore', (c) => {
+    const account = requireUser(c)
+    const signup = signupsOf(account).findLast((s) => s.trainTypeId === c.body.trainTypeId)
+    const score = Number(c.body.score)
+    if (!signup || !(score > 0 && score <= 5)) return apiRefusal('评价失败')
+    Object.assign(signup, { pf: String(score), evaluation: String(c.body.evaluation ?? '') })
+    return apiResult(null)
+  })
+}
+
+export default training

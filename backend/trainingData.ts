@@ -1,0 +1,35 @@
+/* What the families of the training side share: their records, joined. */
+import { timeOf } from './clock'
+import { apiResult, page } from './reply'
+import type { Rec, Store } from './store'
+import type { Account, Call } from './types'
+
+export function trainingData(store: Store) {
+  const rows = (table: string) => store.rows(table)
+  const typeName = (id: string): string => store.find('worktype', 'id', id)?.name ?? ''
+  return {
+    rows,
+    typeName,
+    names: (r: Rec) => ({
+      certObjectName: typeName(r.certObjectId),
+      eligibleTypeName: typeName(r.eligibleTypeId),
+      operTypeName: typeName(r.operTypeId),
+    }),
+    organOf: (trainClass: Rec): Rec => store.find('organ', 'trainOrganId', trainClass.trainOrganId) ?? {},
+    /** The training that a sign-up, a course or a theory class belongs to. */
+    classOf: (r: Rec): Rec => store.find('trainClass', 'trainTypeId', r.trainTypeId) ?? {},
+    signupsOf: (account: Account) => rows('trainSignup').filter((s) => s.userId === account.userId),
+  }
+}
+
+export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
+
+/** The page that the call asks for. */
+export const paged = (c: Call, rows: unknown[], size = 10) =>
+  apiResult(page(rows, c.query('current'), c.query('size') || size))
+
+export const over = (course: Rec) => timeOf(course.endTime) < Date.now()
+
+/** 5月1日 09:00-12:00 */
+export const span = ({ startTime, endTime }: Rec) =>
+  `${Number(startTime.slice(5, 7))}月${Number(startTime.slice(8, 10))}日 ${startTime.slice(11, 16)}-${endTime.slice(11, 16)}`

@@ -1,0 +1,145 @@
+import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
+import type { Row } from '@/platform/types'
+import type { ArrangeExaminer, ClockInRecord } from './assumedTraining'
+import { body, endpoint } from './request'
+import type {
+  ExamineSignup,
+  NoticeRecord,
+  OperTrain,
+  RegionNode,
+  TrainOrgan,
+  TrainOrganInfo,
+  Worktype,
+} from './trainingRecords'
+import { systemConfig } from '@/static/config/systemConfig'
+
+type Who = Credentials | undefined
+type Answer<T> = ApiResult<T> | undefined
+
+/** A GET whose query is the caller's record. */
+const byQuery = <T>(path: string) =>
+  endpoint<[as: Who, query: Row], Answer<T>>({
+    method: 'GET',
+    path,
+    data: (_as, query) => query,
+    as: (as) => as,
+    reply: body,
+  })
+/** A GET for one record, whose key travels under the given name. */
+const byKey = <T>(path: string, name = 'id') =>
+  endpoint<[as: Who, key: string], Answer<T>>({
+    method: 'GET',
+    path,
+    data: (_as, key) => ({ [name]: key }),
+    as: (as) => as,
+    reply: body,
+  })
+
+/** Public lists, practical courses and clock-ins of the training back-end. */
+export class mainHome {
+  /** Read with the client credential alone, without the user's token. */
+  static getNotice = endpoint<[gdToken: string, current: number, size: number], Answer<TrainingPage<NoticeRecord>>>({
+    method: 'GET',
+    path: '/blade-desk/notice/list',
+    data: (_token, current, size) => ({ current, size }),
+    as: (token) => ({ token }),
+    reply: body,
+  })
+  static getGGDetail = byKey<NoticeRecord>('/blade-desk/notice/detail')
+
+  static getInstitutions = byQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
+  /** Certificate objects, unless the query asks for another category. */
+  static getFZDXList = endpoint<[as: Who, query?: Row], Answer<TrainingPage<Worktype>>>({
+    method: 'GET',
+    path: '/api/worktype/getPageList',
+    data: (_as, query) => query ?? { category: 1 },
+    as: (as) => as,
+    reply: body,
+  })
+  static getZYZGList = byKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
+  static getCZDWList = byKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
+  static trainOrganDetail = byKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
+  /** The regions directly below the deployment's root. */
+  static trainparentCode = endpoint<[as?: Credentials], Answer<RegionNode[]>>({
+    method: 'GET',
+    path: '/blade-system/region/lazy-tree',
+    address: () => [['parentCode', systemConfig.rootRegionCode]],
+    as: (as) => as,
+    reply: body,
+  })
+
+  static examineSignupList = byQuery<TrainingPage<ExamineSignup>>('/api/ydxy/home/examineSignupList')
+  static examineSignupDetail = byKey<ExamineSignup>('/api/ydxy/home/examineSignupDetail')
+
+  static operTrainList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainList')
+  static operTrainReserveList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainReserveList')
+  static operTrainEndList = byQuery<TrainingPage<OperTrain>>('/api/ydxy/train/operTrainEndList')
+  static operTrainDetail = byKey<OperTrain>('/api/ydxy/train/operTrainDetail')
+  static reserveOperTrain = endpoint<[as: Who, rec: { operTrainId: string }], Answer<unknown>>({
+    method: 'POST',
+    path: '/api/ydxy/train/reserveOperTrain',
+    data: (_as, { operTrainId }) => ({ operTrainId }),
+    as: (as) => as,
+    reply: body,
+  })
+
+  static operTrainClockInData = byKey<ClockInRecord>('/api/ydxy/train/operTrainClockInData')
+  static clockInOperTrain = endpoint<
+    [as: Who, rec: { clockInAddress: string; operReserveId: string }],
+    Answer<unknown>
+  >({
+    method: 'POST',
+    path: '/api/ydxy/train/clockInOperTrain',
+    address: (_as, rec) => [
+      ['clockInAddress', rec.clockInAddress],
+      ['operReserveId', rec.operReserveId],
+    ],
+    data: () => ({}),
+    as: (as) => as,
+    reply: body,
+  })
+  static TheoryTrainClockInData = byKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
+  /** The class id arrives in `operReserveId`, as for a practical class, and leaves as `id`. */
+  static clockInTheoryTrain = endpoint<
+    [as: Who, rec: { clockInAddress: string; operReserveId: string }],
+    Answer<unknown>
+  >({
+    method: 'POST',
+    path: '/api/ydxy/train/clockInTheoryTrain',
+    address: (_as, rec) => [
+      ['clockInAddress', rec.clockInAddress],
+      ['id', rec.operReserveId],
+    ],
+    data: () => ({}),
+    as: (as) => as,
+    reply: body,
+  })
+
+  /** The server takes the key from either place. */
+  static returnTrainSignup = endpoint<[as: Who, trainSignupId: string], Answer<unknown>>({
+    method: 'POST',
+    path: '/api/pxjg/student/returnTrainSignup',
+    address: (_as, trainSignupId) => [['trainSignupId', trainSignupId]],
+    data: (_as, trainSignupId) => ({ trainSignupId }),
+    as: (as) => as,
+    reply: body,
+  })
+
+  static arrangeexaminerDetail = byKey<ArrangeExaminer>('/ksjg/arrangeexaminer/detail')
+  static arrangeexaminerDK = endpoint<[as: Who, rec: Row], Answer<unknown>>({
+    method: 'POST',
+    path: '/ksjg/arrangeexaminer/update',
+    data: (_as, rec) => rec,
+    as: (as) => as,
+    reply: body,
+  })
+
+  /** An outside map service: it gets no credentials of ours. */
+  static reverseLocation = endpoint<[as: Who, query: Row], unknown>({
+    method: 'GET',
+    path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,
+    data: (_as, query) => query,
+    as: () => undefined,
+    reply: body,
+  })
+}

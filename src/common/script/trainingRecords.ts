@@ -1,0 +1,241 @@
+/* Records of the training back-end, with the fields that the client reads or writes; servers send more. */
+
+/** 4 and "4" are one code. */
+export type Code = number | string
+
+export interface NoticeRecord {
+  id: string
+  title: string
+  updateTime?: string
+  source?: string
+  releaseTime?: string
+  /** HTML */
+  content?: string
+}
+
+export interface TrainOrgan {
+  trainOrganId: string
+  trainOrganName: string
+  trainOrganPhone: string
+  trainOrganAddress: string
+  trainItem: string
+}
+
+export interface TrainClass {
+  trainTypeId: string
+  trainTypeName: string
+  score: Code
+  certObjectName: string
+  eligibleTypeName: string
+  operTypeName: string
+  /** 0 initial, 1 refresher, 2 renewal */
+  examType: Code
+  trainNum: number
+  /** The signed-in trainee's sign-up for the class, in its status codes; '' or -1 without one. */
+  trainStatus: Code
+  trainSignupId: string
+}
+
+export interface TrainOrganInfo {
+  name: string
+  address: string
+  phone: string
+  trainList: TrainClass[]
+}
+
+export interface Worktype {
+  id: string
+  name: string
+}
+
+export interface RegionNode {
+  id: string
+  title: string
+  value: string
+}
+
+/** An examination open for sign-up. */
+export interface ExamineSignup {
+  id: string
+  name: string
+  examRegionName: string
+  examOrganName: string
+  certObjectName: string
+  eligibleTypeName: string
+  operTypeName: string
+  examType: Code
+  examSubject: Code
+  theoryHours: Code
+  operHours: Code
+  examCharge: Code
+  auditstatus: Code | null
+  trainOrganId: string
+  trainSignupId: string
+  examCondition: string
+  /** Items separated by '；' */
+  requirement: string
+}
+
+/** A practical course. */
+export interface OperTrain {
+  id: string
+  name: string
+  trainOrganName: string
+  certObjectName: string
+  eligibleTypeName: string
+  operTypeName: string
+  examType: Code
+  content: string
+  hours: Code
+  timeText: string
+  spaceStartTime: string
+  address: string
+  peopleNum: number
+  reserveNum: number
+  surplusNum: number
+  teacherName: string
+  teacherPicturePath: string
+  status?: Code
+  /** Items separated by '；' */
+  requirement: string
+}
+
+/** One training sign-up of the signed-in trainee. */
+export interface TrainSignup {
+  trainSignupId: string
+  trainTypeId: string
+  trainTypeName: string
+  trainOrganName: string
+  certObjectName: string
+  eligibleTypeName: string
+  operTypeName: string
+  examSubject: Code
+  examType: Code
+  signupTime: string
+  /** 0 待审核, 1 审核不通过, 2 待缴费, 3 培训中, 4 已达标 */
+  status: Code
+  theoryTrainTimeText: string
+  operTrainTimeText: string
+  /** '' while not rated */
+  pf: Code
+}
+
+export interface NationalCertificate {
+  certId: string
+  firstCertDate: string
+  nextReplyTime: string
+  beginTime: string
+  endTime: string
+}
+
+/** The trainee's profile for one sign-up. Fields that no screen knows travel back unchanged. */
+export interface SignupProfile {
+  name: string
+  identity: string
+  /** '1' = resident identity card */
+  idType: Code
+  /** 0 male, 1 female */
+  gender: Code
+  birthday: string
+  age: Code
+  personalAvatar: string
+  headimg?: string
+  phone: string
+  companyName: string
+  companyPhone: string
+  startWorkTime: string
+  positionYears: Code
+  qualification: Code
+  technicalTitle: Code
+  major: Code
+  workMajor: Code
+  post: Code
+  nation: Code
+  remarks: string
+  certificateList: NationalCertificate[]
+  countryCertificateId: string
+  firstCertificateDate: string
+  reviewDate: string
+  certificateStartDate: string
+  certificateEndDate: string
+  reviewValidDay?: unknown
+  certificateValidDay?: unknown
+  renewalTypeYear: string
+}
+
+/** What a trainee confirms before a sign-up. */
+export interface SignupConfirmation {
+  name: string
+  trainOrganName: string
+  certObjectName: string
+  eligibleTypeName: string
+  operTypeName: string
+  personNum: Code
+  examType: Code
+  examSubject: Code
+  signupStartDate: string
+  signupEndDate: string
+  trainStartDate: string
+  trainEndDate: string
+  trainAddress: string
+  contactPhone: string
+  /** Items separated by '；' */
+  qualAuditDesc: string
+  /** Sent back unchanged. */
+  certList: unknown[]
+  bjInvitationCode?: string
+}
+
+/** The trainee's own examination. */
+export interface Examine {
+  examineId: string
+  studentId: string
+  examplanName: string
+  examType: Code
+  examSubject: Code
+  certificateObjectExt: string
+  jobTypeExt: string
+  unitTypeExt: string
+  /** Local time text, year-month-day hours:minutes:seconds */
+  examTheoryTime: string
+  examTheoryEndTime: string
+  examTheoryAddress: string
+  examOperTime: string
+  examOperEndTime: string
+  examOperAddress: string
+  auditstatus: Code
+  auditReason: string
+  llexamCharge: Code
+  scexamCharge: Code
+  llPayStatus: Code
+  scPayStatus: Code
+  entrustPay: Code
+  theoryScore: Code
+  theoryMakeupScore: Code
+  llExamArrangeid: string
+}
+
+/** 1 theory fee, 2 practical fee */
+export type PayCategory = 1 | 2
+
+export interface CertificateRecord {
+  id: string
+  certificateObjectName: string
+  operTypeName: string
+  certificateNumber: string
+  startDate: string
+  reviewTime: string
+}
+
+export interface Transcript {
+  examplanName: string
+  examPeoplename: string
+  admissionNum: string
+  /** 0 初考, 1 补考, 2 换证 */
+  examType: Code
+  theoryScore: Code
+  theoryMakeupScore: Code
+  operateScore: Code
+  operateMakeupScore: Code
+  examResult: Code
+}
