@@ -1,6 +1,5 @@
 import { shallowReactive, shallowRef, watch } from 'vue'
-import { overlay } from './overlays'
-import { stack, type Entry } from './stack/stack'
+import { onClosed, overlay, stack, type Entry } from './stack/stack'
 import type { Messages } from './types'
 
 export interface Toast {
@@ -51,10 +50,7 @@ watch(
   },
   { flush: 'sync' },
 )
-watch(
-  () => stack.map((page) => page.id),
-  () => [...questions].forEach((question) => question.page?.alive === false && question.answer('dismissed')),
-)
+onClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
 export const messages: Messages = {
   toast(text, o = {}) {

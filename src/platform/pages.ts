@@ -1,5 +1,4 @@
 /* The page stack. Pages live beside each other; the covered ones stay as they were left. */
-export { closeOnBack } from './overlays'
-export { pages, startPages, type PageStyle, type PageTable } from './stack/stack'
-export { usePage } from './stack/usePage'
+export { overlay, pages, startPages, type PageStyle, type PageTable } from './stack/stack'
+export { closeOnBack, usePage } from './stack/usePage'
 export { windowInfo } from './viewport'

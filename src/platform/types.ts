@@ -209,12 +209,16 @@ export interface FrameBridge {
   pages: Pick<Pages, 'push' | 'back'>
   /** Opens another local web page in the same web-view. */
   load(path: string): void
+  /** Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed. */
+  overlay(close: () => void): () => void
   db: Database
   files: Files
   device: Device
   messages: Messages
   window: WindowInfo
 }
+/** It outlives the web pages that are loaded into it. */
+export type BridgeFrame = HTMLIFrameElement & { bridge?: FrameBridge }
 
 // ---- database
 // eslint-disable-next-line @typescript-eslint/no-explicit-any

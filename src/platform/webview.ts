@@ -1,3 +1,107 @@
-import type { Webviews } from './types'
+import { markRaw, reactive, shallowReactive } from 'vue'
+import { database } from './db'
+import { device } from './device'
+import { files } from './files'
+import { messages } from './messages'
+import { addLayer, onClosed, overlay, pages, stack, type Entry } from './stack/stack'
+import type { BridgeFrame, FrameBridge, Webview, Webviews, WebviewStyle } from './types'
+import { windowInfo } from './viewport'
+import WebviewLayer from './webview/WebviewLayer.vue'
 
-export declare const webviews: Webviews
+export interface View {
+  readonly key: number
+  readonly owner?: Entry
+  readonly address: string
+  readonly bridge: FrameBridge
+  readonly state: { shown: boolean; everShown: boolean; style: WebviewStyle }
+  frame?: BridgeFrame
+  /** Handlers until the first load, undefined afterwards. */
+  waiting?: (() => void)[]
+}
+
+export const views = shallowReactive<View[]>([])
+let lastKey = 0
+
+const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${path}.html`, document.baseURI).href
+// Reactive records cannot cross into another document, and neither side may change the other's.
+const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
+
+function create(path: string, id: string, style: WebviewStyle, extras: object): Webview {
+  webviews.byId(id)?.close()
+  const open: (() => void)[] = []
+  const state = reactive({ shown: false, everShown: false, style: { ...style } })
+  const self: Webview = {
+    id,
+    extras: copy(extras),
+    options: {},
+    show() {
+      Object.assign(state, { shown: true, everShown: true })
+    },
+    hide() {
+      state.shown = false
+    },
+    close() {
+      open.forEach((closed) => closed())
+      const at = views.indexOf(view)
+      if (at >= 0) views.splice(at, 1)
+    },
+    style(s) {
+      const title = s.title && { ...state.style.title, ...s.title }
+      Object.assign(state.style, s, title && { title })
+    },
+    run(name, ...args) {
+      const page = view.frame?.contentWindow as unknown as Record<string, unknown> | null | undefined
+      const f = page?.[name]
+      if (typeof f === 'function') f(...args.map(copy))
+    },
+    loaded(f) {
+      if (view.waiting) view.waiting.push(f)
+      else f()
+    },
+  }
+  const view: View = markRaw({
+    key: ++lastKey,
+    owner: stack.at(-1),
+    address: addressOf(path),
+    state,
+    waiting: [],
+    bridge: {
+      self,
+      pages: { push: pages.push, back: pages.back },
+      // Following a link would add a step to the history, and the next back press would end there.
+      load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
+      overlay(close) {
+        const closed = overlay(close, view.owner)
+        open.push(closed)
+        return closed
+      },
+      db: database,
+      files,
+      device,
+      messages,
+      window: windowInfo,
+    },
+  })
+  views.push(view)
+  return self
+}
+
+export const webviews: Webviews = {
+  create,
+  byId: (id) => views.find((view) => view.bridge.self.id === id)?.bridge.self,
+}
+
+/** Before the web page runs: the element has only just come into the document. */
+export function attach(view: View, frame: BridgeFrame) {
+  view.frame = frame
+  frame.bridge = view.bridge
+}
+
+export function loaded(view: View) {
+  const waiting = view.waiting ?? []
+  view.waiting = undefined
+  waiting.forEach((f) => f())
+}
+
+addLayer(WebviewLayer)
+onClosed((page) => views.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))

@@ -1,6 +1,7 @@
 /* A small app of its own on the page stack. Every page writes down what it is told. */
 import { createApp, defineComponent, h, onMounted, ref } from 'vue'
 import App from '@/App.vue'
+import NotOffered from '@/NotOffered.vue'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
@@ -16,6 +17,7 @@ const table: PageTable = [
   ['t/c', 'C', { bar: 'blue' }],
   ['t/slow', '慢'],
   ['t/gone', '没有'],
+  ['t/none', '以后'],
   ['t/login', '', { bar: 'none', quit: true }],
 ]
 
@@ -63,6 +65,7 @@ const make = (name: string) =>
       ])
   })
 const views = Object.fromEntries(['a', 'b', 'c', 'login', 'slow'].map((name) => [`t/${name}`, make(name)]))
+views['t/none'] = NotOffered
 
 Object.assign(window, { t: { log, refuse, held, pages, bus, messages } })
 startPages({

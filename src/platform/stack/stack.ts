@@ -1,7 +1,6 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { exchange, type Exchange } from '../bus'
-import { closeTopOverlay } from '../overlays'
-import type { PageRef, Pages, Query, QueryIn } from '../types'
+import type { BridgeFrame, PageRef, Pages, Query, QueryIn } from '../types'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQuery } from './address'
 import { keepHistory, type Kept } from './history'
@@ -62,6 +61,12 @@ export interface Entry extends PageRef {
 
 export const stack = shallowReactive<Entry[]>([])
 const top = () => stack.at(-1)
+/** What is drawn over the pages, brought along by the modules that need it. */
+export const layers = shallowReactive<Component[]>([])
+export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
+const closing: ((page: Entry) => void)[] = []
+/** For what belongs to a page without standing in it. */
+export const onClosed = (f: (page: Entry) => void) => void closing.push(f)
 let options: StartOptions
 let styles: Map<string, PageTable[number]>
 let history: ReturnType<typeof keepHistory> | undefined
@@ -195,6 +200,7 @@ function change(next: Entry[]) {
   for (const entry of closed) {
     if (entry.up) tell(entry, 'unload')
     entry.hooks.length = 0
+    for (const f of closing) f(entry)
   }
   const now = top()
   if (now && now !== was && now === next.at(-1)) show(now)
@@ -247,10 +253,30 @@ export const pages: Pages = {
   },
 }
 
+// ---- back
+const overlays: { close: () => void; over?: Entry }[] = []
+
+/**
+ * What lies open over a page, or over all of them, is closed by the next back press, the newest first.
+ * Returns what to call when it has closed.
+ */
+export function overlay(close: () => void, over?: Entry): () => void {
+  // A framed web page has no back key of its own.
+  const bridge = (window.frameElement as BridgeFrame | null)?.bridge
+  if (bridge) return bridge.overlay(close)
+  const it = { close, over }
+  overlays.push(it)
+  return () => {
+    const at = overlays.indexOf(it)
+    if (at >= 0) overlays.splice(at, 1)
+  }
+}
+
 /** A press on the back key or on the arrow of the title bar. */
 export function pressBack(by: 'key' | 'bar') {
-  if (closeTopOverlay()) return
   const page = top()!
+  const open = overlays.findLast(({ over }) => !over || over === page)
+  if (open) return open.close()
   const asked = page.hooks.filter((hook) => hook.moment === 'back').reverse()
   if (asked.some((hook) => call(hook, by) === true)) return
   if (stack.length === 1 || (by === 'key' && page.style.quit)) history?.leave()

@@ -1,7 +1,16 @@
-import { getCurrentInstance, getCurrentScope, inject, onMounted, onScopeDispose, type InjectionKey } from 'vue'
+import {
+  getCurrentInstance,
+  getCurrentScope,
+  inject,
+  onMounted,
+  onScopeDispose,
+  watch,
+  type InjectionKey,
+  type Ref,
+} from 'vue'
 import { appExchange, busFor } from '../bus'
 import type { Page } from '../types'
-import { catchUp, makeEntry, type Entry, type Hook } from './stack'
+import { catchUp, makeEntry, overlay, type Entry, type Hook } from './stack'
 
 export const PAGE: InjectionKey<Entry> = Symbol('page')
 
@@ -64,4 +73,19 @@ export function usePage(): Page {
     bus: busFor(appExchange, entry, ending),
     local: busFor(entry.local, entry, ending),
   }
+}
+
+/** For popups and drawers of a page: the back key sets `shown` to false before it leaves the page. */
+export function closeOnBack(shown: Ref<boolean>) {
+  const entry = inject(PAGE, undefined)
+  let closed: (() => void) | undefined
+  watch(
+    shown,
+    (open) => {
+      closed?.()
+      closed = open ? overlay(() => (shown.value = false), entry) : undefined
+    },
+    { immediate: true, flush: 'sync' },
+  )
+  onScopeDispose(() => closed?.())
 }

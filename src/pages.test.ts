@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest'
+import { table } from './pages'
+
+const routes = table.map(([route]) => route)
+
+test('the table holds every page once, the entry page first', () => {
+  expect(routes).toHaveLength(179)
+  expect(new Set(routes).size).toBe(179)
+  expect(routes[0]).toBe('pages/login/login')
+})
+
+test('every page file is a route of the table, letter for letter', () => {
+  const files = Object.keys(import.meta.glob(['./pages/**/*.vue', '!./pages/**/parts/**']))
+  expect(files.map((file) => file.slice(2, -4)).filter((route) => !routes.includes(route))).toEqual([])
+})
