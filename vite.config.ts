@@ -32,6 +32,8 @@ export default defineConfig({
   define: { __VERSION__: JSON.stringify(version) },
   resolve: { alias: { '@': at('src') } },
   plugins: [vue(), Components({ dirs: [], dts: false, resolvers: [VantResolver()] })],
+  // Finds its .wasm beside itself.
+  optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   build: {
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,

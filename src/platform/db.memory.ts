@@ -1,0 +1,18 @@
+/*
+ * The same engine without a file, for unit tests:
+ *   vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+ */
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
+import { Engine, openBytes } from './db.engine'
+import { plain } from './db.values'
+import type { Database } from './types'
+
+export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
+  const sqlite3 = await sqlite3InitModule()
+  const engine = new Engine(sqlite3, file ? openBytes(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))
+  return {
+    ready: Promise.resolve(true),
+    run: async (s) => engine.run(plain(s)),
+    batch: async (list) => engine.batch(list.map(plain)),
+  }
+}

@@ -1,0 +1,179 @@
+/* The one owner of the database file. Answers strictly in the order of the questions. */
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
+import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
+import { BROKEN, Engine, FULL, isSound, openBytes, rescue, troubleOf } from './db.engine'
+import type { Outcome } from './db.engine'
+import type { Statement } from './types'
+
+export interface OpenOrder {
+  name: string
+  /** Absolute address of the shipped file. */
+  shipped: string
+  complete: string
+  /** Look at every page of the file. */
+  deep: boolean
+}
+export type Question =
+  | { do: 'open'; order: OpenOrder }
+  | { do: 'run'; statement: Statement }
+  /** Each text once, then its number with every set of values: long inserts repeat by the thousand. */
+  | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
+  | { do: 'close' }
+export type Opened = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
+export type Answer = { id: number; answer: Outcome | Opened }
+
+/** SQLite says no more than "disk I/O error"; the reason passes by here. */
+let cause: unknown
+const note = (...parts: unknown[]) => {
+  cause = parts.find((part) => part instanceof Error) ?? cause
+}
+Object.assign(globalThis, {
+  sqlite3ApiConfig: { error: note, warn: note, disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } } },
+})
+
+let pool: SAHPoolUtil | undefined
+let engine: Engine | undefined
+
+const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
+
+/** Right after a reload the former worker may still hold the file for a moment. */
+async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
+  for (let tries = 0; ; tries++) {
+    try {
+      // The library's types lack the last option: without it a second try gets the first one's error.
+      const options = { directory: '.database', initialCapacity: 4, forceReinitIfPreviouslyFailed: true }
+      return await sqlite3.installOpfsSAHPoolVfs(options)
+    } catch (e) {
+      if ((e as Error).name !== 'NoModificationAllowedError' || tries >= 40) throw e
+      await pause(50 + tries * 10)
+    }
+  }
+}
+
+/** A good copy stays in the cache, so that a broken file can be replaced far from any network. */
+async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOrder): Promise<Uint8Array> {
+  const good = async (reply: Response | undefined) => {
+    if (!reply?.ok) return undefined
+    const bytes = new Uint8Array(await reply.arrayBuffer())
+    const db = openBytes(sqlite3, bytes)
+    try {
+      return isSound(db, complete, true) ? bytes : undefined
+    } finally {
+      db.close()
+    }
+  }
+  const cache = await caches.open('shipped').catch(() => undefined)
+  const loaded = await fetch(shipped, { cache: 'no-cache' })
+    .then(good)
+    .catch(() => undefined)
+  if (loaded) {
+    await cache?.put(shipped, new Response(loaded as Uint8Array<ArrayBuffer>)).catch(() => undefined)
+    return loaded
+  }
+  const kept = await cache
+    ?.match(shipped)
+    .then(good)
+    .catch(() => undefined)
+  if (!kept) throw new Error('基础数据下载失败，请检查网络后重试。')
+  return kept
+}
+
+/** Beside the app's own files, where it can be fetched later. */
+async function setAside(name: string, bytes: Uint8Array): Promise<string> {
+  const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
+  const file = name.replace(/(\.\w+)?$/, `.broken-${time}$1`)
+  const root = await navigator.storage.getDirectory()
+  const folder = await root.getDirectoryHandle('_doc', { create: true })
+  const handle = await (await folder.getFileHandle(file, { create: true })).createSyncAccessHandle()
+  try {
+    handle.write(bytes)
+    handle.flush()
+    if (handle.getSize() !== bytes.length) throw new DOMException('', 'QuotaExceededError')
+  } finally {
+    handle.close()
+  }
+  return `_doc/${file}`
+}
+
+async function open(order: OpenOrder): Promise<Opened> {
+  if (!navigator.storage?.getDirectory) return { ok: false, error: '此浏览器不支持本地数据库，离线功能不可用。' }
+  let sqlite3: Sqlite3Static | undefined
+  try {
+    sqlite3 = await sqlite3InitModule()
+    pool = await takePool(sqlite3)
+    const path = `/${order.name}`
+    const connect = () => {
+      const db = new pool!.OpfsSAHPoolDb(path)
+      // Sorting and the journal then need no new files from the pool.
+      db.exec(
+        'pragma temp_store = memory; pragma locking_mode = exclusive; pragma journal_mode = persist; pragma cache_size = -32000',
+      )
+      return db
+    }
+    const attempt = () => {
+      let db
+      try {
+        db = connect()
+        if (isSound(db, order.complete, order.deep)) return db
+      } catch (e) {
+        if (troubleOf(sqlite3!, e, cause) !== 'broken') {
+          db?.close()
+          throw e
+        }
+      }
+      db?.close()
+      return undefined
+    }
+
+    if (!pool.getFileNames().includes(path)) await pool.importDb(path, await shippedFile(sqlite3, order))
+    let db = attempt()
+    let rescued
+    if (!db) {
+      const shipped = await shippedFile(sqlite3, order)
+      const broken = pool.exportFile(path)
+      const made = rescue(sqlite3, shipped, broken)
+      rescued = { file: await setAside(order.name, broken), rows: made.rows }
+      pool.unlink(`${path}-journal`)
+      pool.unlink(path)
+      await pool.importDb(path, made.bytes)
+      db = connect()
+    }
+    engine = new Engine(sqlite3, db, () => {
+      const last = cause
+      cause = undefined
+      return last
+    })
+    return { ok: true, ...(rescued && { rescued }) }
+  } catch (e) {
+    const trouble = sqlite3 && troubleOf(sqlite3, e, cause)
+    const error = trouble ? { full: FULL, broken: BROKEN }[trouble] : e instanceof Error ? e.message : String(e)
+    return { ok: false, error }
+  }
+}
+
+async function answer(q: Question): Promise<Outcome | Opened> {
+  if (q.do === 'open') return open(q.order)
+  if (q.do === 'close') {
+    engine?.close()
+    engine = undefined
+    pool?.pauseVfs()
+    return { ok: true, rows: [], changes: 0 }
+  }
+  if (!engine) return { ok: false, error: '本地数据库没有打开。' }
+  return q.do === 'run'
+    ? engine.run(q.statement)
+    : engine.batch(q.list.map(([text, values]) => ({ sql: q.texts[text], values })))
+}
+
+let last: Promise<unknown> = Promise.resolve()
+onmessage = ({ data }: MessageEvent<{ id: number; question: Question }>) => {
+  last = last.then(async () => {
+    let reply: Outcome | Opened
+    try {
+      reply = await answer(data.question)
+    } catch (e) {
+      reply = { ok: false, error: e instanceof Error ? e.message : String(e) }
+    }
+    postMessage({ id: data.id, answer: reply } satisfies Answer)
+  })
+}
