@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
 import vue from '@vitejs/plugin-vue'
 import Components from 'unplugin-vue-components/vite'
+import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
@@ -31,13 +32,47 @@ export default defineConfig({
   base: './',
   define: { __VERSION__: JSON.stringify(version) },
   resolve: { alias: { '@': at('src') } },
-  plugins: [vue(), Components({ dirs: [], dts: false, resolvers: [VantResolver()] })],
   // Finds its .wasm beside itself.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
+  plugins: [
+    vue(),
+    Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
+    VitePWA({
+      strategies: 'injectManifest',
+      srcDir: 'src',
+      filename: 'sw.ts',
+      injectRegister: false,
+      injectManifest: {
+        globPatterns: ['**/*.{js,css,html,wasm,json,png,svg,webp,ico}'],
+        // The database is fetched once and lives on in its own file.
+        globIgnores: ['tests/**', 'sw.js'],
+        maximumFileSizeToCacheInBytes: 20_000_000,
+      },
+      manifest: {
+        id: './',
+        name: 'Qelvora',
+        short_name: 'Qelvora',
+        lang: 'zh-CN',
+        start_url: './',
+        scope: './',
+        display: 'standalone',
+        orientation: 'any',
+        theme_color: '#005fd0',
+        background_color: '#f3f5f9',
+        icons: [
+          { src: 'static/img/app-192.png', sizes: '192x192', type: 'image/png' },
+          { src: 'static/img/app-512.png', sizes: '512x512', type: 'image/png' },
+          { src: 'static/img/app-maskable.png', sizes: '512x512', type: 'image/png', purpose: 'maskable' },
+        ],
+      },
+    }),
+  ],
   build: {
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
+    // Until every module of the platform is there.
+    rolldownOptions: { shimMissingExports: true },
     rollupOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
   },
   test: {

@@ -1,17 +1,36 @@
+import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from './App.vue'
+import { appInit } from './appInit'
+import { session } from './common/script/session'
+import { installMembers } from './members'
 import NotOffered from './NotOffered.vue'
 import { table } from './pages'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
+import { keepBuild } from './platform/update'
+import { settingsReady } from './static/config/systemConfig'
+import { TABS } from './common/tabs'
+import { tabOf } from './tabs'
 import './theme.css'
+
+// Every call waits for them.
+void settingsReady()
 
 // The parts that a page family shares lie in its folders named parts.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
+/** Pages that read the hazard record and the dictionaries as they are created. */
+const HAZARD =
+  /^pages\/(application|mapview|openmap|user\/(Guiji|myTodo|processed|approve|Screening|Update|WriteOff|ShenPi|offlineData)|message\/messagedetail\/m)/
 
+const app = createApp(App).use(createPinia()).provide(TABS, tabOf)
+installMembers(app)
+appInit()
 startPages({
   table,
   load: async (route) => (await files[`./${route}.vue`]?.())?.default ?? NotOffered,
+  before: (route) => (HAZARD.test(route) ? session.hazardReady() : undefined),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })
-createApp(App).mount('#app')
+app.mount('#app')
+keepBuild()

@@ -1,24 +1,12 @@
 /* Code lists of both back-ends. */
-import { dictionaries } from '../dictionary'
-import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
-import { trainingDictionaries } from '../seed/codeLists'
+import { hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 
-const family: Family = (server) => {
+const dictionaries: Family = (server) => {
   server.on('GET', '/api/DataItemApi/GetBusinessDataItemDic', (c) => {
     requireHazard(c)
-    return hazardResult(dictionaries)
-  })
-  server.on('GET', '/blade-system/dict-biz/dictionary', (c) => {
-    requireClient(c)
-    return apiResult(trainingDictionaries[c.query('code')] ?? [])
-  })
-  // The same lists as a tree: the items hang below the dictionary itself.
-  server.on('GET', '/blade-system/dict-biz/list', (c) => {
-    requireClient(c)
-    const children = trainingDictionaries[c.query('code')]
-    return apiResult(children ? [{ dictKey: '-1', dictValue: c.query('code'), children }] : [])
+    return hazardResult({})
   })
 }
 
-export default family
+export default dictionaries

@@ -92,11 +92,18 @@ export interface Session {
   /** Built from storage at each call. */
   training(): Credentials
   hazard(): Credentials
-  /** Opens the session from a token reply. */
-  start(reply: Row, password?: string): Promise<void>
+  /** Opens the session from a token reply. `typed`: the account as the person wrote it, for a later offline sign-in. */
+  start(reply: Row, password?: string, typed?: string): Promise<void>
+  /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
+  resume(): Promise<boolean>
+  /** Opens a session for somebody who has signed in on this phone before. */
+  startOffline(account: string, password: string): Promise<boolean>
   /** Hazard record and dictionaries are there; repeats a completion that failed. */
   hazardReady(): Promise<boolean>
+  /** Signs out and opens the sign-in page; a refusal is shown and keeps the session. */
   end(): Promise<void>
+  /** After a password change: neither the old token nor the remembered password signs in again. */
+  forget(): Promise<void>
 }
 export interface Option {
   key: string

@@ -165,7 +165,10 @@ export interface Device {
 }
 export interface Update {
   readonly version: string
-  install(address: string, progress: (percent: number) => void): Promise<boolean>
+  /** Fetches the newest build; false: it did not arrive whole. */
+  download(progress: (percent: number) => void): Promise<boolean>
+  /** Puts it in place for the next start; false: there was no newer one. */
+  install(): Promise<boolean>
   restart(): void
 }
 

@@ -1,3 +1,58 @@
 import type { Update } from './types'
 
-export declare const update: Update
+const TAKE_OVER_MS = 10_000
+
+const registration = async () => ('serviceWorker' in navigator ? navigator.serviceWorker.getRegistration() : undefined)
+
+function settled(worker: ServiceWorker): Promise<boolean> {
+  return new Promise((done) => {
+    const look = () => {
+      if (worker.state === 'installed') done(true)
+      else if (worker.state === 'redundant') done(false)
+    }
+    worker.addEventListener('statechange', look)
+    look()
+  })
+}
+
+export const update: Update = {
+  version: __VERSION__,
+
+  async download(progress) {
+    const own = await registration()
+    // Without a worker nothing is kept: the next start is the new build.
+    if (!own) return true
+    const hear = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
+    navigator.serviceWorker.addEventListener('message', hear)
+    try {
+      if (!own.waiting && !own.installing) await own.update()
+      return own.installing ? await settled(own.installing) : true
+    } catch {
+      return false
+    } finally {
+      navigator.serviceWorker.removeEventListener('message', hear)
+    }
+  },
+
+  async install() {
+    const own = await registration()
+    if (!own) return true
+    const next = own.waiting
+    if (!next) return false
+    return new Promise((done) => {
+      navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })
+      setTimeout(() => done(false), TAKE_OVER_MS)
+      next.postMessage('take over')
+    })
+  },
+
+  restart: () => location.reload(),
+}
+
+/** Puts the build on the phone once the first page is through, and looks for a new one at each later start. */
+export function keepBuild(): void {
+  if (!('serviceWorker' in navigator) || !import.meta.env.PROD) return
+  const begin = () => setTimeout(() => void navigator.serviceWorker.register('sw.js').catch(() => undefined), 1500)
+  if (document.readyState === 'complete') begin()
+  else addEventListener('load', begin, { once: true })
+}

@@ -5,6 +5,7 @@ import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+import { util } from './util'
 
 type Method = HttpRequest['method']
 type Header = Record<string, string>
@@ -88,6 +89,14 @@ export class requestClient {
 
   setConfig(change: (config: ClientConfig) => ClientConfig): void {
     this.config = change(this.config)
+  }
+
+  /** For addresses behind the session proxy. */
+  addProxyParams(url: string): string {
+    const sessionId = storage.get('sessionInfo')?.sessionId
+    if (sessionId) return util.appendQueryParams(url, { sessionIdCon: 'sessionIdCon', sessionId }) ?? url
+    util.error('用户未登陆，调用代理服务失败！')
+    return url
   }
 
   /** Resolves with nothing after a failed transfer and after a lost session. */
@@ -227,10 +236,17 @@ export const outcome =
     return { success, message: success ? o.done : (r && o.why?.(r)) || o.failed, data: r?.data }
   }
 
+/** Status 200 only: a success with a part of the body. */
+export const found =
+  <T = any>(pick: (body: any) => T) =>
+  (r: Reply | undefined): { success: true; data: T } | undefined =>
+    r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
+
+export type Marked<T> = (Reply<T> & { success: true }) | undefined
 /** Status 200 only: the reply itself, marked as a success, with a part of the body as its data. */
 export const marked =
   <T = any>(pick: (body: any) => T) =>
-  (r: Reply | undefined): (Reply<T> & { success: true }) | undefined =>
+  (r: Reply | undefined): Marked<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
 
 /** The body whatever the status; a failed transfer reads as a refusal. Goes with `unwatched`. */

@@ -1,0 +1,43 @@
+import type { Dictionary } from '@/common/types'
+import { database } from '@/platform/db'
+import { storage } from '@/platform/storage'
+import type { Dictionaries } from './userLogin'
+
+const KEY = 'dataItem'
+
+let known: Dictionaries | undefined
+/** Read once: the text is long, and lists ask for a name in every row. */
+const all = (): Dictionaries => (known ??= storage.get(KEY)?.Result ?? {})
+
+export const dictionary: Dictionary = {
+  options: (code) => Object.entries(all()[code] ?? {}).map(([key, value]) => ({ key, value })),
+  name: (code, key) => all()[code]?.[String(key ?? '')] ?? '',
+  names: (code, keys) =>
+    String(keys ?? '')
+      .split(',')
+      .map((key) => dictionary.name(code, key.trim()))
+      .filter(Boolean)
+      .join(','),
+}
+
+export const hasDictionaries = () => Object.keys(all()).length > 0
+
+/** Takes the server's dictionaries as they came. */
+export function keepDictionaries(answer: { Result?: Dictionaries } | undefined): boolean {
+  if (typeof answer?.Result !== 'object' || !answer.Result) return false
+  storage.set(KEY, answer)
+  known = answer.Result
+  return true
+}
+
+/** Out of the shipped database, for a phone that never had the server's. */
+export async function localDictionaries(): Promise<boolean> {
+  const found = await database.run({
+    sql: `SELECT i.F_ITEMCODE AS code, d.F_ITEMVALUE AS value, d.F_ITEMNAME AS name
+          FROM BASE_DATAITEM i JOIN BASE_DATAITEMDETAIL d ON d.F_ITEMID = i.F_ITEMID ORDER BY d.rowid`,
+  })
+  if (!found.ok || !found.rows.length) return false
+  const Result: Dictionaries = {}
+  for (const { code, value, name } of found.rows) (Result[code] ??= {})[value] = name
+  return keepDictionaries({ Result })
+}

@@ -1,0 +1,170 @@
+import type { Credentials, Session, UserInfo } from '@/common/types'
+import { messages } from '@/platform/messages'
+import { pages } from '@/platform/pages'
+import { secret } from '@/platform/secret'
+import { storage } from '@/platform/storage'
+import type { Row } from '@/platform/types'
+import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
+import { useUserLog } from './userLog'
+import { hazardUser, userLogin } from './userLogin'
+import { util } from './util'
+
+/** The hazard side's share of a sign-in: a slow one never stops it. */
+const PATIENCE = 5000
+/** How long a start may look for the server before it works offline. */
+const LOOK_FOR_SERVER = 2500
+const HOME = '/pages/index'
+const SIGN_IN = '/pages/login/login'
+/** What the framed web pages keep of a person, under plain keys. */
+const LEFT_BY_FRAMES = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
+
+const within = <T>(work: Promise<T>, ms: number): Promise<T | undefined> =>
+  Promise.race([work, new Promise<undefined>((done) => setTimeout(done, ms))])
+
+const accessToken = () => String(storage.get('access_token'))
+
+function keepUser(user: UserInfo, mode: 1 | 2): void {
+  storage.set('userInfo', user)
+  storage.set('isOnline', mode)
+  if (mode === 1) useUserLog().setUserInfo(user)
+}
+
+/** Proves to the hazard side who asks. Every other value than the access token can be made up. */
+const hazardProof = () => accessToken()
+
+async function hazardRecord(account: string): Promise<UserInfo | undefined> {
+  const token = (await userLogin.getTokenMD5('', hazardProof()))?.data
+  const given = token && (await userLogin.getinfo(token))?.data
+  if (!given) return undefined
+  return { ...hazardUser(given, account, token), wkt: given.wkt, areaExtend: given.areaExtend }
+}
+
+// ---- what a sign-in leaves to be done in the background
+let completing: { token: string; done: Promise<boolean> } | undefined
+
+/** Adds hazard record, region name and dictionaries; true when all are there. One run for each access token at a time. */
+function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
+  const token = accessToken()
+  if (!token) return Promise.resolve(false)
+  if (completing?.token === token) return completing.done
+  const same = () => accessToken() === token
+  const run = async () => {
+    const { token: had, account } = session.user()
+    const found = had ? undefined : await (asked ?? hazardRecord(account))
+    if (!same()) return false
+    if (found) keepUser({ ...session.user(), ...found }, 1)
+
+    const { token: hazard, xzqhcode, xzqhname } = session.user()
+    if (!hazard) return false
+    const [areas, dictionaries] = await Promise.all([
+      xzqhcode && !xzqhname ? userLogin.getXZQHName(xzqhcode, hazard) : undefined,
+      userLogin.getDataItem(hazard),
+    ])
+    if (!same()) return false
+    const name = areas?.data?.[0]?.F_AreaName
+    if (name) keepUser({ ...session.user(), xzqhname: name }, 1)
+    return keepDictionaries(dictionaries?.data)
+  }
+  const done = run().finally(() => {
+    if (completing?.done === done) completing = undefined
+  })
+  completing = { token, done }
+  return done
+}
+
+const stillValid = (token: string): boolean => {
+  try {
+    return Date.now() < util.jwtDecode(token).exp * 1000
+  } catch {
+    return false
+  }
+}
+
+export const session: Session = {
+  get mode() {
+    return ({ '1': 'online', '2': 'offline' } as const)[String(storage.get('isOnline'))] ?? 'out'
+  },
+  user: () => storage.get<UserInfo>('userInfo') || {},
+  userId() {
+    const { userID, userId } = session.user()
+    return String(userID || userId || storage.get('user_id'))
+  },
+  training: () => ({
+    // Read when the call goes out: a page may be there before the settings are.
+    get token() {
+      return systemConfig.gdToken
+    },
+    BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
+    tenantId: String(storage.get('tenant_id')),
+  }),
+  hazard: (): Credentials => ({ token: session.user().token ?? '' }),
+
+  async start(reply, password, typed) {
+    for (const [key, value] of Object.entries(reply)) storage.set(key, value)
+    // Whole from here on, whatever happens to the rest.
+    keepUser({ ...reply }, 1)
+    const record = hazardRecord(reply.account)
+    const found = await within(record, PATIENCE)
+    if (found) keepUser({ ...reply, ...found }, 1)
+    pages.relaunch(HOME)
+    setTimeout(startMessaging, 500)
+
+    const token = accessToken()
+    void complete(record).then(async () => {
+      if (!password || accessToken() !== token) return
+      const { setLocalUser } = await import('./localUser')
+      await setLocalUser({ ...session.user(), userId: session.userId(), userName: typed ?? reply.account }, password)
+    })
+  },
+
+  async resume() {
+    if (!stillValid(accessToken())) return false
+    const online = await within(settingsReady(), LOOK_FOR_SERVER)
+    storage.set('isOnline', online ? 1 : 2)
+    pages.relaunch(HOME)
+    if (online) void session.hazardReady()
+    else if (!hasDictionaries()) void localDictionaries()
+    return true
+  },
+
+  async startOffline(account, password) {
+    const { findLocalUser } = await import('./localUser')
+    const user = await findLocalUser(account, password)
+    if (!user) return false
+    // Another person's token would sign that person in at the next start.
+    if (String(storage.get('user_id')) !== String(user.userID)) storage.set('access_token', '')
+    keepUser(user, 2)
+    if (!hasDictionaries()) await localDictionaries()
+    pages.relaunch(HOME)
+    return true
+  },
+
+  async hazardReady() {
+    if (session.mode !== 'online') return hasDictionaries()
+    if (session.user().token && hasDictionaries()) return true
+    return (await within(complete(), PATIENCE)) ?? false
+  },
+
+  async end() {
+    if (session.mode === 'online') {
+      const answer = await userLogin.loginout(session.training())
+      // Without a token the server has ended the session by itself.
+      if (!answer.success && accessToken()) return messages.toast(answer.message, { at: 'bottom' })
+    }
+    for (const key of ['userInfo', 'isOnline', 'access_token']) storage.set(key, '')
+    for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
+    endMessaging()
+    pages.relaunch(SIGN_IN)
+  },
+
+  async forget() {
+    storage.remove('userflag')
+    storage.set('access_token', '')
+    await secret.remove()
+  },
+}
+
+const messaging = (): Promise<Row> | undefined => import.meta.glob<Row>('./Im.ts')['./Im.ts']?.()
+const startMessaging = () => void messaging()?.then((im) => im.default())
+const endMessaging = () => void messaging()?.then((im) => im.end?.())

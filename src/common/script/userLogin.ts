@@ -1,0 +1,215 @@
+import type { ApiResult, Credentials, HazardResult } from '@/common/types'
+import { storage } from '@/platform/storage'
+import type { Row } from '@/platform/types'
+import { body, endpoint, found, marked, type Marked, outcome } from './request'
+
+/** Body of the token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a refusal. */
+export type TokenReply = Row
+export interface Captcha {
+  key: string
+  /** Source of the picture. */
+  image: string
+}
+/** The person on the hazard side; `token` is their hazard token. */
+export interface HazardUser {
+  userId: string
+  userName: string
+  RealName: string
+  token: string
+  role: string
+  xzqhcode: string
+  phone: string
+  OrganizeId: string
+}
+/** Dictionary code -> item value -> item name. */
+export type Dictionaries = Record<string, Record<string, string>>
+/** A call's outcome for the person, with the body it came from. */
+export type Told<T = Row> = { success: boolean; message: string; data: T | undefined }
+
+const caller = (credentials: Credentials) => credentials
+const bearing = (token: string) => ({ token })
+const storedToken = () => ({ token: storage.get('userInfo')?.token ?? '' })
+const result = (b: Row) => b.Result
+
+/** Everything around signing in, on both back-ends. */
+export class userLogin {
+  /** The password as its enciphered digest; `captchaCode` is "1" when an SMS code stands in for the captcha. */
+  static loginInner = endpoint<
+    [
+      username: string,
+      password: string,
+      tenantId: string,
+      captchaCode: string,
+      captchaKey: string | undefined,
+      clientCredential: string,
+      smsCode: string,
+      roleId: string,
+    ],
+    Told<TokenReply>
+  >({
+    method: 'POST',
+    path: '/blade-auth/oauth/token',
+    address: (username, password, tenantId, _code, _key, _client, smsCode, roleId) => [
+      ['tenantId', tenantId],
+      ['username', username],
+      ['password', password],
+      ['grant_type', 'captcha'],
+      ['scope', 'all'],
+      ['type', 'account'],
+      ['smsCode', smsCode],
+      ['roleId', roleId],
+    ],
+    data: () => ({}),
+    as: (_username, _password, tenantId, CaptchaCode, key, token) => ({ tenantId, CaptchaCode, key, token }),
+    reply: outcome({
+      ok: (b) => Boolean(b.access_token) && !b.error_code,
+      done: '用户登录成功！',
+      failed: '登陆失败',
+      why: (r) => r.data?.error_description,
+    }),
+  })
+
+  static captcha = endpoint<[credentials: Credentials], { success: true; data: Captcha } | undefined>({
+    method: 'GET',
+    path: '/blade-auth/oauth/captcha',
+    as: caller,
+    reply: found((b) => b),
+  })
+
+  /** A switch of the server; the key travels twice. */
+  static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
+    method: 'GET',
+    path: '/api/home/getParamValue',
+    address: (paramkey) => [['paramkey', paramkey]],
+    data: (paramkey) => ({ paramkey }),
+    as: () => ({}),
+    reply: found((b) => b),
+  })
+
+  /** Gives a hazard token for the value that proves who asks. */
+  static getTokenMD5 = endpoint<[ignored: unknown, value: string], { success: true; data: string } | undefined>({
+    method: 'GET',
+    path: (_, value) => `/api/SSOAuth/MD5Helper/${encodeURIComponent(value)}`,
+    as: () => ({}),
+    reply: found(result),
+  })
+
+  static getUserInfo = endpoint<[userName: string, token: string], { success: true; data: HazardUser } | undefined>({
+    method: 'GET',
+    path: '/api/UserApi/GetLoginUserInfo',
+    as: (_, token) => ({ token }),
+    reply: (r, userName, token) => found((b) => hazardUser(b.Result ?? {}, userName, token))(r),
+  })
+
+  static loginout = endpoint<[credentials: Credentials], Told>({
+    method: 'GET',
+    path: '/blade-auth/oauth/logout',
+    as: caller,
+    reply: outcome({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
+  })
+
+  static changepwd = endpoint<
+    [credentials: Credentials, body: { account: string; newPassword: string; oldPassword: string }],
+    Told
+  >({
+    method: 'POST',
+    path: '/tbl_temuserinfo/temuserinfo/updatePassword2',
+    data: (_, body) => body,
+    as: caller,
+    reply: outcome({
+      ok: (b) => b.data === true,
+      done: '修改成功!',
+      failed: '修改失败!',
+      why: (r) => (r.statusCode === 200 ? r.data?.msg : undefined),
+    }),
+  })
+
+  static getinfo = endpoint<[token: string], { success: true; data: Row } | undefined>({
+    method: 'GET',
+    path: '/api/UserApi/GetLoginUserInfo',
+    as: bearing,
+    reply: found(result),
+  })
+
+  /** The region of a division code. */
+  static getXZQHName = endpoint<[code: string, token: string], Marked<Row[]>>({
+    method: 'POST',
+    path: '/api/AdministrativeApi/GetAreasByAreaCodes',
+    data: (code) => [code],
+    as: (_, token) => ({ token }),
+    reply: marked(result),
+  })
+
+  /** Sends an SMS code to the phone. */
+  static getCode = endpoint<[credentials: Credentials, query: { phone: string }], ApiResult | undefined>({
+    method: 'GET',
+    path: '/tbl_temuserinfo/temuserinfo/verifyPhone',
+    data: (_, query) => query,
+    as: caller,
+    reply: body,
+  })
+
+  /** Sends an SMS code to the account's phone. */
+  static SMSCodeAccount = endpoint<
+    [credentials: Credentials, query: { account: string; password: string; roleId: string }],
+    ApiResult | undefined
+  >({
+    method: 'GET',
+    path: '/tbl_temuserinfo/temuserinfo/SMSCodeAccount',
+    data: (_, query) => query,
+    as: caller,
+    reply: body,
+  })
+
+  /** Phone and code travel twice. A body with `success` is the token reply itself. */
+  static loginPhone = endpoint<
+    [credentials: Credentials, query: { phone: string; inCode: string; roleId: string }],
+    TokenReply | undefined
+  >({
+    method: 'GET',
+    path: '/tbl_temuserinfo/temuserinfo/loginPhone',
+    address: (_, { phone, inCode }) => [
+      ['phone', phone],
+      ['inCode', inCode],
+    ],
+    data: (_, query) => query,
+    as: caller,
+    reply: body,
+  })
+
+  /** Every business dictionary. */
+  static getDataItem = endpoint<[token: string], Marked<HazardResult<Dictionaries>>>({
+    method: 'GET',
+    path: '/api/DataItemApi/GetBusinessDataItemDic',
+    address: () => [['businessCode', '']],
+    as: bearing,
+    reply: marked((b) => b),
+  })
+
+  /** Menu entries of the hazard applications, each with `F_FullName`. */
+  static GetBusinessMenu = endpoint<[], Marked<Row[]>>({
+    method: 'GET',
+    path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
+    as: storedToken,
+    reply: marked(result),
+  })
+
+  static GetMenuByUser = endpoint<[ignored?: unknown], Marked<Row[]>>({
+    method: 'GET',
+    path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
+    as: storedToken,
+    reply: marked(result),
+  })
+}
+
+/** The record as the hazard pages read it. */
+export const hazardUser = (given: Row, userName: string, token: string): HazardUser => ({
+  userId: given.userId,
+  userName,
+  RealName: given.realName,
+  token,
+  role: 'user',
+  xzqhcode: given.F_XZQHCODE,
+  phone: given.telephone,
+  OrganizeId: given.F_OrganizeId,
+})

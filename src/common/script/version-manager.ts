@@ -1,0 +1,118 @@
+import { shallowRef } from 'vue'
+import { messages } from '@/platform/messages'
+import type { Reply, Row } from '@/platform/types'
+import { update } from '@/platform/update'
+import { apiRequest } from './request'
+import { useUserLog } from './userLog'
+
+export interface UpdateDecision {
+  update: boolean
+  /** Full package or update package. */
+  type: '' | 'apk' | 'wgt'
+  url: string
+  info: string
+  version: string
+}
+export interface Outcome<T> {
+  success: boolean
+  data?: T
+  message?: string
+}
+export interface UpdateCallbacks {
+  beginUpdate?(): void
+  reportProgress?(percent: number): void
+  /** Ended without an update, or with one in place. */
+  complete?(): void
+  fail?(outcome: Outcome<unknown>): void
+}
+
+const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', version: '' }
+const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
+
+/** What the server's version record asks of this installation. A lower server version counts too: it may be a way back. */
+export function decide(installed: string, record: Row | undefined | null): UpdateDecision {
+  const wanted = record?.VersionCode
+  if (!wanted || wanted === installed) return NONE
+  const [major, minor, patch] = installed.split('.').map(Number)
+  const [toMajor, toMinor, toPatch] = String(wanted).split('.').map(Number)
+  const found = { ...NONE, update: true, version: String(wanted) }
+  if (major < toMajor) return { ...found, type: 'apk', url: record.url }
+  if (minor < toMinor || (!(minor > toMinor) && patch < toPatch)) return { ...found, type: 'wgt', url: record.wgturl }
+  return NONE
+}
+
+/** What was being installed when the app started anew. */
+const ATTEMPT = 'app-updating'
+
+/** Percentage of the running download, for the progress window; it outlives the page that asked. */
+export const downloaded = shallowRef<number>()
+
+let checking: Promise<void> | undefined
+
+export class versionManager {
+  static initVersion(): void {
+    useUserLog().setAppVersion(versionManager.getAppVersion())
+  }
+
+  static getAppVersion(): string {
+    return update.version
+  }
+
+  /** The whole check: ask the server, ask the person, fetch, install, restart. There is one at a time. */
+  static updateVersion(callbacks: UpdateCallbacks = {}): Promise<void> {
+    return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
+  }
+
+  private static async check(callbacks: UpdateCallbacks): Promise<void> {
+    const found = await versionManager.checkVersionUpdate()
+    const decision = found.data?.data
+    if (!decision) return callbacks.fail?.(found)
+    if (!decision.update) return callbacks.complete?.()
+    // Installed, and still the old one: asking again would go on for ever.
+    if (sessionStorage.getItem(ATTEMPT) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
+    const answer = await messages.dialog({
+      title: 'Qelvora\n版本更新',
+      text: '检测到有新版本更新，是否更新?',
+      cancel: false,
+    })
+    if (answer === 'ok') await versionManager.installUpdate(decision, callbacks)
+    else callbacks.complete?.()
+  }
+
+  /** The reply of the version query with the decision as its data. */
+  static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
+    const { success, message, data } = await versionManager.getServerVersion()
+    if (!data) return { success, message }
+    return { success, data: { ...data, data: decide(versionManager.getAppVersion(), data.data?.data) } }
+  }
+
+  static async getServerVersion(): Promise<Outcome<Reply>> {
+    const data = await apiRequest.get('/api/ydxy/home/getAppBaseConfig')
+    return data ? { success: true, data } : { success: false, message: '检测版本更新失败！' }
+  }
+
+  static async installUpdate(decision: UpdateDecision, callbacks: UpdateCallbacks = {}): Promise<void> {
+    callbacks.beginUpdate?.()
+    downloaded.value = 0
+    const file = await versionManager.downloadFile(decision.url, callbacks)
+    const installed = file.success && (await update.install())
+    downloaded.value = undefined
+    if (!file.success) return
+    sessionStorage.setItem(ATTEMPT, decision.version)
+    if (!installed) return callbacks.fail?.(NOT_INSTALLED)
+    callbacks.complete?.()
+    update.restart()
+  }
+
+  /** The app is fetched from where it runs; the address names the package of other installations. */
+  static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
+    const arrived = await update.download((percent) => {
+      downloaded.value = percent
+      callbacks.reportProgress?.(percent)
+    })
+    if (arrived) return { success: true, data: address }
+    const outcome = { success: false, message: '下载失败，请检查网络连接！' }
+    callbacks.fail?.(outcome)
+    return outcome
+  }
+}

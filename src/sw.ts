@@ -1,0 +1,60 @@
+/*
+ * Keeps the build on the phone, so that the app starts without a network. It serves files of the build and nothing else:
+ * server calls, settings and other servers pass by untouched.
+ */
+import { keyOf, ownFile, type BuildFile } from './platform/update/files'
+
+declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
+
+const CACHE = 'build'
+const AT_ONCE = 6
+const root = self.registration.scope
+const files = self.__WB_MANIFEST
+
+async function tell(message: object): Promise<void> {
+  for (const client of await self.clients.matchAll({ includeUncontrolled: true })) client.postMessage(message)
+}
+
+/** Files of the running build that did not change are not fetched again. */
+async function fetchBuild(): Promise<void> {
+  const cache = await caches.open(CACHE)
+  const left = [...files]
+  let done = 0
+  const work = async () => {
+    for (let file = left.pop(); file; file = left.pop()) {
+      const key = keyOf(file, root)
+      if (!(await cache.match(key))) {
+        const answer = await fetch(new URL(file.url, root), { cache: file.revision ? 'no-cache' : 'default' })
+        if (!answer.ok) throw new Error(`${file.url}: ${answer.status}`)
+        await cache.put(key, answer)
+      }
+      void tell({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
+    }
+  }
+  await Promise.all(Array.from({ length: AT_ONCE }, work))
+}
+
+async function dropOldBuilds(): Promise<void> {
+  const cache = await caches.open(CACHE)
+  const mine = new Set(files.map((file) => keyOf(file, root)))
+  for (const { url } of await cache.keys()) if (!mine.has(url)) await cache.delete(url)
+}
+
+self.addEventListener('install', (e) => e.waitUntil(fetchBuild()))
+
+self.addEventListener('activate', (e) => e.waitUntil(dropOldBuilds().then(() => self.clients.claim())))
+
+self.addEventListener('message', (e) => {
+  if (e.data === 'take over') void self.skipWaiting()
+})
+
+self.addEventListener('fetch', (e) => {
+  const file = e.request.method === 'GET' ? ownFile(e.request.url, root, files) : undefined
+  if (!file) return
+  e.respondWith(
+    caches
+      .open(CACHE)
+      .then((cache) => cache.match(keyOf(file, root)))
+      .then((kept) => kept ?? fetch(e.request)),
+  )
+})

@@ -1,0 +1,27 @@
+import type { Component } from 'vue'
+import type { Tab, TabNumber } from './common/tabs'
+import { table } from './pages'
+
+const files = import.meta.glob<Component>(
+  [
+    './pages/{main/main,train/train,exam/exam,appraisal/appraisal,mainkpy/mainKpy}.vue',
+    './pages/user/{user,userKpy}.vue',
+  ],
+  { import: 'default' },
+)
+
+/** Each tab is the page of that route: the trainee's, then the examiner's where it is another. */
+const ROUTES = [
+  ['pages/main/main', 'pages/mainkpy/mainKpy'],
+  ['pages/train/train'],
+  ['pages/exam/exam'],
+  ['pages/appraisal/appraisal'],
+  ['pages/user/user', 'pages/user/userKpy'],
+]
+
+export function tabOf(tab: TabNumber, examiner: boolean): Tab {
+  const [route, other = route] = ROUTES[tab]
+  const own = examiner ? other : route
+  const [, title = '', style] = table.find(([path]) => path === own) ?? []
+  return { route: own, title, bar: style?.bar !== 'none', load: files[`./${own}.vue`] }
+}

@@ -1,0 +1,167 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const stored = (page: Page, key: string) =>
+  page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
+
+/** Types the form of the account page and sends it. */
+async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', captcha = '1234') {
+  await field(page, '请输入用户名或手机号').fill(account)
+  await field(page, '请输入密码').fill(password)
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await field(page, '请输入验证码').fill(captcha)
+  await button(page, '登录').click()
+}
+
+const tabs = (page: Page) => page.getByRole('navigation').getByRole('button')
+
+test('a trainee signs in, is remembered, and is let in again at the next start', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await signIn(page)
+  await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
+  expect(await stored(page, 'userInfo')).toMatchObject({ account: 'xueyuan', user_name: '李晓雨' })
+  expect(await stored(page, 'isOnline')).toBe(1)
+  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
+  expect(kept).not.toContain('demo@2024')
+  // Settings are remembered without what is secret.
+  expect(kept).not.toContain('qelvora-demo-key')
+
+  await app.open('pages/login/login')
+  await expect(tabs(page)).toHaveCount(4)
+
+  await page.evaluate(() => localStorage.setItem('app:access_token', '""'))
+  await app.open('pages/login/login')
+  await expect(field(page, '请输入用户名或手机号')).toHaveValue('xueyuan')
+  await expect(field(page, '请输入密码')).toHaveValue('demo@2024')
+})
+
+test('a field worker gets the hazard record, its region name and the dictionaries', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha')
+  await expect(tabs(page)).toHaveCount(4)
+  await expect
+    .poll(() => stored(page, 'userInfo'))
+    .toMatchObject({ RealName: '陈志强', userName: 'diaocha', role: 'user', xzqhcode: '510181', xzqhname: '都江堰市' })
+  await expect.poll(async () => (await stored(page, 'dataItem')).Success).toBe(true)
+})
+
+test("an examiner chooses the kind of account and gets the examiner's tabs", async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await page.getByLabel('管理员账户').check()
+  await page.getByLabel('考评员账户').check()
+  await expect(page.getByLabel('管理员账户')).not.toBeChecked()
+  await signIn(page, 'kaoping')
+  await expect(tabs(page)).toHaveText(['首页', '考评', '我的'])
+})
+
+const refusals: [name: string, typed: string[], told: string][] = [
+  ['wrong password', ['xueyuan', 'demo@2025'], '用户名或密码错误'],
+  ['wrong captcha', ['xueyuan', 'demo@2024', '99'], '验证码不正确'],
+  ['captcha typed in Chinese', ['xueyuan', 'demo@2024', '验证码'], '验证码不正确'],
+  ['no password', ['xueyuan', ' '], '请输入密码！'],
+]
+for (const [name, typed, told] of refusals)
+  test(`refused: ${name}`, async ({ page, app }) => {
+    await app.open('pages/login/login')
+    await signIn(page, ...typed)
+    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText('正在登录...')).toBeHidden()
+    // What was typed stays, and the next try works.
+    await expect(field(page, '请输入用户名或手机号')).toHaveValue('xueyuan')
+    await signIn(page)
+    await expect(tabs(page)).toHaveCount(4)
+  })
+
+for (const [name, failure] of Object.entries({
+  'no connection': { silent: true },
+  'status 500': { status: 500, json: { code: 500, success: false } },
+  'an HTML page': { status: 200, text: '<html><body>Bad gateway</body></html>' },
+}))
+  test(`the server answers with ${name}`, async ({ page, app, server }) => {
+    await app.open('pages/login/login')
+    await expect(page.locator('.captcha img')).toBeVisible()
+    server.fail('/oauth/token', failure)
+    await signIn(page)
+    await expect(page.getByText('登陆失败')).toBeVisible()
+    await expect(page.getByText('正在登录...')).toBeHidden()
+    expect(await stored(page, 'access_token')).toBe('')
+  })
+
+test('a weak password leads to a new one, and no session is opened', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'ruomima', '123456')
+  await expect(page.getByText('密码过于简单，请先修改密码!')).toBeVisible()
+  await expect(page).toHaveURL(/Forget/)
+  expect(await stored(page, 'access_token')).toBe('')
+})
+
+test('a demanded face check cannot be passed by', async ({ page, app, context }) => {
+  await context.grantPermissions(['camera'])
+  await app.open('pages/login/login')
+  await signIn(page, 'renlian')
+  await expect(page).toHaveURL(/identityAuth/)
+  await expect(page.getByText('正在登录...')).toBeHidden()
+  expect(await stored(page, 'isOnline')).toBe('')
+})
+
+test('with SMS codes switched on, the code takes the place of the captcha', async ({ page, app, server }) => {
+  server.store.put('parameter', 'key', { key: 'accountLogin.smsCodeEnable', value: 'true' })
+  await app.open('pages/login/login')
+  await expect(field(page, '请输入手机验证码')).toBeVisible()
+  await expect(button(page, '手机登录')).toBeHidden()
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('请先输入账户密码')).toBeVisible()
+  await field(page, '请输入用户名或手机号').fill('xueyuan')
+  await field(page, '请输入密码').fill('demo@2024 ')
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('验证码已发送')).toBeVisible()
+  await expect(page.getByRole('button', { name: /^5\ds$/ })).toBeDisabled()
+  await field(page, '请输入手机验证码').fill('123456')
+  await button(page, '登录').click()
+  await expect(tabs(page)).toHaveCount(4)
+})
+
+test('phone and SMS code', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await button(page, '手机登录').click()
+  await field(page, '请输入手机号').fill('1380000000')
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('请先输入正确的手机号')).toBeVisible()
+  await field(page, '请输入手机号').fill('13800000001')
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('验证码已发送')).toBeVisible()
+  await field(page, '请输入验证码').fill('123456')
+  await button(page, '登录').click()
+  await expect(tabs(page)).toHaveCount(4)
+  expect(await stored(page, 'userflag')).toEqual({ phone: '13800000001', flagSelect: true })
+})
+
+test('a session that the server no longer knows ends on one sign-in page, not in a loop', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('trainee')
+  const lost = { json: { code: 400, success: false, msg: '用户未登录。' } }
+  server.fail('getAppBaseConfig', { ...lost, times: 2 })
+  server.fail('/oauth/captcha', { ...lost, times: 1 })
+  await app.open('pages/login/login')
+  await expect(page.getByText('用户未登录，请退出重新登录!')).toBeVisible()
+  await expect(field(page, '请输入用户名或手机号')).toBeVisible()
+  await button(page, '点击刷新验证码').click()
+  await signIn(page)
+  await expect(tabs(page)).toHaveCount(4)
+  await expect(page.locator('.page')).toHaveCount(1)
+})
+
+test('tabs follow the menu and its event; the home stays as it was', async ({ page, app }) => {
+  await app.signIn('examiner')
+  await app.open('pages/index', { data: 2, Type: 'xy' })
+  await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
+  await expect(page.getByRole('heading', { name: '考试' })).toBeVisible()
+  await tabs(page).filter({ hasText: '培训' }).click()
+  await expect(page.getByRole('heading', { name: '培训' })).toBeVisible()
+  await expect(tabs(page).filter({ hasText: '培训' })).toHaveAttribute('aria-current', 'page')
+})
