@@ -11,7 +11,8 @@ import { Refused } from './reply'
 import { TokenSessions } from './sessions'
 import { settings } from './settings'
 import { Store } from './store'
-import type { Account, Answer, Call, Failure, Family, Handler, Server, Upload } from './types'
+import { WebSocketServer } from 'ws'
+import type { Account, Answer, Call, Failure, Family, Handler, Server, SocketHandler, Upload } from './types'
 
 export interface Options {
   /** Folder of the built client; without it only the services answer. */
@@ -35,10 +36,10 @@ export interface Seen {
 
 export interface StandIn extends Server {
   origin: string
-  /** Makes calls whose path contains the text fail, or answer late, until the next reset. */
-  fail(pathPart: string, failure: Failure): void
+  /** Makes calls whose path and query contain the text fail, or answer late, until the next reset. */
+  fail(part: string, failure: Failure): void
   /** Calls received since the last reset, oldest first; only with `record`. */
-  calls(pathPart: string): Seen[]
+  calls(part: string): Seen[]
   /** Largest upload in bytes. */
   maxUpload: number
   /** Back to the seed: records, accounts, sessions, failures. */
@@ -87,6 +88,10 @@ export function parseBody(raw: string, type: string): unknown {
   }
 }
 
+/** Path and decoded query in lower case, as `fail` and `calls` match it. */
+const fullAddress = (path: string, query: Iterable<[string, string]>) =>
+  `${path}?${[...query].map((pair) => pair.join('=')).join('&')}`.toLowerCase()
+
 class TooLarge extends Error {}
 
 function readForm(req: IncomingMessage, limit: number): Promise<{ body: Record<string, string>; uploads: Upload[] }> {
@@ -130,6 +135,7 @@ const wait = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 export async function createServer(options: Options = {}): Promise<StandIn> {
   const routes: Route[] = []
+  const sockets = new Map<string, SocketHandler>()
   const seeds: ((store: Store) => void)[] = []
   const sessions = new TokenSessions()
   let files = new Map<string, Upload>()
@@ -145,6 +151,9 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     on(method, pattern, handler) {
       routes.push({ method, ...compile(pattern), handler })
     },
+    onSocket(path, handler) {
+      sockets.set(path, handler)
+    },
     seed(fill) {
       seeds.push(fill)
     },
@@ -154,10 +163,11 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       files.set(path, file)
       return path
     },
-    fail(pathPart, failure) {
-      failures.unshift({ part: pathPart.toLowerCase(), failure, left: failure.times ?? Infinity })
+    fail(part, failure) {
+      failures.unshift({ part: part.toLowerCase(), failure, left: failure.times ?? Infinity })
     },
-    calls: (pathPart) => seen.filter((call) => call.path.toLowerCase().includes(pathPart.toLowerCase())),
+    calls: (part) =>
+      seen.filter((call) => fullAddress(call.path, Object.entries(call.query)).includes(part.toLowerCase())),
     reset() {
       server.store.clear()
       server.accounts.splice(0, Infinity, ...seedAccounts())
@@ -170,15 +180,13 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     },
     close: () =>
       new Promise((done) => {
+        for (const socket of upgrade.clients) socket.terminate()
         http.close(() => done())
         http.closeAllConnections()
       }),
   }
 
-  server.on('GET', '/settings.json', (c) => ({
-    headers: { 'cache-control': 'no-store' },
-    json: settings(c.origin),
-  }))
+  server.on('GET', '/settings.json', () => ({ headers: { 'cache-control': 'no-store' }, json: settings }))
   server.on('GET', '/mediaminio/*', (c) => {
     const file = files.get(c.param.rest)
     if (!file) return { status: 404, raw: '' }
@@ -211,7 +219,8 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     if (options.record)
       seen.push({ method, path, query: Object.fromEntries(url.searchParams), headers: req.headers, body: form.body })
 
-    const hit = failures.find((f) => f.left > 0 && path.toLowerCase().includes(f.part))
+    const address = fullAddress(path, url.searchParams)
+    const hit = failures.find((f) => f.left > 0 && address.includes(f.part))
     if (hit) {
       hit.left--
       const { status, json, text: words, silent, delay } = hit.failure
@@ -302,6 +311,12 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
 
   const http = listen((req, res) => {
     compress(req as never, res as never, () => void serve(req, res))
+  })
+  const upgrade = new WebSocketServer({ noServer: true, maxPayload: 1024 * 1024 })
+  http.on('upgrade', (req, socket, head) => {
+    const handler = sockets.get(`/${(req.url ?? '').replace(/^\/+|\?.*$/g, '')}`)
+    if (handler) upgrade.handleUpgrade(req, socket, head, handler)
+    else socket.destroy()
   })
   await new Promise<void>((done, failed) => {
     http.once('error', failed)

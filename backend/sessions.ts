@@ -35,6 +35,10 @@ export class TokenSessions implements Sessions {
     for (const [key, owner] of this.hazard) if (owner === token) this.hazard.delete(key)
   }
 
+  closeAll(account: Account): void {
+    for (const [token, session] of [...this.training]) if (session.account === account) this.close(token)
+  }
+
   hazardToken(accessToken: string): string | undefined {
     if (!this.byBearer(accessToken)?.hazard) return undefined
     const token = randomBytes(16).toString('hex')

@@ -13,15 +13,16 @@ export const shared = {
   tileKey: '0123456789abcdef0123456789abcdef',
 }
 
-export const settings = (origin: string) => ({
+/** Addresses are relative: the client takes them on the origin it was loaded from. */
+export const settings = {
   ...shared,
   sdkappid: 1400000001,
-  baseUrl: `${origin}/`,
-  sideUrl: `${origin}/`,
-  mediaUrl: `${origin}/media`,
-  mediaDown: `${origin}/mediadown/`,
-  miniOUrl: `${origin}/mediaminio/`,
-  miniourl: `${origin}/mediaminio/`,
+  baseUrl: '/',
+  sideUrl: '/',
+  mediaUrl: '/media',
+  mediaDown: '/mediadown/',
+  miniOUrl: '/mediaminio/',
+  miniourl: '/mediaminio/',
   mediaId: shared.nisjbrhc,
   nodeID: '7f3c1c52-6a55-4a0e-9a5e-6d3a2f0b9c11',
   zgrdsqId: '0d8f7a34-51cf-4f4c-8a43-0c1f9d0f6a01',
@@ -29,11 +30,11 @@ export const settings = (origin: string) => ({
   mode: 'prod',
   department: '',
   /** Base maps and overlays, public tiles, and the point on which maps open. */
-  tileServer: origin,
-  publicTileServer: `${origin}/tiles/DataServer`,
+  tileServer: '/',
+  publicTileServer: '/tiles/DataServer',
   mapCenter: [103.65, 31.0],
   /** Names of places, and the messaging service with its signatures. */
-  addressService: `${origin}/api/address`,
-  messagingUrl: `${origin.replace(/^http/, 'ws')}/im`,
-  signatureUrl: `${origin}/api/im/signature`,
-})
+  addressService: '/api/address',
+  messagingUrl: '/im',
+  signatureUrl: '/api/im/signature',
+}

@@ -1,4 +1,5 @@
 /* How a family of addresses tells the stand-in server what it answers. */
+import type { WebSocket } from 'ws'
 import type { Store } from './store'
 
 export interface Upload {
@@ -40,6 +41,7 @@ export interface Answer {
   raw?: Buffer | string
 }
 
+export type SocketHandler = (socket: WebSocket) => void
 export type Handler = (c: Call) => Answer | Promise<Answer>
 
 export interface Server {
@@ -48,6 +50,8 @@ export interface Server {
    * The more literal pattern wins, so a family may answer one address of a general rule itself.
    */
   on(method: 'GET' | 'POST' | 'DELETE' | 'ANY', pattern: string, handler: Handler): void
+  /** Takes the WebSockets opened on that path. */
+  onSocket(path: string, handler: SocketHandler): void
   /** Runs at the start and at every reset, with an empty store. */
   seed(fill: (store: Store) => void): void
   store: Store
@@ -62,6 +66,8 @@ export interface Sessions {
   open(account: Account): Record<string, unknown>
   /** Ends what a bearer value stands for. */
   close(bearer: string): void
+  /** Ends every session of a person, as after a change of the password. */
+  closeAll(account: Account): void
   /** A token of the hazard side for the owner of a training token. */
   hazardToken(accessToken: string): string | undefined
 }

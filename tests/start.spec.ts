@@ -1,10 +1,10 @@
 import { expect, test } from './fixture'
 
-test('the app starts and has its settings', async ({ page, app, server }) => {
+test('the app starts and has its settings', async ({ page, app }) => {
   await app.open('pages/login/login')
   await expect(page.getByText('Qelvora').first()).toBeVisible()
   const settings = await page.evaluate(async () => (await fetch('/settings.json')).json())
-  expect(settings.baseUrl).toBe(`${server.origin}/`)
+  expect(settings.cipherKey).toHaveLength(16)
 })
 
 test('a signed-in session is in the browser', async ({ page, app }) => {

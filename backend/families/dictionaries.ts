@@ -1,12 +1,24 @@
 /* Code lists of both back-ends. */
-import { hazardResult, requireHazard } from '../reply'
+import { dictionaries } from '../dictionary'
+import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
+import { trainingDictionaries } from '../seed/codeLists'
 import type { Family } from '../types'
 
-const dictionaries: Family = (server) => {
+const family: Family = (server) => {
   server.on('GET', '/api/DataItemApi/GetBusinessDataItemDic', (c) => {
     requireHazard(c)
-    return hazardResult({})
+    return hazardResult(dictionaries)
+  })
+  server.on('GET', '/blade-system/dict-biz/dictionary', (c) => {
+    requireClient(c)
+    return apiResult(trainingDictionaries[c.query('code')] ?? [])
+  })
+  // The same lists as a tree: the items hang below the dictionary itself.
+  server.on('GET', '/blade-system/dict-biz/list', (c) => {
+    requireClient(c)
+    const children = trainingDictionaries[c.query('code')]
+    return apiResult(children ? [{ dictKey: '-1', dictValue: c.query('code'), children }] : [])
   })
 }
 
-export default dictionaries
+export default family

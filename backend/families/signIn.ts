@@ -13,11 +13,11 @@ const refusal = (error_description: string): Answer => ({
   json: { error_code: '400', error: 'invalid_grant', error_description },
 })
 
-const isExaminer = (a: Account) => a.role === 'pky' || a.role === '考评员'
+export const isExaminer = (a: Account) => a.role === 'pky' || a.role === '考评员'
 /** The kind of account that was chosen on the sign-in page. */
 function roleFits(account: Account, roleId: string): boolean {
   if (roleId === shared.KPYD) return isExaminer(account)
-  if (roleId === shared.roleId) return Boolean(account.hazard)
+  if (roleId === shared.roleId) return Boolean(account.hazard) && !isExaminer(account)
   return !isExaminer(account)
 }
 

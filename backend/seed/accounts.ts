@@ -52,6 +52,7 @@ export const people: Person[] = [
     phone: '13800000002',
     idCard: '510104197811023516',
     role: 'pky',
+    hazard: area('510100', 102.99, 30.09, 104.9, 31.44),
   },
   {
     userId: '1200000000000000003',
@@ -60,6 +61,7 @@ export const people: Person[] = [
     phone: '13800000003',
     idCard: '510105198506218429',
     role: '考评员',
+    hazard: area('510100', 102.99, 30.09, 104.9, 31.44),
   },
   {
     userId: '1200000000000000004',

@@ -1,0 +1,304 @@
+/*
+ * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>; one set of operations
+ * serves every table, and the few tables that do more say so in `own`. Another family may answer an address itself.
+ */
+import { randomUUID } from 'node:crypto'
+import { kinds } from '../kinds'
+import { filtered, ordered } from '../listing'
+import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { basicInfo, projectTypes, seedHazards } from '../seed/hazards'
+import type { Rec, Store } from '../store'
+import type { Account, Answer, Call, Family } from '../types'
+
+interface Ask {
+  call: Call
+  who: Account
+  table: string
+  store: Store
+}
+type Operation = (ask: Ask) => Answer
+
+const now = () => new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 19).replace('T', ' ')
+const json = (text: unknown): Rec => {
+  if (typeof text !== 'string') return (text as Rec) ?? {}
+  try {
+    return JSON.parse(text) ?? {}
+  } catch {
+    return {}
+  }
+}
+/** The filter of a call, from the address or the body. */
+const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
+
+const survey = new Set(kinds.map((k) => k.table))
+const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
+/** Column that names a record of the table. */
+function keyOf(table: string): string {
+  if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
+  if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
+  return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
+}
+/** Lists of the points are one table, whichever way they are asked for. */
+const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
+
+const find = ({ store, table }: Ask, key: string): Rec | undefined =>
+  key
+    ? (store.find(table, keyOf(table), key) ?? store.find(table, 'GUID', key) ?? store.find(table, 'UNIFIEDCODE', key))
+    : undefined
+
+/** Keeps the listed row of a point in step with its survey record. */
+function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Account) {
+  if (!record.UNIFIEDCODE) return
+  const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
+  store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
+    ...(!old && { GUID: record.GUID, CREATETIME: now(), CREATEUSER: who.name, AUDITSTATUS: '', ISXH: 0 }),
+    ...basicInfo(record, kindName),
+    ...(record.SJLY && { SJLY: record.SJLY, SJLYID: record.SJLYID }),
+    MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
+    MODIFYTIME: now(),
+  })
+}
+
+/** Changes the record with the key, or adds it. Sending a new record twice leaves one, found by its GUID. */
+function save(ask: Ask, sent: Rec, key: string): Answer {
+  const { store, table, who } = ask
+  const name = keyOf(table)
+  const old = find(ask, key) ?? (sent.GUID ? store.find(table, 'GUID', sent.GUID) : undefined)
+  const kind = kindOf(table)
+  const code = sent.UNIFIEDCODE
+  if (kind && code && !table.endsWith('_HISTORY')) {
+    const taken = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', code)
+    if (taken && taken.UNIFIEDCODE !== old?.UNIFIEDCODE) return saveRefusal('统一编号重复！')
+    if (old && old.UNIFIEDCODE !== code) store.drop('HAZARDBASICINFO', 'UNIFIEDCODE', old.UNIFIEDCODE)
+  }
+  const record: Rec = { ...sent }
+  if (name !== 'UNIFIEDCODE') record[name] = old?.[name] ?? (key || randomUUID())
+  else if (!code) return saveRefusal('统一编号不能为空！')
+  record.GUID = old?.GUID ?? (sent.GUID || randomUUID())
+  if (table.startsWith('DCXM_') && kind) Object.assign(record, { SJLY: '3', SJLYID: record.F_DCXMID })
+  if (old) Object.assign(old, record, { UPDATETIME: now() })
+  else
+    store
+      .rows(table)
+      .push(Object.assign(record, { CREATORTIME: record.CREATORTIME || now(), CREATORUSERID: who.userId }))
+  if (kind && !table.endsWith('_HISTORY')) list(store, old ?? record, kind.name, !old, who)
+  return saveResult(record[name])
+}
+
+const rowsOf = ({ store, table }: Ask) => store.rows(table)
+function pageOf(call: Call, rows: Rec[]): Answer {
+  const found = ordered(filtered(rows, filterOf(call)), call.query('sidx'), call.query('sord') || 'desc')
+  return hazardResult(hazardPage(found, call.query('page'), call.query('rows')))
+}
+
+const getPage: Operation = (ask) => pageOf(ask.call, rowsOf(ask))
+const getOne: Operation = (ask) =>
+  hazardResult(find(ask, ask.call.query('keyValue') || ask.call.query('UNIFIEDCODE') || ask.call.query('id')) ?? null)
+const saveOne: Operation = (ask) => {
+  if (!ask.call.body || typeof ask.call.body !== 'object') return saveRefusal('数据格式不正确')
+  return save(ask, ask.call.body, ask.call.query('keyValue'))
+}
+const remove: Operation = ({ store, table, call }) => {
+  const gone = store.drop(table, keyOf(table), call.query('keyValue'))
+  return gone ? saveResult(call.query('keyValue')) : saveRefusal('数据不存在')
+}
+
+/** Operations that every table has, in lower case. */
+const common: Record<string, Operation> = {
+  getpagelistjson: getPage,
+  getpagelistjsonnew: getPage,
+  getpagelistjsonofcreator: getPage,
+  getzhdpagelistjson: getPage,
+  getlist: (ask) => hazardResult(filtered(rowsOf(ask), filterOf(ask.call))),
+  getformjson: getOne,
+  getentity: getOne,
+  getentitybyunifiedcode: getOne,
+  getunifiedcodeentity: getOne,
+  saveentity: saveOne,
+  saveform: saveOne,
+  savebysh: saveOne,
+  savewithsh: saveOne,
+  deleteentity: remove,
+  removeform: remove,
+}
+
+/** Stored ranges of a point on one layer. */
+const ranges: Operation = (ask) => {
+  const [layer, source] = [ask.call.query('layerid'), ask.call.query('sjlyid')]
+  return saveResult(
+    rowsOf(ask).filter((r) => String(r.LAYERID) === layer && [r.SJLYID, r.SUBCODE].some((id) => String(id) === source)),
+  )
+}
+
+const lower = (row: Rec) =>
+  Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
+/** Patrols and checks that wait for somebody, in one list with keys of their own. */
+function openWork(store: Store): Rec[] {
+  const tasks = store.rows('TASK_ASSIGNMENT').filter((r) => r.STATUS === '待巡查')
+  const checks = store.rows('HC').filter((r) => r.HCZT === '待核查')
+  return [
+    ...tasks.map((r) => ({
+      ...lower(r),
+      category: '巡排查',
+      disasterunitname: r.DISASTERNAME,
+      sbsj: r.TASKTIME,
+      sjly: '2',
+      sjlyid: r.GUID,
+      updatetype: 'U',
+    })),
+    ...checks.map((r) => ({ ...lower(r), category: '核查' })),
+  ]
+}
+
+/** What a phone needs of some points for work without a network, by the names of the sets. */
+function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
+  const within = (rows: Rec[]) => rows.filter((r) => codes.includes(String(r.UNIFIEDCODE)))
+  const sets: Record<string, Rec[]> = { ...more, 基本信息: within(store.rows('HAZARDBASICINFO')) }
+  for (const { name, table } of kinds) {
+    const rows = within(store.rows(`DCXM_${table}`))
+    if (rows.length) sets[name] = rows.map(lower)
+  }
+  const keys = Object.values(sets).flatMap((rows) => rows.flatMap((r) => [r.SJLYID ?? r.sjlyid, r.UNIFIEDCODE]))
+  const drawn = [...store.rows('SPATIALINFO'), ...store.rows('SPATIALINFO_HISTORY')]
+  sets['灾害点范围'] = drawn.filter((r) => keys.includes(r.SJLYID) || codes.includes(String(r.SUBCODE)))
+  return hazardResult(sets)
+}
+
+const submit =
+  (change: Rec): Operation =>
+  (ask) => {
+    const record = find(ask, ask.call.query('keyValue'))
+    if (!record) return saveRefusal('数据不存在')
+    Object.assign(record, change)
+    const task = record.TASKGUID && ask.store.find('TASK_ASSIGNMENT', 'GUID', record.TASKGUID)
+    if (task) task.STATUS = '已巡查'
+    return saveResult(record.GUID)
+  }
+
+const own: Record<string, Record<string, Operation>> = {
+  HAZARDBASICINFO: {
+    getentitybyunifiedcode: (ask) => saveResult(find(ask, ask.call.query('UNIFIEDCODE')) ?? null),
+    deleteentity({ store, call }) {
+      const code = call.query('keyValue')
+      if (!store.drop('HAZARDBASICINFO', 'UNIFIEDCODE', code)) return saveRefusal('数据不存在')
+      for (const { table } of kinds)
+        for (const family of [table, `DCXM_${table}`, `${table}_HISTORY`]) store.drop(family, 'UNIFIEDCODE', code)
+      return saveResult(code)
+    },
+    getmaxcodenew({ store, call }) {
+      const county = call.query('xzqh')
+      const serials = store
+        .rows('HAZARDBASICINFO')
+        .filter((r) => county && String(r.UNIFIEDCODE).startsWith(county))
+        .map((r) => Number(String(r.UNIFIEDCODE).slice(8)) || 0)
+      return hazardResult(String(Math.max(0, ...serials) + 1).padStart(4, '0'))
+    },
+    isrepeatedunifiedcode: ({ store, call }) =>
+      hazardResult(store.rows('HAZARDBASICINFO').filter((r) => r.UNIFIEDCODE === call.query('unifiedCODE')).length),
+    workprogresslist({ store, call }) {
+      // Whatever ISCL asks for, this list holds what is still to be done.
+      const query = { ...filterOf(call), ISCL: '' }
+      const rows = ordered(filtered(openWork(store), query), call.query('sidx'), call.query('sord'))
+      return hazardResult(hazardPage(rows, call.query('page'), call.query('rows')))
+    },
+    workprogresscount({ store }) {
+      const open = openWork(store)
+      const count = (category: string) => open.filter((r) => r.category === category).length
+      return hazardResult({ 巡排查: count('巡排查'), 核查: count('核查') })
+    },
+    getdataset: ({ store, call }) => dataSet(store, String(filterOf(call).UNIFIEDCODES ?? '').split(',')),
+  },
+  TASK_ASSIGNMENT: {
+    gettaskdataset({ store, call }) {
+      const task = store.find('TASK_ASSIGNMENT', 'GUID', filterOf(call).GUID)
+      if (!task) return hazardResult({})
+      const records = store.rows('XC_RECORD').filter((r) => r.TASKGUID === task.GUID)
+      return dataSet(store, [task.UNIFIEDCODE], { 任务下达: [task], 巡查记录表: records })
+    },
+  },
+  HC: {
+    gethcdataset({ store, call }) {
+      const check = store.find('HC', 'GUID', filterOf(call).GUID)
+      return check ? dataSet(store, [check.UNIFIEDCODE], { 核查: [check] }) : hazardResult({})
+    },
+  },
+  QUICKREPORT: {
+    getdetailinfobydc({ store, call }) {
+      const kind = kinds.find((k) => k.name === call.query('type'))
+      const [table, id] = [`${kind?.table}_HISTORY`, call.query('sjlyid')]
+      return saveResult(store.find(table, 'SJLYID', id) ?? store.find(table, 'GUID', id) ?? null)
+    },
+  },
+  XC_RECORD: {
+    getentitybytaskguid: ({ store, call }) =>
+      hazardResult(store.find('XC_RECORD', 'TASKGUID', call.query('TASKGUID')) ?? null),
+    saveentity_xz(ask) {
+      const { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } = ask.call.body
+      const XC_RECORDGUID = XCRecordDto.GUID || randomUUID()
+      const DECLAREGUID = DeclareDto.GUID || randomUUID()
+      ask.store.put('XC_RECORD', 'GUID', { ...XCRecordDto, GUID: XC_RECORDGUID, PROJECTGUID })
+      ask.store.put('DECLARE', 'GUID', { ...DeclareDto, GUID: DECLAREGUID, PROJECTGUID })
+      return saveResult({ XC_RECORDGUID, DECLAREGUID })
+    },
+    submitentity: submit({ ISSUBMIT: '1' }),
+  },
+  DECLARE: {
+    commitsh: submit({ AUDITSTATUS: '3' }),
+    savebysh(ask) {
+      const reply = saveOne(ask) as { json: { Result: Rec } }
+      reply.json.Result.otherinfo = ask.call.body.UNIFIEDCODE ?? ''
+      return reply
+    },
+  },
+  SPATIALINFO: {
+    getdatalayer: ranges,
+    // Ranges that wait for approval are kept with the record that they came from.
+    saveformsh: (ask) => saveOne({ ...ask, table: 'SPATIALINFO_HISTORY' }),
+  },
+  SPATIALINFO_HISTORY: { getdatalayer: ranges },
+}
+
+const hazard: Family = (server) => {
+  server.seed(seedHazards)
+
+  server.on('ANY', '/api/:table/:operation', (call) => {
+    const named = /^TBL_(\w+?)(Api)?$/i.exec(call.param.table)
+    if (!named) return { status: 404, json: { Success: false, Result: null } }
+    const table = stored(named[1].toUpperCase())
+    const operation = call.param.operation.toLowerCase()
+    const run = own[table]?.[operation] ?? common[operation]
+    const who = requireHazard(call)
+    return run
+      ? run({ call, who, table, store: server.store })
+      : { status: 404, json: { Success: false, Result: null } }
+  })
+
+  server.on('GET', '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree', (call) => {
+    requireHazard(call)
+    const { PROJECTTYPE = 'A', PROJECTNAME = '' } = filterOf(call)
+    const points = server.store.rows(PROJECTTYPE === 'E' ? 'TASK_ASSIGNMENT' : 'HAZARDBASICINFO')
+    const count = (id: string) => points.filter((r) => (r.PROJECTGUID ?? r.F_PROJECTID) === id).length
+    const projects = server.store.rows('PROJECT').filter((p) => p.type === PROJECTTYPE && p.name.includes(PROJECTNAME))
+    const nodes = projects.map(({ id, name }) => ({
+      id,
+      value: id,
+      text: name,
+      count: count(id),
+      parentId: PROJECTTYPE,
+    }))
+    const total = nodes.reduce((sum, node) => sum + node.count, 0)
+    const text = projectTypes[PROJECTTYPE as keyof typeof projectTypes] ?? ''
+    const root = { id: PROJECTTYPE, value: PROJECTTYPE, text, count: total, parentId: '' }
+    return saveResult({ TreeNodes: [root, ...nodes] })
+  })
+
+  // What the hazard side's home offers to everybody.
+  const menu = '灾情上报 两卡一表 值班表 值班日志 通讯录 群测群防巡查 签到 地灾数据采集 审批 核查 巡排查 技术会商 下载'
+  for (const path of ['GetBusinessMenuFromSSO/GeoDZ', 'GetMenuByBusinessCodeAndUserID/DisasterApp'])
+    server.on('GET', `/api/BusinessMenuApi/${path}`, (call) => {
+      requireHazard(call)
+      return hazardResult(menu.split(' ').map((F_FullName) => ({ F_FullName })))
+    })
+}
+
+export default hazard

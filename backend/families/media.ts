@@ -1,0 +1,174 @@
+/* The media server: files are uploaded first and bound to their record once that is saved. */
+import { randomUUID } from 'node:crypto'
+import { extname } from 'node:path'
+import { apiResult, requireUser } from '../reply'
+import { shared } from '../settings'
+import type { Rec } from '../store'
+import type { Answer, Call, Family } from '../types'
+
+/** File nodes of the hazard side's attachments, in the order in which they are shown. */
+const nodes = [
+  { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a01', nodeName: '现场照片' },
+  { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a02', nodeName: '视频' },
+  { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a03', nodeName: '录音' },
+  { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a04', nodeName: '附件' },
+]
+/** Stored files are converted a moment after the upload. */
+const conversion = 1000
+
+const media: Family = (server) => {
+  const files = () => server.store.rows('mediaFile')
+  const bindings = () => server.store.rows('mediaBinding')
+  /** Any signed-in person; the real server knows both kinds of token too. */
+  const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
+
+  const view = (file: Rec, binding?: Rec) => ({
+    nodeid: file.node,
+    filename: file.name,
+    bussinessGuid: binding?.guid ?? file.guid,
+    fileinfoguid: file.guid,
+    isComplete: Date.now() - file.at >= conversion ? 1 : 0,
+    // Paths as the server's disk has them.
+    originalFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
+    transformationFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
+  })
+
+  /** Binding one file twice to a record leaves one: the client sends its list in two requests. */
+  function bind(list: Rec[]) {
+    for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
+      const file = files().find((f) => f.guid === fileinfoguid)
+      if (!file || !belongobjectid) continue
+      const known = bindings().find((b) => b.file === file.guid && b.owner === belongobjectid)
+      if (!known)
+        bindings().push({
+          guid: bindings().some((b) => b.guid === file.guid) ? randomUUID() : file.guid,
+          file: file.guid,
+          owner: belongobjectid,
+          node: nodeid || file.node,
+          module: moduleid || shared.nisjbrhc,
+        })
+    }
+  }
+  function remove(key: string): boolean {
+    const dropped = server.store.drop('mediaBinding', 'guid', key)
+    // A file that was uploaded and never bound goes by its own key.
+    const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
+    return dropped + loose > 0
+  }
+
+  server.on('POST', '/media/api/Fileimageinfo/UplodaFile', (c) => {
+    const file = c.uploads.find((f) => f.field === 'file')
+    if (!c.account) return refused(c)!
+    if (!file?.data.length) return { status: 400, json: '文件为空' }
+    const guid = randomUUID()
+    const name = c.query('FileName') || file.name
+    const path = `media/2024/${c.query('Nodeid').slice(-4) || 'file'}/${guid}${extname(name).toLowerCase()}`
+    files().push({ guid, name, node: c.query('Nodeid'), path, type: file.type, data: file.data, at: Date.now() })
+    return { json: [guid] }
+  })
+
+  // Addresses are not secret but not to be guessed either: pictures are shown without a header.
+  server.on('GET', '/mediadown/*', (c) => {
+    const file = files().find((f) => f.path === c.param.rest)
+    if (!file) return { status: 404, raw: '' }
+    return { headers: { 'content-type': file.type, 'content-security-policy': 'sandbox' }, raw: file.data }
+  })
+
+  server.on(
+    'GET',
+    '/media/api/Fileimageinfo/GetNodeANDFilebyMark',
+    (c) =>
+      refused(c) ?? {
+        json: {
+          fileNodeDTOs: nodes,
+          fileBussinessDTOs: !c.query('belongID')
+            ? []
+            : bindings()
+                .filter((b) => b.owner === c.query('belongID'))
+                .map((b) => ({
+                  ...view(
+                    files().find((f) => f.guid === b.file)!,
+                    b,
+                  ),
+                  nodeid: b.node,
+                })),
+        },
+      },
+  )
+  server.on('GET', '/media/api/FileNode/getChildNodeByMark', (c) => refused(c) ?? { json: nodes })
+  server.on('GET', '/media/api/Fileimageinfo/GetByKey', (c) => {
+    const file = files().find((f) => f.guid === c.query('fileGuid'))
+    return refused(c) ?? (file ? { json: view(file) } : { status: 404, json: '文件不存在' })
+  })
+  server.on('GET', '/media/api/Fileimageinfo/GetAddress', (c) => {
+    const file = files().find((f) => f.guid === c.query('guid'))
+    if (!c.account || !file) return refused(c) ?? { status: 404, json: '文件不存在' }
+    return { json: { originalFileAddress: `${c.origin}/mediadown/${file.path}` } }
+  })
+  server.on('GET', '/media/api/Fileimageinfo/GetListFileByGuid', (c) => {
+    const bound = bindings().filter((b) => b.owner === c.query('belongID') && b.node === c.query('nodeID'))
+    return (
+      refused(c) ?? {
+        json: bound.map((b) =>
+          view(
+            files().find((f) => f.guid === b.file)!,
+            b,
+          ),
+        ),
+      }
+    )
+  })
+  server.on('DELETE', '/media/api/Fileimageinfo/removeFileimginfo', (c) => {
+    if (!c.account) return refused(c)!
+    return remove(c.query('fileID')) ? { json: true } : { status: 404, json: '文件不存在' }
+  })
+
+  server.on('POST', '/media/api/Businessinfo/BusinessFileinfoRelate', (c) => {
+    if (!c.account) return refused(c)!
+    bind([c.body].flat())
+    return { json: true }
+  })
+  server.on('POST', '/media/api/Businessinfo/AddBusinessInfo', (c) => {
+    if (!c.account) return refused(c)!
+    bind([c.body])
+    return { json: true }
+  })
+  server.on('POST', '/media/api/Businessinfo/UpdateMediaInfo', (c) => {
+    if (!c.account) return refused(c)!
+    for (const key of String(c.body.deleteData ?? '').split(',')) if (key) remove(key)
+    bind(c.body.addData ?? [])
+    return { json: true }
+  })
+
+  // ---- the older file list of the hazard pages
+  server.on('POST', '/media/api/MultMedia/FindMedInfoList', (c) => {
+    if (!c.account) return refused(c)!
+    const bound = bindings().filter((b) => b.owner === c.query('belongObjectGuid'))
+    return {
+      json: bound.map((b) => {
+        const file = files().find((f) => f.guid === b.file)!
+        return {
+          SAVEPATH: `${c.origin}/mediadown/${file.path}`,
+          id: file.guid,
+          ExtName: extname(file.name),
+          businessID: b.guid,
+        }
+      }),
+    }
+  })
+  server.on('POST', '/media/api/MultMedia/RemoveFileInfo', (c) => {
+    if (!c.account) return refused(c)!
+    return { json: remove(c.query('id')) ? 0 : 1 }
+  })
+
+  // ---- uploads of the training side
+  server.on('POST', '/api/file/upload', (c) => {
+    requireUser(c)
+    const [file] = c.uploads
+    if (!file?.data.length) return { json: { code: 400, success: false, data: null, msg: '文件为空' } }
+    const path = server.keepFile(file)
+    return apiResult({ link: path, name: path, originalName: file.name, url: path, path })
+  })
+}
+
+export default media

@@ -1,0 +1,142 @@
+/*
+ * The messaging service: a WebSocket that takes {id, do, ...} and answers {id, ok, data} or {id, ok: false, message},
+ * and sends {event: 'ready' | 'message' | 'kicked', data} by itself. A person proves who he is with a signature,
+ * which is given for the caller's own identity only.
+ *
+ * login userId userSig · profile nick · createGroup name members · group groupId · members groupId
+ * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload
+ */
+import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
+import type { WebSocket } from 'ws'
+import { hazardRefusal, hazardResult, requireHazard } from '../reply'
+import { settings } from '../settings'
+import type { Rec } from '../store'
+import type { Family } from '../types'
+
+const week = 604800
+const key = randomBytes(32)
+const seal = (text: string) => createHmac('sha256', key).update(text).digest('base64url')
+
+function signature(userId: string): string {
+  const claim = Buffer.from(JSON.stringify([userId, Date.now() + week * 1000])).toString('base64url')
+  return `${claim}.${seal(claim)}`
+}
+function proves(userId: unknown, userSig: unknown): boolean {
+  const [claim = '', mark = ''] = String(userSig).split('.')
+  const wanted = seal(claim)
+  if (mark.length !== wanted.length || !timingSafeEqual(Buffer.from(mark), Buffer.from(wanted))) return false
+  const [owner, until] = JSON.parse(Buffer.from(claim, 'base64url').toString())
+  return owner === userId && until > Date.now()
+}
+
+const messaging: Family = (server) => {
+  const online = new Map<string, WebSocket>()
+  const store = () => server.store
+  const profile = (id: string) => store().find('imUser', 'userID', id) ?? { userID: id, nick: '' }
+
+  const group = (id: unknown, member: string): Rec => {
+    const found = store().find('imGroup', 'groupID', id)
+    if (!found?.members.includes(member)) throw new Error('您不是该群组成员')
+    return found
+  }
+  function deliver(to: string, from: string, payload: unknown): Rec {
+    const target = store().find('imGroup', 'groupID', to)
+    if (target) group(to, from)
+    const message = {
+      ID: randomUUID(),
+      from,
+      to,
+      time: Math.floor(Date.now() / 1000),
+      nick: profile(from).nick,
+      payload,
+    }
+    store().rows('imMessage').push(message)
+    for (const person of target ? target.members : [to])
+      if (person !== from) online.get(person)?.send(JSON.stringify({ event: 'message', data: [message] }))
+    return message
+  }
+
+  const does: Record<string, (me: string, ask: Rec) => unknown> = {
+    profile: (me, { nick }) => store().put('imUser', 'userID', { userID: me, nick: String(nick ?? '') }),
+    createGroup(me, { name, members = [] }) {
+      if (!name) throw new Error('群组名称不能为空')
+      const groupID = `@TGS#${randomBytes(6).toString('hex')}`
+      const all = [...new Set([me, ...members.map(String)])]
+      store().rows('imGroup').push({ groupID, name, ownerID: me, members: all })
+      return { groupID }
+    },
+    group: (me, { groupId }) => group(groupId, me),
+    members: (me, { groupId }) => group(groupId, me).members.map(profile),
+    addMembers(me, { groupId, members }) {
+      const target = group(groupId, me)
+      target.members = [...new Set([...target.members, ...members.map(String)])]
+    },
+    removeMembers(me, { groupId, members }) {
+      const target = group(groupId, me)
+      if (target.ownerID !== me) throw new Error('只有群主可以移除成员')
+      target.members = target.members.filter((m: string) => m === me || !members.includes(m))
+    },
+    history(me, { groupId, mark, count = 15 }) {
+      group(groupId, me)
+      const all = store()
+        .rows('imMessage')
+        .filter((m) => m.to === groupId)
+      const end = mark === undefined || mark === '' ? all.length : Number(mark)
+      const start = Math.max(0, end - Number(count))
+      return { messages: all.slice(start, end), mark: String(start), complete: start === 0 }
+    },
+    send: (me, { to, payload }) => deliver(String(to), me, payload),
+  }
+
+  server.on('GET', '/api/im/signature', (c) => {
+    const { userId } = requireHazard(c)
+    if (c.query('userId') && c.query('userId') !== userId) return hazardRefusal('只能获取本人的签名')
+    return hazardResult({ SDKAppID: settings.sdkappid, userSig: signature(userId) })
+  })
+  // Accounts of people who are invited before their first sign-in.
+  server.on('POST', '/api/im/account', (c) => {
+    requireHazard(c)
+    const { Identifier, Nick } = c.body
+    if (!server.accounts.some((a) => a.userId === Identifier)) return hazardRefusal('用户不存在')
+    if (!store().find('imUser', 'userID', Identifier))
+      store().put('imUser', 'userID', { userID: Identifier, nick: String(Nick ?? '') })
+    return hazardResult(true)
+  })
+
+  server.onSocket('/im', (socket) => {
+    let me = ''
+    socket.on('error', () => socket.terminate())
+    socket.on('close', () => {
+      if (online.get(me) === socket) online.delete(me)
+    })
+    socket.on('message', (raw) => {
+      let id: unknown
+      const answer = (reply: object) => socket.send(JSON.stringify({ id, ...reply }))
+      try {
+        const ask = JSON.parse(String(raw)) as Rec
+        id = ask.id
+        if (ask.do === 'login') {
+          if (!proves(ask.userId, ask.userSig)) throw new Error('签名无效')
+          // One device a person: the earlier one is told and let go.
+          const earlier = online.get(ask.userId)
+          if (earlier && earlier !== socket) {
+            earlier.send(JSON.stringify({ event: 'kicked' }))
+            earlier.close()
+          }
+          me = ask.userId
+          online.set(me, socket)
+          answer({ ok: true })
+          socket.send(JSON.stringify({ event: 'ready' }))
+          return
+        }
+        if (!me) throw new Error('请先登录')
+        if (!Object.hasOwn(does, ask.do)) throw new Error('不支持的操作')
+        answer({ ok: true, data: does[ask.do](me, ask) ?? null })
+      } catch (error) {
+        answer({ ok: false, message: error instanceof Error ? error.message : '' })
+      }
+    })
+  })
+}
+
+export default messaging

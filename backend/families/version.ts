@@ -1,0 +1,17 @@
+/* The version that the update check compares with. A test or a demonstration puts another one into the store. */
+import { readFileSync } from 'node:fs'
+import { apiResult } from '../reply'
+import type { Family } from '../types'
+
+const { version } = JSON.parse(readFileSync(new URL('../../package.json', import.meta.url), 'utf8')) as {
+  version: string
+}
+
+const versions: Family = (server) => {
+  server.seed((store) => store.put('version', 'id', { id: 1, VersionCode: version }))
+  server.on('GET', '/api/ydxy/home/getAppBaseConfig', () =>
+    apiResult({ url: '/', wgturl: '/', VersionCode: server.store.find('version', 'id', 1)?.VersionCode }),
+  )
+}
+
+export default versions

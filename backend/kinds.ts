@@ -1,0 +1,10 @@
+/** Hazard kinds: stored name, characters 7 and 8 of a point's code, and the word in the table names. */
+export const kinds = [
+  { name: '滑坡', code: '01', table: 'LANDSLIP' },
+  { name: '崩塌', code: '02', table: 'AVALANCHE' },
+  { name: '泥石流', code: '03', table: 'DEBRISFLOW' },
+  { name: '地面塌陷', code: '04', table: 'COLLAPSE' },
+  { name: '地面沉降', code: '05', table: 'LANDSETTLEMENT' },
+  { name: '地裂缝', code: '06', table: 'LANDCRACK' },
+  { name: '斜坡', code: '07', table: 'SLOPE' },
+]

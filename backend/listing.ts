@@ -1,0 +1,71 @@
+/* How lists of the hazard side are filtered and ordered: one rule for every table. */
+import type { Rec } from './store'
+
+/** Keys of a query that are no columns of their own. */
+const aliases: Record<string, string[]> = {
+  PROVINC: ['PROVINCE'],
+  PROVICE: ['PROVINCE'],
+  DISASTRETYPE: ['DISASTERTYPE'],
+  TASKDISASTERTYPE: ['DISASTERTYPE'],
+  PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
+  CATEGORY: ['category'],
+}
+const words: Record<string, string[]> = {
+  TXT_KEY: ['DISASTERNAME', 'DISASTERUNITNAME', 'UNIFIEDCODE', 'LOCATION'],
+  ZXQMC: ['DANGECASETITLE'],
+  DISASTERNAME: ['DISASTERNAME', 'DISASTERUNITNAME'],
+  DISASTERUNITNAME: ['DISASTERUNITNAME', 'DISASTERNAME'],
+  DANGECASETITLE: ['DANGECASETITLE'],
+  PROJECTNAME: ['PROJECTNAME', 'name'],
+}
+/** Bounds, by the beginning of their name. */
+const ranges: [end: RegExp, sign: 1 | -1][] = [
+  [/(BEGIN|START|STARTTIME)$/, 1],
+  [/(END|ENDTIME)$/, -1],
+]
+const times = ['MODIFYTIME', 'CREATETIME', 'SBSJ', 'TASKTIME', 'OCCURTIME', 'CREATORTIME']
+
+const get = (row: Rec, column: string) => row[column] ?? row[column.toLowerCase()]
+const compare = (a: unknown, b: unknown) => {
+  const [x, y] = [a, b].map((v) => (v === '' || v === null || v === undefined ? NaN : Number(v)))
+  return Number.isNaN(x) || Number.isNaN(y) ? String(a ?? '').localeCompare(String(b ?? '')) : x - y
+}
+
+function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
+  const name = key.toUpperCase()
+  if (words[name]) return (row) => words[name].some((column) => String(get(row, column) ?? '').includes(value))
+  for (const [end, sign] of ranges) {
+    if (!end.test(name)) continue
+    const column = name.replace(end, '')
+    const columns = column && !/TIME$/.test(name) ? [column] : times
+    return (row) => {
+      const found = columns.map((c) => get(row, c)).find((v) => v !== undefined && v !== '')
+      if (found === undefined) return columns === times
+      // A bound that names a day takes in the whole day.
+      const upTo = sign < 0 && value.length === 10 && columns === times ? `${value} 23:59:59` : value
+      return compare(found, upTo) * sign >= 0
+    }
+  }
+  const columns = aliases[name] ?? [name]
+  const wanted = value.split(',')
+  return (row) => {
+    const held = columns.map((c) => get(row, c)).filter((v) => v !== undefined)
+    return !held.length || held.some((v) => wanted.includes(String(v)))
+  }
+}
+
+/** Empty values filter nothing, nor do the words that mean all of them. */
+export function filtered(rows: Rec[], query: Rec): Rec[] {
+  const tests = Object.entries(query)
+    .filter(
+      ([key, value]) => !/^(sidx|sord)$/i.test(key) && !['', '全部', 'null', 'undefined'].includes(String(value ?? '')),
+    )
+    .flatMap(([key, value]) => test(key, String(value)) ?? [])
+  return rows.filter((row) => tests.every((passes) => passes(row)))
+}
+
+export function ordered(rows: Rec[], column: string, direction: string): Rec[] {
+  if (!column || !rows.some((row) => get(row, column.toUpperCase()) !== undefined)) return rows
+  const sign = direction.toLowerCase() === 'asc' ? 1 : -1
+  return [...rows].sort((a, b) => compare(get(a, column.toUpperCase()), get(b, column.toUpperCase())) * sign)
+}

@@ -1,0 +1,260 @@
+/* Hazard points with their survey records, survey projects, patrol tasks and checks. The same at every start. */
+import { dictionaries, itemOf } from '../dictionary'
+import { areaOf, areasBelow } from '../families/regions'
+import { kinds } from '../kinds'
+import type { Rec, Store } from '../store'
+import { people } from './accounts'
+import { places } from './places'
+
+export const projectTypes = {
+  A: '10万调查',
+  D: '5万详查',
+  B: '高位排查',
+  C: '风险调查',
+  Z: '1:1万地质灾害调查与风险区划',
+  S: '1:5万地灾调查风险评价',
+  E: '巡排查',
+}
+
+const guid = (kind: string, n: number) =>
+  `${kind.padEnd(8, '0').slice(0, 8)}-0000-4000-8000-${String(n).padStart(12, '0')}`
+const two = (n: number) => String(n).padStart(2, '0')
+const names = [
+  '青龙嘴',
+  '白果坪',
+  '石板沟',
+  '老鹰岩',
+  '大坪上',
+  '磨子沟',
+  '黄家湾',
+  '水井坡',
+  '观音岩',
+  '二台子',
+  '楠木沟',
+  '回龙寺',
+]
+
+/** Everything of a survey record that does not depend on the kind. */
+function common(n: number, place: (typeof places)[number], within: number, kind: (typeof kinds)[number]): Rec {
+  const county = areaOf(place.code)!
+  const city = areaOf(county.parent)!
+  const province = areaOf(city.parent)!
+  const towns = areasBelow(place.code)
+  const town = towns[within % towns.length]
+  const turn = within * 2.4
+  const away = 0.012 * Math.sqrt(within)
+  const longitude = (place.longitude + away * Math.cos(turn)).toFixed(6)
+  const latitude = (place.latitude + away * Math.sin(turn)).toFixed(6)
+  const day = `2024-${two((n % 9) + 1)}-${two((n % 27) + 1)}`
+  const level = [3, 3, 2, 3, 1, 3, 2, 0][n % 8]
+  return {
+    DISASTERUNITNAME: `${town.name}${names[n % names.length]}${kind.name}`,
+    PROVINCE: province.code,
+    PROVINCENAME: province.name,
+    CITY: city.code,
+    CITYNAME: city.name,
+    COUNTY: county.code,
+    COUNTYCODE: county.code,
+    COUNTYNAME: county.name,
+    TOWN: town.code,
+    TOWNNAME: town.name,
+    VILLAGE: `${['幸福', '红旗', '龙池', '金马'][n % 4]}村`,
+    TEAM: `${(n % 6) + 1}组`,
+    LOCATION: `${province.name}${city.name}${county.name}${town.name}`,
+    LONGITUDE: longitude,
+    LATITUDE: latitude,
+    DISASTERLEVEL: itemOf('DISASTERLEVEL', level),
+    DANGERLEVEL: itemOf('DANGERLEVEL', level),
+    THREATENPEOPLE: String(8 + ((n * 7) % 90)),
+    THREATENASSETS: String(40 + ((n * 37) % 900)),
+    SURVEYHEADER: '陈志强',
+    FILLTABLEPEOPLE: '何敏',
+    VERIFYPEOPLE: '周伟',
+    SURVEYDEPT: '四川省地质环境监测站',
+    FILLTABLEDATE: day,
+    CREATORTIME: `${day} 09:${two(n % 60)}:00`,
+    OUTDOORCODE: `YW${String(n).padStart(4, '0')}`,
+    INDOORCODE: `SN${String(n).padStart(4, '0')}`,
+    MAPNAME: '灌县幅',
+    MAPID: 'H48E001012',
+  }
+}
+
+const landslide = (n: number): Rec => ({
+  LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
+  LANDSLIPTIME: '2008-05-12',
+  LANDSLIPKIND: itemOf('LANDSLIPKIND', n),
+  LANDSLIPTYPE: itemOf('LANDSLIPTYPEHP', n),
+  SCALELEVEL: itemOf('PREDICTIVESCALELEVEL', n),
+  ALTTOP: String(1180 + n),
+  ALTBOTOM: String(1040 + n),
+  ZHDADDREASON: n % 3 ? (Object.values(dictionaries.XCDYY ?? {})[0] ?? '') : '',
+  LITHOLOGY: '粉质粘土夹碎石',
+  STRATIGRAPHICTIME: 'Q4',
+  STRATUMDIRECTION: String(100 + n),
+  STRATUMANGLE: '35',
+  TECTONICREGION: '龙门山断裂带',
+  EARTHQUAKEINTENSITY: itemOf('DIZHENLIEDU', 6),
+  MICROTOPOGRAPHY: 'B,C',
+  GROUNDWATERTYPE: 'A',
+  AVERAGEYEARRAINFALL: '1243.8',
+  MAXDAYRAINFALL: '233.8',
+  POSITIONTORIVER: 'A',
+  ORIGINALSLOPEHEIGHT: '140',
+  ORIGINALSLOPEANGLE: '32',
+  ORIGINALSLOPESHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n),
+  SLOPEARCHTYPE: '0',
+  SLOPEASPECTARCHTYPE: '1',
+  SURFACETYPE1: itemOf('CONTROLSURFACETYPE', n),
+  SURFACEDIRECTION1: '120',
+  SURFACEANGLE1: '38',
+  SURFACELENGTH1: '15',
+  SPACEBETWEEN1: '2',
+  SURFACETYPE2: itemOf('CONTROLSURFACETYPE', n + 1),
+  SURFACEDIRECTION2: '210',
+  SURFACEANGLE2: '65',
+  SURFACELENGTH2: '8',
+  SPACEBETWEEN2: '1',
+  LANDSLIPLENGTH: '120',
+  LANDSLIPWIDTH: '85',
+  LANDSLIPDEPTH: '6.5',
+  LANDSLIPSIZE: '10200',
+  LANDSLIPVOLUME: '66300',
+  HPGMDJ: itemOf('DISASTERLEVEL', 3),
+  LANDSLIPANGLE: '30',
+  LANDSLIPDIRECTION: '145',
+  LANDSLIPFLATSHAPE: itemOf('LANDSLIPFLATSHAPE', n),
+  LANDSLIPSECTIONSHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n + 1),
+  LANDSLIPLITHOLOGY: '碎石土',
+  LANDSLIPARCH: 'B',
+  GRAVELCONTENT: '35',
+  SLIPBEDLITHOLOGY: '砂岩',
+  SLIPBEDTIME: 'T3x',
+  GROUNDWATERSUPPLYTYPE: 'A',
+  LANDUSAGE: 'A,D',
+  DISTORTIONSIGN1: itemOf('DISTORTIONSIGN1BT', n),
+  DISTORTIONPLACE1: '后缘',
+  DISTORTIONCHARACTER1: '裂缝宽约5厘米',
+  DISTORTIONINITDATE1: '2020-08-17',
+  REINDUCEDFACTOR: 'A,B',
+  CURSTABLESTATUS: itemOf('ACCUMULATIONBODYSTABLESTATUSBT', 1),
+  STABLETREND: itemOf('ACCUMULATIONBODYSTABLETRENDBT', 1),
+  DISTORTIONACTIVITIESPROGRESS: itemOf('DISTORTIONACTIVITIESPROGRESS', n),
+  MAINFACTOR: 'A',
+  NATURALFACTOR: 'A,D',
+  DIRECTLOSSES: '12.5',
+  DESTROYEDOBJECT: 'C,L',
+  THREATENHOUSEHOLD: String(2 + (n % 14)),
+  HIDDENDANGER: itemOf('HIDDENDANGER', 0),
+  THREATENOBJECT: 'C,I',
+  LANDSLIPMONITORSUGGESTION: '0,1',
+  MASSMONITORING: 'A',
+  ENGINEERINGMANAGEMENT: 'A,B',
+  PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
+})
+
+/** The listed row of a point, taken from its survey record. */
+export function basicInfo(survey: Rec, kindName: string): Rec {
+  const same = [
+    ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
+    ...['LONGITUDE', 'LATITUDE', 'DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS', 'SCALELEVEL'],
+    ...['OUTDOORCODE', 'INDOORCODE', 'F_PROJECTID', 'F_PROJECTNAME', 'FILLTABLEDATE', 'HIDDENDANGER'],
+  ]
+  return {
+    ...Object.fromEntries(same.filter((key) => survey[key] !== undefined).map((key) => [key, survey[key]])),
+    DISASTERTYPE: kindName,
+    DISASTERNAME: survey.DISASTERUNITNAME ?? '',
+    COUNTY: survey.COUNTY || survey.COUNTYCODE || '',
+  }
+}
+
+export function seedHazards(store: Store): void {
+  const surveyor = people.find((p) => p.account === 'diaocha')!
+  const projects = Object.entries(projectTypes).flatMap(([type, name], t) =>
+    ['都江堰市', '龙门山片区'].map((area, i) => ({
+      id: guid('project', t * 2 + i + 1),
+      type,
+      name: `2024年${area}${name}项目`,
+    })),
+  )
+  store.rows('PROJECT').push(...projects)
+
+  let n = 0
+  const serials = new Map<string, number>()
+  for (const place of places)
+    for (let within = 0; within < place.points; within++, n++) {
+      const kind = kinds[n % 3 ? n % kinds.length : 0]
+      const prefix = place.code + kind.code
+      serials.set(prefix, (serials.get(prefix) ?? 0) + 1)
+      const UNIFIEDCODE = prefix + String(serials.get(prefix)).padStart(4, '0')
+      // Most points belong to the first project, so that its list has several pages.
+      const project = place.code === '510181' ? projects[0] : projects[n % 12]
+      const survey: Rec = {
+        ...common(n, place, within, kind),
+        ...(kind.table === 'LANDSLIP' && landslide(n)),
+        UNIFIEDCODE,
+        F_PROJECTID: project.id,
+        F_PROJECTNAME: project.name,
+      }
+      const own = { SJLY: '3', SJLYID: guid('survey', n + 1) }
+      store.rows(`DCXM_${kind.table}`).push({ ...survey, ...own, F_DCXMID: own.SJLYID, GUID: guid('record', n + 1) })
+      store.rows(kind.table).push({ ...survey, SJLY: '4', SJLYID: UNIFIEDCODE, GUID: guid('base', n + 1) })
+      store.rows('HAZARDBASICINFO').push({
+        ...basicInfo(survey, kind.name),
+        ...own,
+        GUID: guid('point', n + 1),
+        CREATETIME: survey.CREATORTIME,
+        MODIFYTIME: survey.CREATORTIME,
+        CREATEUSER: survey.SURVEYHEADER,
+        MODIFYTYPE: ['A', 'I', 'U'][n % 3],
+        AUDITSTATUS: ['', '0', '5', '', '1', '3'][n % 6],
+        ISXH: 0,
+      })
+      if (n % 7 !== 1) continue
+
+      // Some points have something to do: a patrol or a check, each with a record taken over from it.
+      const history = { ...survey, GUID: guid('history', n), SJLY: '2', SJLYID: guid('task', n) }
+      store.rows(`${kind.table}_HISTORY`).push(history)
+      const where = {
+        UNIFIEDCODE,
+        DISASTERTYPE: kind.name,
+        LONGITUDE: survey.LONGITUDE,
+        LATITUDE: survey.LATITUDE,
+        LOCATION: survey.LOCATION,
+        PROVINCE: survey.PROVINCE,
+        PROVINCENAME: survey.PROVINCENAME,
+        CITY: survey.CITY,
+        CITYNAME: survey.CITYNAME,
+        COUNTY: survey.COUNTY,
+        COUNTYNAME: survey.COUNTYNAME,
+        TOWN: survey.TOWN,
+        TOWNNAME: survey.TOWNNAME,
+      }
+      if (n % 2)
+        store.rows('TASK_ASSIGNMENT').push({
+          ...where,
+          GUID: guid('task', n),
+          DISASTERNAME: survey.DISASTERUNITNAME,
+          TASKTIME: survey.CREATORTIME,
+          STATUS: '待巡查',
+          TASKTYPE: '巡排查',
+          TASKUSERID: surveyor.userId,
+          TASKUSERNAME: surveyor.name,
+          DCRNAME: surveyor.name,
+          PROJECTGUID: projects.at(-2)!.id,
+        })
+      else
+        store.rows('HC').push({
+          ...where,
+          GUID: guid('check', n),
+          DISASTERUNITNAME: survey.DISASTERUNITNAME,
+          HCZT: '待核查',
+          HCR: surveyor.userId,
+          HCRREALNAME: surveyor.name,
+          SBSJ: survey.CREATORTIME,
+          UPDATETYPE: 'U',
+          SJLY: '3',
+          SJLYID: own.SJLYID,
+        })
+    }
+}
