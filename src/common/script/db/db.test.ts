@@ -1,0 +1,147 @@
+import { beforeEach, describe, expect, it, vi } from 'vitest'
+import type { Database, Row } from '@/platform/types'
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
+const shared = vi.hoisted(() => ({ current: undefined as unknown }))
+vi.mock('@/platform/db', () => ({
+  database: {
+    run: (s: never) => (shared.current as Database).run(s),
+    batch: (s: never) => (shared.current as Database).batch(s),
+  },
+  connection: {},
+}))
+vi.mock('@/common/script/request', () => ({ endpoint: () => () => undefined, body200: undefined }))
+vi.mock('@/platform/messages', () => ({ messages: {} }))
+vi.mock('@/platform/files', () => ({ files: {} }))
+
+const { memoryDatabase } = await import('@/platform/db.memory')
+const { db } = await import('./db')
+const { localCommon } = await import('./localCommon')
+const { localRecords } = await import('./localRecords')
+const { definitionOf, tableDefinitions } = await import('./tableDefinitions')
+
+/** What a callback member reports. */
+const told = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
+  new Promise<T>((resolve) => call((...a) => resolve(a)))
+const all = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
+  const ran = await (shared.current as Database).run({ sql, values })
+  if (!ran.ok) throw new Error(ran.error)
+  return ran.rows
+}
+
+beforeEach(async () => {
+  shared.current = await memoryDatabase()
+  await localCommon.initDataTable()
+})
+
+describe('work tables', () => {
+  it('exist with all their columns after the set-up, which may run again', async () => {
+    await localCommon.initDataTable()
+    for (const { name, DTO } of Object.values(tableDefinitions).filter((t) => t.name !== 'user')) {
+      const columns = (await all('select name from pragma_table_info(?)', [name])).map((c) => c.name)
+      expect(columns).toEqual(['id', ...Object.keys(DTO)])
+    }
+    expect(definitionOf('tbl_landSlip_history')).toBe(tableDefinitions.tbl_landslip_history)
+  })
+
+  it('gain the status columns when an older file lacks them, and keep their rows', async () => {
+    await all('drop table tbl_hc')
+    await all('create table tbl_hc (GUID varchar(255))')
+    await all("insert into tbl_hc values ('a')")
+    await localCommon.initDataTable()
+    expect(await all('select * from tbl_hc')).toEqual([{ GUID: 'a', ISUPLOAD: null, DATASTATUS: null }])
+  })
+})
+
+describe('db', () => {
+  it('stores every value as text and pages through the newest first', async () => {
+    await told((done) => db.initTable('t', { n: '', name: '' }, done, true))
+    for (let n = 100; n < 165; n++)
+      expect(await told((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
+
+    const [, third] = await told((done) =>
+      db.queryPaging('t', 'and n >= ?', [101], { pageIndex: 3, pageSize: 20 }, 'n', done),
+    )
+    expect(third.count).toBe(64)
+    expect((third.data as Row[]).map((r) => r.n)).toEqual(Array.from({ length: 20 }, (_, i) => `${124 - i}`))
+    expect((third.data as Row[])[1]).toMatchObject({ name: 'null' })
+    const [, first] = await told((done) => db.queryPaging('t', '', [], undefined, '', done))
+    expect(first.data).toHaveLength(10)
+  })
+
+  it('reports what failed, names from outside included, and never leaves a caller waiting', async () => {
+    expect(await told((done) => db.queryPaging('none', '', [], {}, '', done))).toMatchObject([false, { count: 0 }])
+    expect(await told((done) => db.add('tbl_hc', { 'GUID) values (1); --': 1 }, done))).toEqual([
+      false,
+      expect.any(String),
+    ])
+    expect(await told((done) => db.update('tbl_hc', { GUID: 'only the key' }, 'GUID', done))).toEqual([false])
+    expect(await told((done) => db.update('tbl_hc', { GUID: 'x', HCR: 1 }, 'GUID', done))).toEqual([true])
+    expect(await told((done) => db.del('tbl_hc', 'GUID', 'x', done))).toEqual([true])
+  })
+})
+
+describe('localRecords', () => {
+  const table = 'tbl_landSlip_history'
+  const record = {
+    GUID: 'g1',
+    UNIFIEDCODE: '510181010001',
+    DISASTERUNITNAME: '大河坝滑坡',
+    COUNTY: '510181',
+    F_X: ['a'],
+  }
+
+  it('gives back what was saved, fields without a column included', async () => {
+    expect(await localRecords.save(table, record)).toEqual({ ok: true, guid: 'g1' })
+    const found = await localRecords.find(table, 'UNIFIEDCODE', record.UNIFIEDCODE)
+    expect(found).toMatchObject({ ...record, COUNTYCODE: '510181', ISUPLOAD: '1', DATASTATUS: '1', MODIFYTYPE: 'A' })
+    expect(await all('select DISASTERTYPE, DISASTERNAME, COUNTY, GUID from tbl_hazardbasicinfo_history')).toEqual([
+      { DISASTERTYPE: '滑坡', DISASTERNAME: '大河坝滑坡', COUNTY: '510181', GUID: 'g1' },
+    ])
+  })
+
+  it('changes the loaded row and its point, keeps the rest, and follows a new code', async () => {
+    await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
+    await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
+    await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept'")
+    const loaded = await localRecords.find(table, 'GUID', 'g1')
+    expect(loaded).toMatchObject({ TEAM: '' })
+    const changed = { UNIFIEDCODE: '510181010002', DISASTERUNITNAME: '新名', F_Y: 1 }
+    expect(await localRecords.save(table, changed, loaded)).toEqual({ ok: true, guid: 'g1' })
+    expect(await localRecords.find(table, 'GUID', 'g1')).toMatchObject({
+      ...{ ...changed, F_X: ['a'], LITHOLOGY: '砂岩', ISUPLOAD: '3', DATASTATUS: '5' },
+    })
+    expect(await all('select UNIFIEDCODE, DISASTERNAME, PROJECTNAME from tbl_hazardbasicinfo_history')).toEqual([
+      { UNIFIEDCODE: '510181010002', DISASTERNAME: '新名', PROJECTNAME: 'kept' },
+    ])
+  })
+
+  it('does not call it saved when the row has gone, or when half of it fails', async () => {
+    expect(await localRecords.save(table, record, { GUID: 'gone' })).toMatchObject({ ok: false })
+    await all('drop table tbl_hazardbasicinfo_history')
+    expect(await localRecords.save(table, record)).toMatchObject({ ok: false })
+    expect(await all('select * from tbl_landslip_history')).toEqual([])
+  })
+
+  it('keeps one line in the list for a point that was downloaded without its survey record', async () => {
+    await all("insert into tbl_hazardbasicinfo_history (UNIFIEDCODE, PROJECTNAME) values ('510181010001', 'p')")
+    await localRecords.save(table, record)
+    expect(await all('select PROJECTNAME, GUID from tbl_hazardbasicinfo_history')).toEqual([
+      { PROJECTNAME: 'p', GUID: 'g1' },
+    ])
+  })
+})
+
+describe('coordinates', () => {
+  it.each([
+    [localCommon.getMapCode(31.69, 110.61), 'H49E002011'],
+    [localCommon.DegreeConvertBack2('110°36′36″'), 110.61],
+    [localCommon.DegreeConvertBack('1103636'), 110.61],
+    [localCommon.DegreeConvertBack('110°36\'36"'), 110.61],
+    [localCommon.formatDegree(110.61), '110°36′36″'],
+    [localCommon.formatDegree(110.61, 'DMS.S'), 1103636],
+    [localCommon.formatDegree('110°36′36″', 'D.DD'), 110.61],
+    [localCommon.formatDegree(29.99999999), '30°0′0″'],
+    [localCommon.getABC(27), ''],
+  ])('%s', (got, expected) => expect(got).toBe(expected))
+})

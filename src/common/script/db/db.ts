@@ -1,0 +1,158 @@
+import { util } from '@/common/script/util'
+import { connection, database } from '@/platform/db'
+import type { Database, Row, Statement } from '@/platform/types'
+
+/** `result`: the rows, the number of changed rows, or the reason of a failure. */
+type Done<T = unknown> = (ok: boolean, result: T) => void
+export interface PagedRows {
+  /** The rows of the page, or the reason of a failure. */
+  data: Row[] | string
+  /** All rows that match. */
+  count: number
+}
+interface Paging {
+  pageIndex?: number
+  pageSize?: number
+}
+
+/** Everything is stored as text. */
+export const textOf = (value: unknown): string =>
+  value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
+
+/** Names cannot be bound. What is no plain name never reaches a statement. */
+export function nameOf(name: string): string {
+  if (!/^\w+$/.test(name)) throw new Error(`No table or column name: ${name}`)
+  return name
+}
+
+export const insertion = (table: string, record: Row, withId = false): Statement => {
+  const keys = Object.keys(record).filter((key) => !withId || key !== 'id')
+  const columns = [...(withId ? ['id'] : []), ...keys.map(nameOf)]
+  return {
+    sql: `insert into ${nameOf(table)} (${columns.join(',')}) values (${columns.map(() => '?').join(',')})`,
+    values: [...(withId ? [null] : []), ...keys.map((key) => textOf(record[key]))],
+  }
+}
+
+/** Sets everything but the key; the key too when the row is still under another one (`was`). */
+export const change = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
+  const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
+  return {
+    sql: `update ${nameOf(table)} set ${keys.map((k) => `${nameOf(k)} = ?`).join(',')} where ${nameOf(key)} = ?`,
+    values: [...keys.map((k) => textOf(record[k])), textOf(was)],
+  }
+}
+
+/** The local tables for pages: every operation runs one statement and reports to its callback. */
+export function makeDb(base: Database) {
+  /** A name that is refused is reported like a statement that fails. */
+  async function run(make: () => Statement): Promise<{ ok: boolean; rows: Row[]; result: unknown }> {
+    try {
+      const ran = await base.run(make())
+      return ran.ok ? { ok: true, rows: ran.rows, result: ran.changes } : { ok: false, rows: [], result: ran.error }
+    } catch (e) {
+      return { ok: false, rows: [], result: e instanceof Error ? e.message : String(e) }
+    }
+  }
+
+  async function page(
+    count: () => Statement,
+    rows: () => Statement,
+    { pageIndex, pageSize }: Paging = {},
+    done?: Done<PagedRows>,
+  ): Promise<void> {
+    const size = Math.trunc(Number(pageSize)) || 10
+    const offset = ((Math.trunc(Number(pageIndex)) || 1) - 1) * size
+    const counted = await run(count)
+    if (!counted.ok) return done?.(false, { data: String(counted.result), count: 0 })
+    const total = Number(counted.rows[0]?.count ?? 0)
+    const found = await run(() => {
+      const { sql, values } = rows()
+      return { sql: `${sql} LIMIT ${size} OFFSET ${offset}`, values }
+    })
+    done?.(found.ok, { data: found.ok ? found.rows : String(found.result), count: total })
+  }
+
+  const select = (sql: string, values: unknown[] = [], done?: Done<Row[] | unknown>) =>
+    void run(() => ({ sql, values })).then(({ ok, rows, result }) => done?.(ok, ok ? rows : result))
+
+  const execute = (make: () => Statement, done?: Done) => void run(make).then(({ ok, result }) => done?.(ok, result))
+
+  return {
+    dbname: 'uni_name',
+    dbpath: '_doc/uni_name.db',
+
+    open: (done?: (ok: boolean) => void) => void connection.open().then((ok) => done?.(ok)),
+    isOpen: (done?: (ok: boolean) => void) => done?.(connection.isOpen()),
+    close: (done?: (answer: { ok: boolean }) => void) => void connection.close().then(() => done?.({ ok: true })),
+    /** Always refused: one connection serves all pages, and a bare "begin" would swallow the others' statements. */
+    transaction: (
+      operation: 'begin' | 'commit' | 'rollback',
+      done?: (answer: { ok: boolean; error: string }) => void,
+    ) => done?.({ ok: false, error: `${operation}: use database.batch` }),
+
+    selectSql: select,
+    queryAll: select,
+    executeSql: (sql: string, values: unknown[] = [], done?: Done) => execute(() => ({ sql, values }), done),
+
+    /** Makes the table when it is missing; an existing one stays as it is. */
+    async initTable(table: string, template: Row, done?: Done, withId = false): Promise<void> {
+      const there = await run(() => ({ sql: `select 1 from ${nameOf(table)} limit 1` }))
+      if (there.ok) return done?.(true, 0)
+      execute(() => {
+        const columns = Object.keys(template).map((key) => `${nameOf(key)} varchar(255)`)
+        if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
+        return { sql: `CREATE TABLE ${nameOf(table)}(${columns.join(', ')})` }
+      }, done)
+    },
+    /** Reports each of the two columns; one that is there already reports a failure. */
+    statusTable(table: string, done?: Done): void {
+      for (const column of ['ISUPLOAD', 'DATASTATUS'])
+        execute(() => ({ sql: `ALTER TABLE ${nameOf(table)} ADD ${column} varchar(255)` }), done)
+    },
+
+    /** `condition` begins with "AND"; newest first by the order column. */
+    queryPaging(
+      table: string,
+      condition: string,
+      values: unknown[] = [],
+      paging?: Paging,
+      order?: string,
+      done?: Done<PagedRows>,
+    ): void {
+      const from = (what: string) => `SELECT ${what} FROM ${nameOf(table)} WHERE 1=1 ${condition ?? ''}`
+      void page(
+        () => ({ sql: from('COUNT(*) as count'), values }),
+        () => ({ sql: from('*') + (order ? ` ORDER BY ${nameOf(order)} desc` : ''), values }),
+        paging,
+        done,
+      )
+    },
+    /** The caller's own query, and one that gives its `count`. */
+    queryPagingOwn(query: Statement, count: Statement, paging?: Paging, order?: string, done?: Done<PagedRows>): void {
+      void page(
+        () => count,
+        () => ({ ...query, sql: query.sql + (order ? ` ORDER BY ${order}` : '') }),
+        paging,
+        (ok, found) => {
+          util.log(found.count)
+          done?.(ok, found)
+        },
+      )
+    },
+
+    add: (table: string, record: Row, done?: Done, withId = false) =>
+      execute(() => insertion(table, record, withId), done),
+    /** True also when no row has that key. */
+    update: (table: string, record: Row, key: string, done?: (ok: boolean) => void) =>
+      execute(() => change(table, record, key), done && ((ok) => done(ok))),
+    del: (table: string, column: string, value: unknown, done?: (ok: boolean) => void) =>
+      execute(
+        () => ({ sql: `delete from ${nameOf(table)} where ${nameOf(column)} = ?`, values: [textOf(value)] }),
+        done && ((ok) => done(ok)),
+      ),
+    delAll: (table: string, done?: Done) => execute(() => ({ sql: `delete from ${nameOf(table)}` }), done),
+  }
+}
+
+export const db = makeDb(database)

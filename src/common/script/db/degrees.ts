@@ -1,0 +1,53 @@
+/* Coordinates in degrees, minutes and seconds, and the sheets of the national map grid. */
+
+const round8 = (value: number) => Math.round(value * 1e8) / 1e8
+
+export const addZero = (text: string | number): string => String(text).padStart(3, '0')
+
+export const getABC = (place: number): string =>
+  Number.isInteger(place) && place >= 1 && place <= 26 ? String.fromCharCode(64 + place) : ''
+
+/** Number of the 1:50 000 sheet. */
+export function getMapCode(latitude: number, longitude: number): string {
+  const step = 0.16667
+  const row = Math.round(4 / step) - Math.floor((latitude % 4) / step)
+  const column = Math.floor((longitude % 6) / 0.25) + 1
+  const sheet = getABC(Math.floor(latitude / 4) + 1) + (Math.floor(longitude / 6) + 31)
+  return `${sheet}E${addZero(row)}${addZero(column)}`
+}
+
+/** D°M′S″ as decimal degrees. */
+export function DegreeConvertBack2(text: string): number {
+  const [degrees, minutes = 0, seconds = 0] = text.split(/[°′″]/).map(Number)
+  return round8(Math.abs(degrees) + minutes / 60 + seconds / 3600)
+}
+
+/** DDDMMSS, with or without decimals of the seconds. */
+function unpack(packed: number): number {
+  const [whole, decimals = ''] = String(Math.abs(packed)).split('.')
+  const seconds = Number(`${whole.slice(-2)}.${decimals}`)
+  return round8(Number(whole.slice(0, -4)) + Number(whole.slice(-4, -2)) / 60 + seconds / 3600)
+}
+
+export function DegreeConvertBack(value: string | number): string | number {
+  const text = String(value).trim()
+  if (text.includes('°')) return DegreeConvertBack2(text.replace("'", '′').replace('"', '″'))
+  return Number(text) > 180 ? unpack(Number(text)) : value
+}
+
+export function formatDegree(value: string | number, format = 'DMS.S2'): string | number {
+  const asText = format === 'DMS.S2' || format === 'D°M′S″'
+  const written = String(value).includes('°')
+  if (written && asText) return value
+  const given = Number(written ? DegreeConvertBack(value) : value)
+  const degrees = Math.abs(given) > 360 ? unpack(given) : Math.abs(given)
+  if (format === 'D.DD') return degrees
+
+  // In hundredths of a second, so that 59.996 becomes a minute and not 60.00 seconds.
+  const hundredths = Math.round(degrees * 360000)
+  const d = Math.floor(hundredths / 360000)
+  const m = Math.floor((hundredths % 360000) / 6000)
+  const s = (hundredths % 6000) / 100
+  if (asText) return `${d}°${m}′${s}″`
+  return Number(`${d}${String(m).padStart(2, '0')}${s.toFixed(2).padStart(5, '0')}`)
+}

@@ -1,0 +1,121 @@
+import type { LocalRecords } from '@/common/types'
+import { timeText } from '@/common/script/dates'
+import { util } from '@/common/script/util'
+import { database } from '@/platform/db'
+import { storage } from '@/platform/storage'
+import type { Database, Row, Statement } from '@/platform/types'
+import { change, insertion, nameOf, textOf } from './db'
+import { definitionOf, tableDefinitions } from './tableDefinitions'
+
+/** Fields that a table has no column for, as JSON beside the row: what came from the server goes back to it whole. */
+export const EXTRA = 'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
+
+/** Survey tables with the kind's name in the basic-info row. */
+const KINDS: Record<string, string> = {
+  tbl_landslip_history: '滑坡',
+  tbl_avalanche_history: '崩塌',
+  tbl_debrisflow_history: '泥石流',
+  tbl_collapse_history: '地面塌陷',
+  tbl_landsettlement_history: '地面沉降',
+  tbl_landcrack_history: '地裂缝',
+  tbl_slope_history: '斜坡',
+}
+const BASIC = tableDefinitions.tbl_hazardbasicinfo_history
+
+/** The status of a row after a change: 2 (in step with the server) becomes 3, what was added here stays added. */
+export const changedStatus = (row: Row): Row => ({
+  ISUPLOAD: String(row.ISUPLOAD) === '2' ? '3' : textOf(row.ISUPLOAD),
+  DATASTATUS: ['1', '2'].includes(String(row.DATASTATUS)) ? '2' : '5',
+})
+
+/** The part of a record that fits a table, without the columns that the record lacks. */
+export function fitting(columns: Row, record: Row): Row {
+  return Object.fromEntries(Object.entries(record).filter(([key, value]) => key in columns && value !== undefined))
+}
+
+/** The basic-info row that goes with a survey record; with `whole` columns that the record lacks are emptied. */
+export function basicInfo(record: Row, type: string, whole: boolean): Row {
+  const own: Row = { ...record, DISASTERTYPE: type }
+  if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
+  if ('COUNTYCODE' in record || whole) own.COUNTY = record.COUNTYCODE ?? ''
+  return whole ? util.diff(BASIC.DTO, own) : fitting(BASIC.DTO, own)
+}
+
+function extraOf(table: string, columns: Row, record: Row, guid: string): Statement[] {
+  const extra = Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns) && key !== 'id'))
+  if (!Object.keys(extra).length) return []
+  return [
+    {
+      sql: `insert into local_extra (tbl, guid, json) values (?, ?, ?)
+        on conflict do update set json = json_patch(json, excluded.json)`,
+      values: [table.toLowerCase(), guid, JSON.stringify(extra)],
+    },
+  ]
+}
+
+const userId = () => {
+  const info = storage.get<Row>('userInfo') || {}
+  return textOf(info.userID || info.userId || storage.get('user_id'))
+}
+
+/** What one save runs, and the key of its row. */
+export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
+  const columns: Row = definitionOf(table)?.DTO ?? {}
+  const kind = KINDS[table.toLowerCase()]
+  const rec: Row = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
+  const given = fitting(columns, rec)
+
+  if (loaded) {
+    const guid = textOf(loaded.GUID)
+    Object.assign(given, changedStatus(loaded), { GUID: guid })
+    if (kind) Object.assign(given, { UPDATEUSERID: userId(), UPDATETIME: timeText() })
+    const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
+    if (kind && loaded.UNIFIEDCODE)
+      statements.push(change(BASIC.name, basicInfo(given, kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE))
+    return { guid, statements }
+  }
+
+  const guid = textOf(rec.GUID) || util.NewGuid()
+  Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
+  if (kind) Object.assign(given, { CREATORUSERID: userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
+  const statements = [insertion(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
+  if (kind) {
+    // The point may be listed already, downloaded without its survey record.
+    const code = textOf(given.UNIFIEDCODE)
+    const { sql, values } = insertion(BASIC.name, basicInfo(given, kind, true))
+    if (code) statements.push(change(BASIC.name, basicInfo(given, kind, false), 'UNIFIEDCODE'))
+    statements.push({
+      sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
+        where not exists (select 1 from ${BASIC.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
+      values: [...values!, code],
+    })
+  }
+  return { guid, statements }
+}
+
+const readable = (row: Row): Row =>
+  Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
+
+export function makeLocalRecords(base: Database): LocalRecords {
+  return {
+    async find(table, column, value) {
+      const found = await base.run({
+        sql: `select t.*, e.json as local_extra from ${nameOf(table)} t
+          left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${nameOf(column)} = ? limit 1`,
+        values: [table.toLowerCase(), textOf(value)],
+      })
+      if (!found.ok || !found.rows[0]) return undefined
+      const { local_extra: extra, ...row } = found.rows[0]
+      return { ...(extra ? JSON.parse(extra) : {}), ...readable(row) }
+    },
+
+    async save(table, rec, loaded) {
+      const { guid, statements } = planSave(table, rec, loaded)
+      // An update that meets no row would pass as a save.
+      const there = !loaded || (await this.find(table, 'GUID', guid))
+      return { ok: !!there && (await base.batch(statements)).ok, guid }
+    },
+  }
+}
+
+export const localRecords = makeLocalRecords(database)
