@@ -1,5 +1,6 @@
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import type { Database, Row } from '@/platform/types'
+import type { PagedRows } from './db'
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 const shared = vi.hoisted(() => ({ current: undefined as unknown }))
@@ -59,13 +60,13 @@ describe('db', () => {
     for (let n = 100; n < 165; n++)
       expect(await told((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
 
-    const [, third] = await told((done) =>
+    const [, third] = await told<[boolean, PagedRows]>((done) =>
       db.queryPaging('t', 'and n >= ?', [101], { pageIndex: 3, pageSize: 20 }, 'n', done),
     )
     expect(third.count).toBe(64)
     expect((third.data as Row[]).map((r) => r.n)).toEqual(Array.from({ length: 20 }, (_, i) => `${124 - i}`))
     expect((third.data as Row[])[1]).toMatchObject({ name: 'null' })
-    const [, first] = await told((done) => db.queryPaging('t', '', [], undefined, '', done))
+    const [, first] = await told<[boolean, PagedRows]>((done) => db.queryPaging('t', '', [], undefined, '', done))
     expect(first.data).toHaveLength(10)
   })
 
