@@ -57,6 +57,9 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   el.append(video)
 
   return {
+    get facing() {
+      return facing
+    },
     async flip() {
       if (stopped || flipping) return
       flipping = true

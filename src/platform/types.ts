@@ -149,7 +149,9 @@ export interface Fix {
   address?: [part: string, text: string][]
 }
 export interface Camera {
-  flip(): void
+  /** Which camera is on; the other one may not exist. */
+  readonly facing: 'user' | 'environment'
+  flip(): Promise<void>
   snap(): Promise<LocalFile>
   stop(): void
 }

@@ -1,0 +1,74 @@
+import { bus } from '@/platform/bus'
+import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+import { socketClient } from './im/socketClient'
+import type { ImClient } from './im/types'
+import { session } from './session'
+
+export type { ImClient, ImMember, ImMessage, MessagesReceived } from './im/types'
+
+let current: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
+
+/** The session with the messaging service ends with the user's. */
+export function end(): void {
+  current?.client.logout()
+  current = undefined
+}
+
+let starting: Promise<ImClient | undefined> | undefined
+
+/** Starts the signed-in user's session with the messaging service, in place of an earlier one. */
+export default function Im(): Promise<ImClient | undefined> {
+  return (starting ??= start().finally(() => (starting = undefined)))
+}
+
+async function start(): Promise<ImClient | undefined> {
+  end()
+  if (session.mode !== 'online' || !(await settingsReady())) return undefined
+  // The identity comes with the hazard record; people without one take no part.
+  if (!session.user().token) await session.hazardReady()
+  const { userId, token } = session.user()
+  if (!userId || !token || session.mode !== 'online') return undefined
+
+  const userID = String(userId)
+  const client = socketClient({
+    messagingUrl: systemConfig.messagingUrl,
+    signatureUrl: systemConfig.signatureUrl,
+    uploadUrl: `${systemConfig.baseUrl}api/file/upload`,
+    as: session.hazard,
+    uploadAs: session.training,
+  })
+  const mine = { userID, client, ready: signIn(userID, client) }
+  current = mine
+  client.onMessage((received) => bus.emit('onMessageReceived', received))
+  client.onKickedOut(() => {
+    if (current === mine) current = undefined
+  })
+  return (await mine.ready) ? client : undefined
+}
+
+async function signIn(userID: string, client: ImClient): Promise<boolean> {
+  const signature = await client.genTestUserSig(userID)
+  const signedIn = signature && (await client.login(userID, signature.userSig))
+  if (!signedIn?.ok) {
+    console.warn('Messaging: not signed in', signedIn?.message ?? 'no signature')
+    client.logout()
+    if (current?.client === client) current = undefined
+    return false
+  }
+  const profile = await client.updateMyProfile({
+    nick: session.user().RealName ?? '',
+    avatar: '',
+    gender: 'male',
+    selfSignature: '我的个性签名',
+    allowType: 'any',
+  })
+  if (!profile.ok) console.warn('Messaging: profile not updated', profile.message)
+  return true
+}
+
+/** The client of the signed-in user, started now when there is none; nothing offline and for people without a hazard account. */
+export async function imClient(): Promise<ImClient | undefined> {
+  if (current && current.userID === String(session.user().userId))
+    return (await current.ready) ? current.client : undefined
+  return Im()
+}

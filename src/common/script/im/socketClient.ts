@@ -1,0 +1,176 @@
+/* ImClient over one WebSocket: calls with a number, answers with the same number, events without. */
+import { files } from '@/platform/files'
+import type { Credentials } from '@/common/types'
+import { body200, endpoint, headersFor } from '../request'
+import { util } from '../util'
+import type { Done, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
+
+export interface Addresses {
+  messagingUrl: string
+  signatureUrl: string
+  /** Where pictures are stored; answers with the path below the object store. */
+  uploadUrl: string
+  /** Whose session it is, read at each call: for the signatures, and for the uploads. */
+  as: () => Credentials
+  uploadAs: () => Credentials
+}
+type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
+type Event = { event: 'message'; data: ImMessage[] } | { event: 'kicked' | 'ready' }
+
+const NO_ANSWER = '网络异常，请稍后重试'
+const ANSWER_WITHIN = 15_000
+const RETRY_AFTER = [1, 2, 5, 10, 30]
+
+export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
+  const beside = (name: string) => new URL(name, signatureUrl).href
+  const sign = endpoint<[userId: string], { Success?: boolean; Result?: Signature } | undefined>({
+    method: 'GET',
+    path: () => signatureUrl,
+    data: (userId) => ({ userId }),
+    as,
+    reply: body200,
+  })
+  const importOne = endpoint<
+    [person: { Identifier: string; Nick: string; FaceUrl: string }],
+    { Success?: boolean; Message?: string } | undefined
+  >({ method: 'POST', path: () => beside('account'), data: (person) => person, as, reply: body200 })
+
+  let socket: WebSocket | undefined
+  let identity: { userId: string; userSig: string } | undefined
+  let over = false
+  /** After a lost connection the service sends again what came since; what is known already is left out. */
+  let since = 0
+  const known = new Set<string>()
+  let failures = 0
+  let retry: ReturnType<typeof setTimeout> | undefined
+  let calls = 0
+  const waiting = new Map<number, (answer: Done<never>) => void>()
+  const heard: ((m: MessagesReceived) => void)[] = []
+  const kicked: (() => void)[] = []
+
+  function receive(text: string) {
+    const given = JSON.parse(text) as Answer | Event
+    if ('id' in given) {
+      waiting.get(given.id)?.(given as Done<never>)
+    } else if (given.event === 'message') {
+      const data = given.data.filter((m) => !known.has(m.ID))
+      for (const { ID, time } of data) {
+        known.add(ID)
+        since = Math.max(since, time)
+      }
+      if (data.length) heard.forEach((f) => f({ name: 'onMessageReceived', data }))
+    } else if (given.event === 'kicked') {
+      logout()
+      kicked.forEach((f) => f())
+    }
+  }
+
+  function connect(): Promise<boolean> {
+    clearTimeout(retry)
+    return new Promise((done) => {
+      const mine = new WebSocket(messagingUrl.replace(/^http/, 'ws'))
+      socket = mine
+      mine.onopen = () => done(true)
+      mine.onmessage = (e) => receive(String(e.data))
+      mine.onclose = () => {
+        done(false)
+        if (socket !== mine) return
+        socket = undefined
+        for (const answer of [...waiting.values()]) answer({ ok: false, message: NO_ANSWER })
+        if (over || !identity) return
+        retry = setTimeout(() => void signIn(), RETRY_AFTER[Math.min(failures++, RETRY_AFTER.length - 1)]! * 1000)
+      }
+    })
+  }
+
+  function ask<T>(name: string, args: object): Promise<Done<T>> {
+    return new Promise((done) => {
+      if (socket?.readyState !== WebSocket.OPEN) return done({ ok: false, message: NO_ANSWER })
+      const id = ++calls
+      const finish = (answer: Done<never>) => {
+        clearTimeout(limit)
+        waiting.delete(id)
+        done(answer)
+      }
+      const limit = setTimeout(() => finish({ ok: false, message: NO_ANSWER }), ANSWER_WITHIN)
+      waiting.set(id, finish)
+      socket.send(JSON.stringify({ id, do: name, ...args }))
+    })
+  }
+
+  let signingIn: Promise<Done> | undefined
+  function signIn(): Promise<Done> {
+    return (signingIn ??= (async () => {
+      if (socket?.readyState !== WebSocket.OPEN && !(await connect())) return { ok: false, message: NO_ANSWER } as const
+      const answer = await ask('login', { ...identity, since: since || undefined })
+      if (answer.ok) {
+        failures = 0
+        since ||= Math.floor(Date.now() / 1000)
+      }
+      return answer
+    })().finally(() => (signingIn = undefined)))
+  }
+
+  /** Every operation first sees to it that the user is signed in again after a lost connection. */
+  async function call<T>(name: string, args: object): Promise<Done<T>> {
+    if (over || !identity) return { ok: false, message: '会商服务未登录' }
+    if (socket?.readyState !== WebSocket.OPEN || signingIn) {
+      const back = await signIn()
+      if (!back.ok) return back
+    }
+    return ask<T>(name, args)
+  }
+
+  function logout() {
+    over = true
+    clearTimeout(retry)
+    socket?.close()
+    heard.length = 0
+  }
+
+  return {
+    async genTestUserSig(userID) {
+      const reply = await sign(userID)
+      return reply?.Success ? reply.Result : undefined
+    },
+    login(userID, userSig) {
+      identity = { userId: userID, userSig }
+      return signIn()
+    },
+    logout,
+    updateMyProfile: (profile) => call('profile', profile),
+    async importAccount({ userID, nick }) {
+      const reply = await importOne({ Identifier: userID, Nick: nick, FaceUrl: '' })
+      return reply?.Success ? { ok: true, data: undefined } : { ok: false, message: reply?.Message ?? NO_ANSWER }
+    },
+    async createGroup(group) {
+      const made = await call<{ groupID: string }>('createGroup', group)
+      return made.ok ? { ok: true, data: made.data.groupID } : made
+    },
+    groupProfile: (groupId) => call('group', { groupId }),
+    async members(groupId, count = 100, offset = 0) {
+      const all = await call<ImMember[]>('members', { groupId, count, offset })
+      return all.ok ? { ok: true, data: all.data.slice(0, count) } : all
+    },
+    addMembers: (groupId, members) => call('addMembers', { groupId, members }),
+    removeMembers: (groupId, members, reason) => call('removeMembers', { groupId, members, reason }),
+    async messages(groupId, mark = '', count = 15) {
+      const page = await call<{ messages: ImMessage[]; mark: string; complete: boolean }>('history', {
+        groupId,
+        mark,
+        count,
+      })
+      if (!page.ok) return page
+      return { ok: true, data: { list: page.data.messages, next: page.data.mark, complete: page.data.complete } }
+    },
+    sendText: (to, text) => call('send', { to, payload: { text } }),
+    async sendPicture(to, picture) {
+      const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadAs()))
+      const path: unknown = reply?.data?.data?.link
+      if (reply?.statusCode !== 200 || !path) return { ok: false, message: NO_ANSWER }
+      return call('send', { to, payload: { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] } })
+    },
+    onMessage: (f) => void heard.push(f),
+    onKickedOut: (f) => void kicked.push(f),
+  }
+}

@@ -1,0 +1,71 @@
+/* The messaging service as pages see it. A deployment puts its own service behind `ImClient`. */
+import type { LocalFile } from '@/platform/types'
+
+/** A refusal carries the service's reason; pages may show it. */
+export type Done<T = unknown> = { ok: true; data: T } | { ok: false; message: string }
+
+export interface ImMessage {
+  ID: string
+  from: string
+  /** Group id for group messages. */
+  to: string
+  nick: string
+  /** Whole seconds since 1970. */
+  time: number
+  payload: {
+    text?: string
+    imageInfoArray?: { url: string }[]
+    fileUrl?: string
+    fileName?: string
+  }
+}
+/** What `onMessageReceived` carries on the app's bus. */
+export interface MessagesReceived {
+  name: 'onMessageReceived'
+  data: ImMessage[]
+}
+export interface ImProfile {
+  nick: string
+  avatar: string
+  gender: 'male' | 'female'
+  selfSignature: string
+  /** Friend requests: 'any' = everybody may add this user. */
+  allowType: 'any' | 'confirm' | 'none'
+}
+export interface ImMember {
+  userID: string
+  nick: string
+}
+export interface Signature {
+  SDKAppID: number
+  userSig: string
+}
+
+export interface ImClient {
+  /** Proof for the signed-in user's own identity; other identities are refused. */
+  genTestUserSig(userID: string): Promise<Signature | undefined>
+  login(userID: string, userSig: string): Promise<Done>
+  /** Ends the session and the delivery of messages. */
+  logout(): void
+  updateMyProfile(profile: ImProfile): Promise<Done>
+  /** Has the server make the account of a person who never signed in. */
+  importAccount(person: ImMember): Promise<Done>
+  /** A work group; the result is its id. */
+  createGroup(group: { name: string; owner: string; members: string[] }): Promise<Done<string>>
+  groupProfile(groupID: string): Promise<Done<{ ownerID: string; name: string }>>
+  members(groupID: string, count?: number, offset?: number): Promise<Done<ImMember[]>>
+  addMembers(groupID: string, userIDs: string[]): Promise<Done>
+  removeMembers(groupID: string, userIDs: string[], reason: string): Promise<Done>
+  /** A page of a group's messages, oldest first. `mark`: '' for the newest page, then `next` of the page before. */
+  messages(
+    groupID: string,
+    mark?: string,
+    count?: number,
+  ): Promise<Done<{ list: ImMessage[]; next: string; complete: boolean }>>
+  /** Resolve with the message as sent. */
+  sendText(groupID: string, text: string): Promise<Done<ImMessage>>
+  sendPicture(groupID: string, picture: LocalFile): Promise<Done<ImMessage>>
+  onMessage(f: (received: MessagesReceived) => void): void
+  /** The service ended this session because the identity signed in elsewhere. */
+  onKickedOut(f: () => void): void
+}
