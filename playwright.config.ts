@@ -1,4 +1,5 @@
 import { execSync } from 'node:child_process'
+import { availableParallelism } from 'node:os'
 import { defineConfig } from '@playwright/test'
 
 const chromium =
@@ -9,7 +10,7 @@ export default defineConfig({
   testDir: 'tests',
   globalSetup: './tests/setup.ts',
   fullyParallel: true,
-  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : 6,
+  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.min(6, availableParallelism()),
   retries: process.env.CI ? 1 : 0,
   timeout: 45_000,
   expect: { timeout: 10_000 },

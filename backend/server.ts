@@ -17,6 +17,8 @@ import type { Account, Answer, Call, Failure, Family, Handler, Server, SocketHan
 export interface Options {
   /** Folder of the built client; without it only the services answer. */
   dist?: string
+  /** Serves the client from its sources instead. */
+  client?: (req: IncomingMessage, res: ServerResponse, next: () => void) => void
   /** 0 takes a free port. */
   port?: number
   /** Reachable from other machines only when asked for. */
@@ -257,7 +259,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     return 'static'
   }
 
-  const client = options.dist
+  const built = options.dist
     ? sirv(options.dist, {
         etag: true,
         setHeaders(res, path) {
@@ -266,6 +268,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
         },
       })
     : undefined
+  const client = options.client ?? built
   const compress = compression()
 
   async function serve(req: IncomingMessage, res: ServerResponse) {

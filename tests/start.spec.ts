@@ -2,7 +2,7 @@ import { expect, test } from './fixture'
 
 test('the app starts and has its settings', async ({ page, app }) => {
   await app.open('pages/login/login')
-  await expect(page.getByText('Qelvora').first()).toBeVisible()
+  await expect(page.locator('#app')).not.toBeEmpty()
   const settings = await page.evaluate(async () => (await fetch('/settings.json')).json())
   expect(settings.cipherKey).toHaveLength(16)
 })

@@ -1,0 +1,38 @@
+/* Serves the built client and the stand-in back-end on one address. PORT and HOST change it; `dev` serves the sources. */
+import { fileURLToPath } from 'node:url'
+import { demoPassword, people } from './seed/accounts'
+import { createServer, type Options } from './server'
+import { smsCode } from './families/signIn'
+
+const root = fileURLToPath(new URL('..', import.meta.url))
+const wanted = Number(process.env.PORT || 8080)
+
+async function client(): Promise<Options> {
+  if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
+  const vite = await import('vite')
+  const { middlewares } = await vite.createServer({ root, server: { middlewareMode: true }, appType: 'spa' })
+  return { client: middlewares }
+}
+
+async function open(options: Options) {
+  // Another program may hold the port; the next ones are as good unless one was asked for.
+  for (let port = wanted; ; port++)
+    try {
+      return await createServer({ ...options, port, host: process.env.HOST })
+    } catch (error) {
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || process.env.PORT || port > wanted + 20) throw error
+    }
+}
+
+const server = await open(await client())
+const accounts = people.filter((p) => p.about).map((p) => `  ${p.account.padEnd(10)} ${p.about}`)
+console.log(`
+Qelvora:  ${server.origin}
+
+演示账户（密码均为 ${demoPassword}，图形验证码 1234，短信验证码 ${smsCode}）
+${accounts.join('\n')}
+
+Ctrl+C ends the server; its data starts afresh each time.`)
+
+for (const signal of ['SIGINT', 'SIGTERM'] as const)
+  process.on(signal, () => void server.close().then(() => process.exit(0)))

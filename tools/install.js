@@ -1,0 +1,44 @@
+/* Puts the packages of package-lock.json into node_modules when they are not there. Runs before anything is installed. */
+import { spawnSync } from 'node:child_process'
+import { existsSync, readFileSync } from 'node:fs'
+import { join } from 'node:path'
+
+export const root = join(import.meta.dirname, '..')
+
+const packages = (file) => {
+  try {
+    return JSON.parse(readFileSync(join(root, file), 'utf8')).packages
+  } catch {
+    return {}
+  }
+}
+
+function complete() {
+  const installed = packages('node_modules/.package-lock.json')
+  return Object.entries(packages('package-lock.json')).every(
+    ([path, { version, optional, devOptional, peer }]) =>
+      !path ||
+      optional ||
+      devOptional ||
+      peer ||
+      (installed[path]?.version === version && existsSync(join(root, path))),
+  )
+}
+
+export function install() {
+  if (Number(process.versions.node.split('.')[0]) < 20) {
+    console.error(`Node 20 or newer is needed; this is ${process.version}.`)
+    process.exit(1)
+  }
+  if (complete()) return
+  console.log('Installing packages ...')
+  const { status } = spawnSync('npm', ['ci', '--no-audit', '--no-fund', '--loglevel=error'], {
+    cwd: root,
+    stdio: ['ignore', 'inherit', 'inherit'],
+    shell: process.platform === 'win32',
+  })
+  if (status !== 0) {
+    console.error('The packages could not be installed; see above.')
+    process.exit(1)
+  }
+}

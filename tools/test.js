@@ -1,0 +1,85 @@
+/* `npm test`: installs what is missing, then types, lint, unit tests and browser tests, and one line of result. */
+import { spawnSync } from 'node:child_process'
+import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
+import { join } from 'node:path'
+import { install, root } from './install.js'
+
+const reports = join(root, 'test-results')
+let passed = 0
+let failed = 0
+
+const run = (command, args, env = {}) =>
+  spawnSync(command, args, { cwd: root, stdio: ['ignore', 'inherit', 'inherit'], env: { ...process.env, ...env } })
+    .status === 0
+const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' }).stdout?.trim() ?? ''
+
+/** Debian's browser and a Chinese font; a line that says what is missing where we may not install. */
+function browser() {
+  const chromium = () => process.env.CHROMIUM || output('sh', ['-c', 'command -v chromium || command -v google-chrome'])
+  const font = () => output('sh', ['-c', 'fc-list :lang=zh family'])
+  const missing = [!chromium() && 'chromium', !font() && 'fonts-wqy-microhei'].filter(Boolean)
+  if (!missing.length) return true
+  const sudo =
+    process.getuid?.() === 0 ? [] : output('sh', ['-c', 'sudo -n true 2>/dev/null && echo yes']) ? ['sudo'] : undefined
+  if (sudo && output('sh', ['-c', 'command -v apt-get'])) {
+    console.log(`Installing ${missing.join(' and ')} ...`)
+    const apt = (...args) => {
+      const [command, ...rest] = [...sudo, 'env', 'DEBIAN_FRONTEND=noninteractive', 'apt-get', '-qq', ...args]
+      return run(command, rest)
+    }
+    apt('update')
+    apt('install', '-y', '--no-install-recommends', ...missing)
+  }
+  if (chromium()) return true
+  console.log('Browser tests need a browser: sudo apt-get install chromium fonts-wqy-microhei')
+  return false
+}
+
+/** A step without a count of its own counts as one failure when it fails. */
+function step(name, work, count) {
+  const start = Date.now()
+  console.log(`\n== ${name}`)
+  const ok = work()
+  const counted = count?.() ?? { passed: 0, failed: 0 }
+  passed += counted.passed
+  failed += ok ? 0 : Math.max(1, counted.failed)
+  const words = count ? `, ${counted.passed} passed, ${counted.failed} failed` : ''
+  console.log(`== ${name}: ${ok ? 'ok' : 'FAILED'}${words} (${Math.round((Date.now() - start) / 1000)} s)`)
+}
+
+const read = (name, pick) => () => {
+  const file = join(reports, name)
+  return existsSync(file) ? pick(JSON.parse(readFileSync(file, 'utf8'))) : { passed: 0, failed: 0 }
+}
+const node = (...args) => run(process.execPath, args)
+
+install()
+rmSync(reports, { recursive: true, force: true })
+mkdirSync(reports, { recursive: true })
+
+step('types', () => node('node_modules/vue-tsc/bin/vue-tsc.js', '--noEmit'))
+step('lint', () => node('node_modules/eslint/bin/eslint.js', '.', '--max-warnings', '0'))
+step(
+  'unit tests',
+  () =>
+    node(
+      'node_modules/vitest/vitest.mjs',
+      'run',
+      '--reporter=default',
+      '--reporter=json',
+      `--outputFile.json=${join(reports, 'unit.json')}`,
+    ),
+  read('unit.json', (r) => ({ passed: r.numPassedTests, failed: r.numFailedTests })),
+)
+step(
+  'browser tests',
+  () =>
+    browser() &&
+    run(process.execPath, ['node_modules/@playwright/test/cli.js', 'test', '--reporter=list,json'], {
+      PLAYWRIGHT_JSON_OUTPUT_NAME: join(reports, 'browser.json'),
+    }),
+  read('browser.json', ({ stats }) => ({ passed: stats.expected + stats.flaky, failed: stats.unexpected })),
+)
+
+console.log(`\n${passed} passed, ${failed} failed`)
+process.exit(failed ? 1 : 0)
