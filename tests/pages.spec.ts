@@ -139,6 +139,20 @@ test('the stack changes at once and the history catches up, whatever the order',
   expect(await routes(page)).toBe('t/c')
 })
 
+test('a page that goes back late closes itself and no other', async ({ page }) => {
+  await page.evaluate(() => {
+    t.pages.push('t/c')
+    t.pages.push('t/b')
+  })
+  await page.getByLabel('b 输入').waitFor()
+  const after = await page.evaluate(() => {
+    t.pages.back()
+    page_b.page.back()
+    return t.pages.stack.length
+  })
+  expect(after).toBe(2)
+})
+
 test('a second tap opens nothing, and nor does a route that does not exist', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b', { id: 1 })
@@ -196,6 +210,24 @@ test('the title bar: buttons, texts that the page changes, the end of the page',
   await expect(page.getByRole('heading', { name: '审批（3）' })).toBeVisible()
   await expect(page.getByRole('button', { name: '保存' })).toHaveCount(0)
   await expect.poll(() => log(page)).toEqual(['b bottom'])
+})
+
+test('the soft keyboard makes the page smaller and leaves the field in sight', async ({ page }) => {
+  const field = page.getByLabel('a 末行')
+  await field.focus()
+  await page.setViewportSize({ width: 360, height: 430 })
+  await expect.poll(() => log(page)).toContain('a resize 360 true')
+  await expect(field).toBeInViewport({ ratio: 1 })
+  expect((await page.locator('.page').boundingBox())!.height).toBe(430)
+})
+
+test('a covered page is told of a turned phone when it shows again', async ({ page }) => {
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
+  await page.setViewportSize({ width: 780, height: 360 })
+  await expect.poll(() => log(page)).toContain('b resize 780 false')
+  await page.evaluate(() => t.pages.back())
+  expect(await log(page)).toEqual(['b unload', 'a show false', 'a resize 780 false'])
 })
 
 test('a page waits for what its route needs, and can be left meanwhile', async ({ page }) => {

@@ -49,6 +49,7 @@ const make = (name: string) =>
       return refuse.has(name)
     })
     page.onTitleButton((b) => say(`button ${b.index} ${b.text}`))
+    page.onResize((w) => say(`resize ${w.width} ${w.keyboardOpen}`))
     page.onReachBottom(() => say('bottom'))
     page.bus.on('plain', (p) => say(`plain ${p}`))
     page.bus.on('single', (p) => say(`single ${p}`), { exclusive: true })
@@ -62,6 +63,7 @@ const make = (name: string) =>
         late.value && h(Late),
         popup.value && h('b', '弹出'),
         h('div', { style: 'height:2000px' }, name),
+        h('input', { 'aria-label': `${name} 末行` }),
       ])
   })
 const views = Object.fromEntries(['a', 'b', 'c', 'login', 'slow'].map((name) => [`t/${name}`, make(name)]))

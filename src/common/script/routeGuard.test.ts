@@ -1,0 +1,24 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { beforeEach, expect, test, vi } from 'vitest'
+import { routeGuard } from './routeGuard'
+import { useUserLog } from './userLog'
+
+beforeEach(() => {
+  setActivePinia(createPinia())
+  routeGuard.initRoute()
+})
+
+const login = '/pages/login/login?__redirectUrl='
+test.each([
+  ['/pages/login/login', '', '/pages/login/login'],
+  ['/pages/main/main?a=1', 'user', '/pages/main/main?a=1'],
+  ['/pages/main/main?a=1', '', `${login}%2Fpages%2Fmain%2Fmain%3Fa%3D1`],
+  ['pages/user/user', 'kpy', `${login}pages%2Fuser%2Fuser`],
+  ['/pages/index', 'user', undefined],
+])('%s for the role "%s" opens %s', (url, role, opened) => {
+  useUserLog().setUserInfo({ role })
+  const open = vi.fn()
+  vi.spyOn(console, 'error').mockImplementation(() => {})
+  routeGuard.hookRoute({ url }, open)
+  expect(open.mock.calls.map(([options]) => options.url)).toEqual(opened ? [opened] : [])
+})

@@ -1,0 +1,15 @@
+/** Pages that the route guard lets through, and for whom: "user" is a signed-in user, "*" anyone. */
+export const routePermission: {
+  readonly loginPage: string
+  readonly entryPage: string
+  readonly whiteList: readonly string[]
+  readonly permissions: readonly { path: string; role: string }[]
+} = {
+  loginPage: 'pages/login/login',
+  entryPage: 'pages/main/main',
+  whiteList: [],
+  permissions: [
+    { path: 'pages/main/main', role: 'user' },
+    { path: 'pages/user/user', role: 'user' },
+  ],
+}
