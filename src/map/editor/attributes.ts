@@ -1,0 +1,158 @@
+/* What the attribute dialog shows of shapes, and how its values become their look. */
+import type Feature from 'ol/Feature.js'
+import { asArray } from 'ol/color.js'
+import Circle from 'ol/geom/Circle.js'
+import LineString from 'ol/geom/LineString.js'
+import Point from 'ol/geom/Point.js'
+import Polygon from 'ol/geom/Polygon.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { iconOf, isDecorated, stylesOf } from './drawFeature'
+import { DASH, decorate, dot, pointIcon } from './styles'
+
+export interface Attributes {
+  kind: string
+  name: string
+  longitude: string
+  latitude: string
+  /** Address of a point's icon. */
+  icon: string
+  lineType: 'solid' | 'dash'
+  /** "#rrggbb" */
+  fill: string
+  noFill: boolean
+  opacity: number | ''
+  side: string
+  sideAlpha: number
+  width: number | string
+}
+/** Which rows a dialog has. */
+export type Rows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
+
+const BLUE = 'rgba(0,0,255,1.0)'
+const YELLOW = 'rgba(255,255,0,0.8)'
+
+const channels = (colour: string) => asArray(colour) as [number, number, number, number]
+const hex = (colour: string) =>
+  `#${channels(colour)
+    .slice(0, 3)
+    .map((n) => Math.round(n).toString(16).padStart(2, '0'))
+    .join('')}`
+
+/** As the page reports a colour: "rgb(1, 2, 3)", with an opacity only when it is see-through. */
+export function withAlpha(colour: string, alpha: number): string {
+  const rgb = channels(colour).slice(0, 3).join(', ')
+  return alpha === 1 ? `rgb(${rgb})` : `rgba(${rgb}, ${alpha})`
+}
+
+export function fillText({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 'noFill' | 'opacity'>): string {
+  const rgb = channels(fill).slice(0, 3).join(',')
+  return noFill ? `rgba(${rgb}, 0)` : `rgba(${rgb},${opacity})`
+}
+
+export function kindOf(feature: Feature): string {
+  const geometry = feature.getGeometry()
+  if (geometry instanceof Point) return '点'
+  if (geometry instanceof LineString) return isDecorated(feature) ? '箭头' : '线'
+  if (geometry instanceof Circle) return '圆'
+  return geometry instanceof Polygon && geometry.getCoordinates()[0]?.length === 5 ? '矩形' : '多边形'
+}
+
+export function rowsOf(feature: Feature): Rows {
+  const geometry = feature.getGeometry()
+  const point = geometry instanceof Point
+  return { name: true, point, outline: !point, lineType: !point, fill: !point && !(geometry instanceof LineString) }
+}
+
+export function readAttributes(feature: Feature): Attributes {
+  const styles = stylesOf(feature)
+  const stroke = styles.findLast((style) => style.getStroke())?.getStroke()
+  const fill = channels(String(styles[0]?.getFill()?.getColor() ?? YELLOW))
+  const side = String(stroke?.getColor() ?? BLUE)
+  const geometry = feature.getGeometry()
+  const [x, y] = geometry instanceof Point ? geometry.getCoordinates() : []
+  return {
+    kind: kindOf(feature),
+    name: feature.get('featureName') ?? '',
+    longitude: String(x ?? ''),
+    latitude: String(y ?? ''),
+    icon: feature.get('pointIcon') ?? iconOf(styles[0]?.getImage()),
+    lineType: feature.get('linetype') === 'dash' ? 'dash' : 'solid',
+    fill: hex(`rgb(${fill.slice(0, 3).join(',')})`),
+    noFill: fill[3] === 0,
+    opacity: fill[3],
+    side: hex(side),
+    sideAlpha: channels(side)[3],
+    width: stroke?.getWidth() ?? 1,
+  }
+}
+
+export const selectionAttributes = (features: Feature[]): Attributes => ({
+  kind: features.map((feature, i) => kindOf(feature) + i).join(','),
+  name: '',
+  longitude: '',
+  latitude: '',
+  icon: '',
+  lineType: 'solid',
+  fill: '#ffff00',
+  noFill: false,
+  opacity: 1,
+  side: '#0000ff',
+  sideAlpha: 1,
+  width: 1,
+})
+
+const isNumber = (value: unknown) => value !== '' && Number.isFinite(Number(value))
+
+/** Whole pixels, none below 0; a field without a number keeps what was there. */
+const widthOf = (width: Attributes['width'], otherwise: number) =>
+  isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : otherwise
+
+/**
+ * Gives a shape the dialog's look. Arrowheads and section labels stay, behind the line's new style. The dialog of a single
+ * point has no fill to choose, so its dot takes `dotFill`.
+ */
+export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
+  const before = readAttributes(feature)
+  const width = widthOf(a.width, Number(before.width))
+  const color = withAlpha(a.side, a.sideAlpha)
+  const fill = fillText({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : before.opacity })
+  const geometry = feature.getGeometry()
+
+  if (geometry instanceof Point) {
+    const image = a.icon ? pointIcon(a.icon) : dot(3, dotFill, color, width)
+    const stroke = a.icon ? 'rgba(0, 0, 0, 0.8)' : BLUE
+    feature.setStyle(
+      new Style({ image, fill: new Fill({ color: YELLOW }), stroke: new Stroke({ color: stroke, width: 1 }) }),
+    )
+    feature.set('pointIcon', a.icon)
+    return
+  }
+  const lineDash = feature.get('linetype') === 'dash' ? DASH : undefined
+  const [old, ...decorations] = stylesOf(feature)
+  const style = new Style({
+    stroke: new Stroke({ color, width, lineDash }),
+    // A line has no area: whatever fill its record carried stays.
+    fill: geometry instanceof LineString ? (old?.getFill() ?? undefined) : new Fill({ color: fill }),
+  })
+  feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
+  decorate(feature)
+}
+
+export interface Area {
+  top: number
+  left: number
+  width: number
+  height: number
+}
+
+/** Beside the pointer, and inside the map even on a narrow phone. */
+export function setLayerPosition(x: number, y: number, map: Area, dialog: { width: number; height: number }) {
+  const beside = x + 400 > map.left + map.width ? x - 400 : x + 150
+  const within = (at: number, from: number, space: number) => Math.max(from, Math.min(at, from + space))
+  return {
+    top: within(y - 300, map.top, map.height - dialog.height),
+    left: within(beside, map.left, map.width - dialog.width),
+  }
+}

@@ -1,0 +1,187 @@
+/* Further layers that a caller names: tiles, WMS, WMTS, GeoJSON. */
+import type { Extent } from 'ol/extent.js'
+import { getWidth } from 'ol/extent.js'
+import GeoJSON from 'ol/format/GeoJSON.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import TileLayer from 'ol/layer/Tile.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import TileWMS from 'ol/source/TileWMS.js'
+import VectorSource from 'ol/source/Vector.js'
+import WMTS from 'ol/source/WMTS.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style, { type StyleFunction, type StyleLike } from 'ol/style/Style.js'
+import Text from 'ol/style/Text.js'
+import WMTSTileGrid from 'ol/tilegrid/WMTS.js'
+import { Vorandel } from '../tiles/layers'
+import type { GeoJsonSpec, Stacking, TileSpec, WmsSpec, WmtsSpec } from './options'
+import { uuid, type EditorState } from './state'
+
+/** 0 counts as not given, for the place in the order and for the opacity. */
+function stack<T extends BaseLayer>(e: EditorState, layer: T, { zIndex, opacity }: Stacking, otherwise: number): T {
+  layer.setZIndex(zIndex || otherwise)
+  if (opacity) layer.setOpacity(opacity)
+  e.map.addLayer(layer)
+  return layer
+}
+
+// ---- makers
+
+const tileServerLayer = (s: TileSpec, name: string) =>
+  Vorandel.newVorandelLayer(s.dataserverkey, s.url, s.tilesize, s.zerolevelsize, name)
+
+function wmsLayer({ url, format, dataserverkey, layerName, sld }: WmsSpec & { sld?: string }) {
+  return new TileLayer({
+    properties: { name: layerName },
+    source: new TileWMS({
+      url,
+      projection: 'EPSG:4326',
+      params: { LAYERS: dataserverkey, FORMAT: format || 'image/png', ...(sld && { SLD: sld }) },
+    }),
+  })
+}
+
+const WORLD: Extent = [-180, -90, 180, 90]
+
+function wmtsLayer(s: WmtsSpec) {
+  const extent = s.extent ?? WORLD
+  const levels = Array.from({ length: s.zoomlevel }, (_, z) => z)
+  return new TileLayer({
+    properties: { name: s.layerName },
+    source: new WMTS({
+      url: s.url,
+      layer: s.dataserverkey,
+      matrixSet: s.tileMatrixSet,
+      format: s.format,
+      style: 'default',
+      projection: 'EPSG:4326',
+      tileGrid: new WMTSTileGrid({
+        extent,
+        origin: [extent[0]!, extent[3]!],
+        tileSize: s.tileSize,
+        resolutions: levels.map((z) => getWidth(extent) / s.tileSize / 2 ** z),
+        // "EPSG:4326:0", "EPSG:4326:1"... or plain numbers.
+        matrixIds: levels.map((z) => (s.tileMatrix ? `${s.tileMatrix}:${z}` : String(z))),
+      }),
+    }),
+  })
+}
+
+const geoJsonLayer = (url: string, name: string, style: StyleLike) =>
+  new VectorLayer({
+    properties: { name },
+    style,
+    source: new VectorSource({ url, format: new GeoJSON(), wrapX: false }),
+  })
+
+const BLUE = 'rgba(0,0,255,1.0)'
+const outlined = (fill?: string) =>
+  new Style({ stroke: new Stroke({ color: BLUE, width: 2 }), ...(fill && { fill: new Fill({ color: fill }) }) })
+
+// ---- start lists
+
+export const addVorandelLayer = (e: EditorState, layers: (TileSpec & Stacking)[] = []) =>
+  layers.forEach((s) => stack(e, tileServerLayer(s, s.dataserverkey), s, e.options.customZIndex + 10))
+export const addWMSCustomLayers = (e: EditorState, layers: WmsSpec[] = []) =>
+  layers.forEach((s) => stack(e, wmsLayer(s), s, e.options.customZIndex + 10))
+export const addWMTSCustomLayer = (e: EditorState, layers: WmtsSpec[] = []) =>
+  layers.forEach((s) => stack(e, wmtsLayer(s), s, e.options.customZIndex + 10))
+
+/** A look given once holds for the entries after it that have none. */
+export function addVectorLayer(e: EditorState, layers: GeoJsonSpec[] = []) {
+  let look: StyleLike = outlined()
+  for (const { layerName, geoJsonUrl, layerStyle } of layers) {
+    look = layerStyle ?? look
+    e.snapLayer = stack(e, geoJsonLayer(geoJsonUrl, layerName, look), {}, e.options.customZIndex + 95)
+  }
+}
+
+export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: Omit<GeoJsonSpec, 'layerName'>) {
+  const layer = geoJsonLayer(geoJsonUrl, 'pointSelectLayer', layerStyle ?? outlined('rgba(0,0,255,0.2)'))
+  e.ponintBorderSelectLayer = stack(e, layer, {}, e.options.customZIndex + 99)
+}
+
+// ---- loaders
+
+/** A layer to load; one that exists already is only shown again. */
+type Loaded<T> = T & Stacking & { layer?: BaseLayer }
+
+export interface TileServerLoad {
+  dataServerKey: string
+  url: string
+  tileSize: number
+  zeroLevelSize: number
+  layerName: string
+}
+export interface WmtsLoad {
+  dataServerKey: string
+  url: string
+  tileMatrixSet: string
+  tileMatrixid: string
+  format: string
+  zoomlevel: number
+  tileSize: number
+  layerName: string
+  extent?: Extent
+}
+export interface WmsLoad {
+  url: string
+  sld?: string
+  format?: string
+  dataServerKey: string
+  layerName: string
+}
+
+function load<T>(e: EditorState, spec: Loaded<T>, make: () => BaseLayer, otherwise: number, fromLevel0: boolean) {
+  if (spec.layer) {
+    spec.layer.setVisible(true)
+    return spec.layer
+  }
+  if (fromLevel0) e.map.getView().setZoom(0)
+  return stack(e, make(), spec, otherwise)
+}
+
+const fromServer = (s: TileServerLoad) => () =>
+  Vorandel.newVorandelLayer(s.dataServerKey, s.url, s.tileSize, s.zeroLevelSize, s.layerName)
+const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
+const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
+
+/** Layers loaded one by one lie above the editor's base, those of a list right above the map's own. */
+const SINGLE = 22
+export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
+  load(e, s, fromServer(s), e.options.customZIndex + SINGLE, true)
+export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loaded<TileServerLoad>[]) =>
+  list.map((s) => load(e, s, fromServer(s), SINGLE, true))
+export const loadCustomLayerByWMTS = (e: EditorState, s: Loaded<WmtsLoad>) =>
+  load(e, s, fromWmts(s), e.options.customZIndex + SINGLE, false)
+export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loaded<WmtsLoad>[]) =>
+  list.map((s) => load(e, s, fromWmts(s), SINGLE, false))
+export const loadCustomLayerByWMS = (e: EditorState, s: Loaded<WmsLoad>) =>
+  load(e, s, fromWms(s), e.options.customZIndex + SINGLE, true)
+export const loadCustomLayerByWMSEx = (e: EditorState, list: Loaded<WmsLoad>[]) =>
+  list.map((s) => load(e, s, fromWms(s), SINGLE, true))
+
+// ---- GeoJSON files
+
+const FILE_LAYER = 'GeoJsonLayer_'
+
+const defualtJsonStyle: StyleFunction = (feature) =>
+  new Style({
+    stroke: new Stroke({ color: [0, 0, 255, 1], width: 1.5 }),
+    text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
+  })
+
+/** Without names: every layer that came from a GeoJSON file. A text counts for each layer name that occurs in it. */
+export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
+  const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
+  for (const layer of [...e.map.getLayers().getArray()]) {
+    const layerName = layer.get('name')
+    if (layerName && matches(layerName)) e.map.removeLayer(layer)
+  }
+}
+
+export function loadGeoJsonFile(e: EditorState, files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike }[]) {
+  removeGeoJsonLayers(e)
+  for (const { geoJsonUrl, geoJsonStyle } of files ?? [])
+    e.map.addLayer(geoJsonLayer(geoJsonUrl, FILE_LAYER + uuid(), geoJsonStyle ?? defualtJsonStyle))
+}

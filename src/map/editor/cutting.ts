@@ -1,0 +1,82 @@
+/* Cutting drawn shapes to fixed bounds, and showing the map inside one outline only. */
+import type Feature from 'ol/Feature.js'
+import WKT from 'ol/format/WKT.js'
+import Circle from 'ol/geom/Circle.js'
+import MultiPolygon from 'ol/geom/MultiPolygon.js'
+import Polygon from 'ol/geom/Polygon.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import type Geometry from 'ol/geom/Geometry.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { createCircle } from './drawing'
+import { removeInteraction, reSetFromBak } from './selecting'
+import { clearPointLayer, uuid, vectorSource, type EditorState } from './state'
+import { dropTips } from './tips'
+
+const wkt = new WKT()
+const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
+
+/** Trims every drawn shape to the cut bounds; what lies outside all of them is gone. */
+export async function mapCut(e: EditorState): Promise<void> {
+  const start = () => {
+    removeInteraction(e)
+    clearPointLayer(e)
+    e.selectFeatures = []
+    reSetFromBak(e)
+  }
+  start()
+  const { boundWKT = [] } = e.options
+  if (!boundWKT.length || !e.featuresBak.length) return
+  const { cutPieces } = await import('./cutPieces')
+  // The person may have gone on drawing while the library was on its way.
+  start()
+
+  const kept = new Set<Feature>()
+  for (const bound of boundWKT)
+    for (const shape of e.featuresBak) {
+      const outline = shape.getGeometry() instanceof Circle ? createCircle(shape) : shape
+      const pieces = cutPieces(bound, wkt.writeFeature(outline))
+      if (pieces === 'whole') {
+        kept.add(shape)
+        continue
+      }
+      for (const piece of features(pieces)) {
+        piece.setId(uuid())
+        piece.setStyle(shape.getStyle())
+        kept.add(piece)
+      }
+    }
+  e.featuresBak.filter((shape) => !kept.has(shape)).forEach((shape) => dropTips(e, shape))
+  e.featuresBak = [...kept]
+  reSetFromBak(e)
+}
+
+export function addCutBoundsToLayer(e: EditorState) {
+  const { boundWKT, customZIndex } = e.options
+  if (!boundWKT?.length) return
+  const source = vectorSource()
+  source.addFeatures(features(boundWKT))
+  e.map.addLayer(
+    new VectorLayer({
+      source,
+      zIndex: customZIndex + 95,
+      style: new Style({ stroke: new Stroke({ color: 'rgba(200,200,10,1.0)', width: 3 }) }),
+      properties: { name: 'cutLayer' },
+    }),
+  )
+}
+
+const outerRings = (shape: Geometry) => {
+  if (shape instanceof Polygon) return shape.getCoordinates()
+  return shape instanceof MultiPolygon ? shape.getCoordinates().map((part) => part[0]!) : []
+}
+
+/** Keeps the picture inside the outline; texts and boxes over the map are not clipped. Runs after every frame. */
+export function changeMapData(e: EditorState, boundPolygon: Geometry) {
+  const picture = e.shell.mapDiv.querySelector<HTMLElement>('.ol-layers')
+  if (!picture) return
+  const path = outerRings(boundPolygon)
+    .map((ring) => `M${ring.map((position) => e.map.getPixelFromCoordinate(position).join(' ')).join('L')}Z`)
+    .join('')
+  picture.style.clipPath = `path(nonzero, "${path}")`
+}

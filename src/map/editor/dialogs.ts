@@ -1,0 +1,93 @@
+/* Opens the attribute dialog, for one shape or for a selection. */
+import type Feature from 'ol/Feature.js'
+import { createApp } from 'vue'
+import AttributeDialog from './AttributeDialog.vue'
+import {
+  applyLook,
+  fillText,
+  readAttributes,
+  rowsOf,
+  selectionAttributes,
+  setLayerPosition,
+  type Attributes,
+  type Rows,
+} from './attributes'
+import { showPoint } from './markers'
+import { editShape, remove, removeInteraction, selectFeature } from './selecting'
+import { clearPointLayer, type EditorState } from './state'
+import { writeName } from './tips'
+
+const SIZE = { width: 250, height: 420 }
+
+interface Actions {
+  save(a: Attributes): void
+  editShape(): void
+  showPoint?(a: Attributes): void
+}
+
+function open(e: EditorState, rows: Rows, start: Attributes, at: { x: number; y: number }, actions: Actions) {
+  e.closeDialog?.()
+  const host = document.createElement('div')
+  e.shell.mapContainer.append(host)
+  const closing = (act?: (a: Attributes) => void) => (a: Attributes) => {
+    e.closeDialog?.()
+    act?.(a)
+  }
+  const app = createApp(AttributeDialog, {
+    rows,
+    start,
+    place: setLayerPosition(at.x, at.y, e.shell.mapDiv.getBoundingClientRect(), SIZE),
+    onSave: closing((a) => {
+      actions.save(a)
+      clearPointLayer(e)
+    }),
+    onEditShape: closing(actions.editShape),
+    onShowPoint: closing(actions.showPoint),
+    onClose: closing(() => {
+      removeInteraction(e)
+      clearPointLayer(e)
+    }),
+  })
+  app.mount(host)
+  e.closeDialog = () => {
+    app.unmount()
+    host.remove()
+    e.closeDialog = undefined
+  }
+}
+
+/** For the shape that the edit box belongs to, else the first selected one. */
+export function editAttributes(e: EditorState, at: { x: number; y: number }) {
+  const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
+  if (!shape) return
+  open(e, rowsOf(shape), readAttributes(shape), at, {
+    save(a) {
+      if (!rowsOf(shape).point) shape.set('linetype', a.lineType)
+      applyLook(shape, a)
+      writeName(e, shape, a.name)
+      e.selectFeatures = []
+    },
+    editShape() {
+      e.selectFeatures = [shape]
+      selectFeature(e)
+      editShape(e, shape)
+    },
+    showPoint(a) {
+      const id = shape.getId()
+      remove(e, shape)
+      const placed = showPoint(e, id, a.longitude, a.latitude, a.icon)
+      if (placed && shape.get('featureName') !== undefined) placed.set('featureName', shape.get('featureName'))
+    },
+  })
+}
+
+/** For everything inside a dragged box. */
+export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
+  const selection = e.selectFeatures
+  if (!selection.length) return e.closeDialog?.()
+  open(e, { outline: true, fill: true }, selectionAttributes(selection), at, {
+    save: (a) =>
+      selection.forEach((shape) => applyLook(shape, { ...a, icon: readAttributes(shape).icon }, fillText(a))),
+    editShape: () => editShape(e),
+  })
+}

@@ -1,0 +1,59 @@
+import { describe, expect, it } from 'vitest'
+import { fromDrawFeature, toDrawFeature, type DrawFeature } from './drawFeature'
+
+const look = { FillColor: 'rgba(255,0,0,0.8)', LineColor: 'rgb(1, 2, 3)', LineWidth: 2 }
+
+/** As it is stored: key order and spelling included. */
+const again = (record: DrawFeature) => JSON.stringify(toDrawFeature(fromDrawFeature(record)!))
+
+describe('stored shapes', () => {
+  it.each<[string, DrawFeature]>([
+    [
+      'polygon',
+      {
+        FeatureName: '',
+        Coordinates: 'POLYGON((114.3 30.6,114.4 30.6,114.4 30.7,114.3 30.6))',
+        GeoType: 'Polygon',
+        lineType: 'dash',
+        ...look,
+      },
+    ],
+    ['circle', { Coordinates: '0.01,114.3,30.6', GeoType: 'Circle', lineType: 'solid', ...look }],
+    ['tiny numbers', { Coordinates: '5e-7,114.3,30.6', GeoType: 'Circle', ...look }],
+    [
+      'point keeps its icon',
+      { FeatureName: '甲', Coordinates: 'POINT(114.3 30.6)', GeoType: 'Point', ...look, PointIcon: 'a.png' },
+    ],
+    [
+      'section line without fill',
+      {
+        FeatureName: '',
+        Coordinates: 'LINESTRING(1 2,3 4)',
+        GeoType: 'LineStringA',
+        lineType: 'dash',
+        LineColor: '#ff00ff',
+        LineWidth: 2,
+        ArrowIcon: '',
+      },
+    ],
+    [
+      'arrow',
+      {
+        FeatureName: '',
+        Coordinates: 'LINESTRING(1 2,3 4,5 2)',
+        GeoType: 'Arrow',
+        lineType: 'solid',
+        LineColor: '#ffcc33',
+        LineWidth: 2,
+        ArrowIcon: '/Content/map/arrow.png',
+      },
+    ],
+  ])('%s comes back as it was', (_, record) => expect(again(record)).toBe(JSON.stringify(record)))
+
+  it.each(['', 'POLYGON((1 2', 'POINT EMPTY', undefined])('an unreadable shape (%s) is none', (Coordinates) => {
+    expect(fromDrawFeature({ Coordinates, GeoType: 'Polygon' } as DrawFeature)).toBeUndefined()
+  })
+  it('a circle with a number missing is none', () => {
+    expect(fromDrawFeature({ Coordinates: '0.01,114', GeoType: 'Circle' })).toBeUndefined()
+  })
+})

@@ -1,0 +1,101 @@
+/* The stored form of a drawn shape. Stored lists are read back by this text, so names, order and spelling are binding. */
+import Feature from 'ol/Feature.js'
+import WKT from 'ol/format/WKT.js'
+import Circle from 'ol/geom/Circle.js'
+import type Geometry from 'ol/geom/Geometry.js'
+import type Icon from 'ol/style/Icon.js'
+import type ImageStyle from 'ol/style/Image.js'
+import Style from 'ol/style/Style.js'
+import { drawnStyle, outlineStyle, setArrowStyle, setLineStringAStyle } from './styles'
+
+export interface DrawFeature {
+  FeatureName?: string
+  /** WKT in degrees; of a circle "radius,x,y". */
+  Coordinates: string
+  GeoType: 'Point' | 'LineString' | 'Polygon' | 'MultiPolygon' | 'Circle' | 'Arrow' | 'LineStringA' | (string & {})
+  lineType?: 'solid' | 'dash'
+  FillColor?: string
+  LineColor?: string
+  LineWidth?: number
+  PointIcon?: string
+  ArrowIcon?: string
+}
+
+const wkt = new WKT()
+
+export const stylesOf = (feature: Feature): Style[] => {
+  const style = feature.getStyle()
+  return Array.isArray(style) ? style : style instanceof Style ? [style] : []
+}
+/** Arrows and section lines carry their decorations after the line's own style. */
+export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
+
+/** Address of an icon; a dot has none. */
+export const iconOf = (image: ImageStyle | null | undefined): string =>
+  image && 'getSrc' in image ? ((image as Icon).getSrc() ?? '') : ''
+
+const colour = (value: unknown) => (typeof value === 'string' ? value : undefined)
+const given = (record: DrawFeature): DrawFeature =>
+  Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null)) as never
+
+function coordinatesOf(geometry: Geometry): string {
+  // The library keeps a rim point instead of the radius, which adds a rounding error.
+  if (geometry instanceof Circle) return [Number(geometry.getRadius().toFixed(12)), ...geometry.getCenter()].join(',')
+  return wkt.writeGeometry(geometry)
+}
+
+export function toDrawFeature(feature: Feature): DrawFeature {
+  const geometry = feature.getGeometry()!
+  const styles = stylesOf(feature)
+  const stroke = styles.findLast((style) => style.getStroke())?.getStroke()
+  const common = {
+    FeatureName: feature.get('featureName'),
+    Coordinates: coordinatesOf(geometry),
+    GeoType: geometry.getType() as string,
+  }
+  const look = {
+    FillColor: colour(
+      styles
+        .findLast((style) => style.getFill())
+        ?.getFill()
+        ?.getColor(),
+    ),
+    LineColor: colour(stroke?.getColor()),
+    LineWidth: stroke?.getWidth(),
+  }
+  const lineType = feature.get('linetype')
+  if (common.GeoType === 'Point') {
+    const PointIcon = feature.get('pointIcon') ?? iconOf(styles[0]?.getImage())
+    return given({ ...common, ...look, PointIcon })
+  }
+  if (common.GeoType === 'LineString' && isDecorated(feature)) {
+    const ArrowIcon = styles.map((style) => iconOf(style.getImage())).find(Boolean) ?? ''
+    return given({ ...common, GeoType: ArrowIcon ? 'Arrow' : 'LineStringA', lineType, ...look, ArrowIcon })
+  }
+  return given({ ...common, lineType, ...look })
+}
+
+function readGeometry({ GeoType, Coordinates }: DrawFeature): Geometry {
+  if (GeoType !== 'Circle') return wkt.readGeometry(Coordinates)
+  const [radius, x, y] = String(Coordinates).split(',').map(Number)
+  return new Circle([x!, y!], radius)
+}
+
+/** Undefined when the shape cannot be read. */
+export function fromDrawFeature(record: DrawFeature): Feature | undefined {
+  let geometry: Geometry
+  try {
+    geometry = readGeometry(record)
+  } catch {
+    return undefined
+  }
+  // An empty shape, or one with a number missing, has no finite extent.
+  if (!geometry.getExtent().every(Number.isFinite)) return undefined
+
+  const feature = new Feature(geometry)
+  feature.setProperties({ featureName: record.FeatureName, linetype: record.lineType, pointIcon: record.PointIcon })
+  if (record.GeoType === 'Arrow') setArrowStyle(feature, outlineStyle(record))
+  else if (record.GeoType === 'LineStringA') setLineStringAStyle(feature, outlineStyle(record))
+  else feature.setStyle(drawnStyle(record))
+  return feature
+}

@@ -1,0 +1,132 @@
+/* The seven drawing tools. */
+import Feature from 'ol/Feature.js'
+import Circle from 'ol/geom/Circle.js'
+import Polygon from 'ol/geom/Polygon.js'
+import Draw, { createBox } from 'ol/interaction/Draw.js'
+import type { Type } from 'ol/geom/Geometry.js'
+import type { ToolType } from './options'
+import { addSnapTool, canFinishSketch, editorEnd, hideTip, removeInteraction } from './selecting'
+import { clearPointLayer, uuid, type EditorState } from './state'
+import { addFeature } from './styles'
+import { AREA, createMeasureTooltip, delMeasureTooltip, hideRadius, showCirleRadius, showMeasureTooltip } from './tips'
+import { dropTransform } from './transform'
+
+interface Tool {
+  type: Type
+  hint: string
+  /** What a finger does instead: it has no hover and taps twice only with luck. */
+  touch: string
+}
+const byFinger = '也可以点“结束画图”完成'
+const line: Tool = { type: 'LineString', hint: '单击确定下一个点位置，双击完成', touch: byFinger }
+
+const DRAWN: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
+  Point: { type: 'Point', hint: '', touch: '' },
+  LineString: line,
+  Polygon: { type: 'Polygon', hint: '单击确定至少三个点，双击完成或移到开始点单击完成', touch: byFinger },
+  Box: { type: 'Circle', hint: '拖拽确定长宽，单击完成', touch: '手指操作：再点一下对角' },
+  Circle: { type: 'Circle', hint: '拖拽确定半径，单击完成画图', touch: '手指操作：再点一下圆边' },
+  Arrow: line,
+  LineStringA: line,
+}
+
+export function drawShapes(e: EditorState) {
+  removeInteraction(e)
+  clearPointLayer(e)
+  dropTransform(e)
+  if (e.toolType === 'PolygonB') return
+  const tool = DRAWN[e.toolType]
+  const draw = new Draw({
+    source: e.vectorDrawSource,
+    type: tool.type,
+    ...(e.toolType === 'Box' && { geometryFunction: createBox() }),
+  })
+  e.polyDraw = draw
+
+  draw.on('drawstart', ({ feature }) => {
+    const id = uuid()
+    createMeasureTooltip(e, AREA + id)
+    feature.setId(id)
+    e.sketch = feature
+    // Fires for every later change of the shape too, so its area always follows.
+    feature.on('change', () => {
+      const geometry = feature.getGeometry()
+      showMeasureTooltip(e, geometry, AREA + id)
+      if (e.sketch !== feature) return
+      if (geometry instanceof Circle) showCirleRadius(e, geometry)
+      e.shell.successTip.hidden = !canFinishSketch(e)
+    })
+    const { mouseTip } = e.shell
+    mouseTip.textContent = tool.hint
+    mouseTip.dataset.touch = tool.touch
+    mouseTip.hidden = !tool.hint
+    hideTip(e)
+  })
+
+  draw.on('drawabort', ({ feature }) => delMeasureTooltip(e, feature, AREA))
+
+  draw.on('drawend', ({ feature }) => {
+    e.sketch = undefined
+    feature.set('featureName', '')
+    addFeature(e, feature)
+    hideRadius(e)
+    e.shell.mouseTip.hidden = true
+    e.shell.successTip.hidden = false
+    editorEnd(e, feature)
+    e.options.featureChanged?.([feature], e.toolType, 'Add')
+  })
+
+  e.map.addInteraction(draw)
+  addSnapTool(e)
+}
+
+export function drawingType(e: EditorState, type: ToolType) {
+  e.toolType = type
+  drawShapes(e)
+  e.shell.mapDiv.style.cursor = 'crosshair'
+}
+
+/** The hint stands beside a mouse pointer; for a finger the style sheet keeps it at the top, in sight. */
+export function followPointer(e: EditorState) {
+  const { mapDiv, mouseTip } = e.shell
+  const place = (event: PointerEvent) => {
+    mouseTip.classList.toggle('by-touch', event.pointerType !== 'mouse')
+    const area = mapDiv.getBoundingClientRect()
+    mouseTip.style.left = `${event.clientX - area.left + 20}px`
+    mouseTip.style.top = `${event.clientY - area.top + 20}px`
+  }
+  mapDiv.addEventListener('pointermove', place)
+  mapDiv.addEventListener('pointerdown', place)
+}
+
+/** A circle as a ring of 360 positions, clockwise from the north. */
+export function createCircle(feature: Feature): Feature {
+  const circle = feature.getGeometry() as Circle
+  const [x, y] = circle.getCenter() as [number, number]
+  const radius = circle.getRadius()
+  const ring = Array.from({ length: 360 }, (_, degree) => {
+    const angle = (degree * Math.PI) / 180
+    return [x + radius * Math.sin(angle), y + radius * Math.cos(angle)]
+  })
+  const polygon = new Feature(new Polygon([[...ring, ring[0]!]]))
+  polygon.setStyle(feature.getStyle())
+  return polygon
+}
+
+/** Lets the person draw one-off shapes; whoever gets the interaction ends it. */
+export function customDraw(
+  e: EditorState,
+  toolType: 'Box' | Type,
+  callBack: (feature: Feature, interaction: Draw) => void,
+) {
+  e.rectSource.clear()
+  const box = toolType === 'Box'
+  const draw = new Draw({
+    source: e.rectSource,
+    type: box ? 'Circle' : toolType,
+    ...(box && { geometryFunction: createBox() }),
+  })
+  e.rectDraw = draw
+  draw.on('drawend', ({ feature }) => callBack(feature, draw))
+  e.map.addInteraction(draw)
+}

@@ -1,0 +1,313 @@
+/* The vector editor: one map on which shapes are drawn, edited and exchanged, and on which a page shows its data. */
+import 'ol/ol.css'
+import './editor.css'
+import type Feature from 'ol/Feature.js'
+import type OlMap from 'ol/Map.js'
+import { toStringXY } from 'ol/coordinate.js'
+import MousePosition from 'ol/control/MousePosition.js'
+import ScaleLine from 'ol/control/ScaleLine.js'
+import type { Extent } from 'ol/extent.js'
+import WKT from 'ol/format/WKT.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import { Vorandel, WORLD } from '../tiles/layers'
+import * as custom from './customLayers'
+import { addCutBoundsToLayer, changeMapData, mapCut } from './cutting'
+import { afterMapBoxSelect, editAttributes } from './dialogs'
+import { customDraw, drawingType, followPointer } from './drawing'
+import type { DrawFeature } from './drawFeature'
+import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureList'
+import { GetTree, foldTree } from './layerTree'
+import * as markers from './markers'
+import { defaluts, type EditorOptions, type ToolType } from './options'
+import * as selecting from './selecting'
+import { buildShell } from './shell'
+import { EditorState, clearPointLayer, layersByName, removeClusterMarker } from './state'
+import { dropTransform, hideEditBox, initTransform } from './transform'
+
+function initMapControl(e: EditorState) {
+  const { map, shell } = e
+  map.addControl(
+    new MousePosition({
+      className: 'map_mouse-position',
+      projection: 'EPSG:4326',
+      coordinateFormat: (at) => toStringXY(at!, 4),
+      placeholder: '',
+    }),
+  )
+  map.addControl(new ScaleLine())
+  const zoomBy = (step: number) => () => map.getView().setZoom((map.getView().getZoom() ?? 0) + step)
+  shell.me.querySelector('#zoomIn')?.addEventListener('click', zoomBy(1))
+  shell.me.querySelector('.map-zoom-out')?.addEventListener('click', zoomBy(-1))
+}
+
+function loadMap(e: EditorState) {
+  const { options: o, map } = e
+  const labels = o.baseLayerList![1]
+  if (labels) {
+    const { dataserverkey, url, tilesize, zerolevelsize } = labels
+    const layer = Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, 'zjLayer')
+    layer.setZIndex(2)
+    map.addLayer(layer)
+  }
+  for (const layer of [e.vectorDrawLayer, e.vectorPonintLayer, e.rectLayer]) map.addLayer(layer)
+  initMapControl(e)
+  addDrawDataFeatrues(e, o.vectorDataList, true)
+  custom.addVorandelLayer(e, o.VorandelLayerList)
+  addCutBoundsToLayer(e)
+  custom.addVectorLayer(e, o.vectorLayerList)
+  custom.addWMSCustomLayers(e, o.wmsLayerList)
+  custom.addWMTSCustomLayer(e, o.wmtsLayerList)
+  if (o.pointSelectData) custom.addPointSelectLayer(e, o.pointSelectData)
+
+  const view = map.getView()
+  view.setCenter(o.center ?? [94, 30])
+  if (o.zoom) view.setZoom(o.zoom)
+  if (o.extent) markers.fitExtent(e, o.extent)
+
+  // From here on: the set-up itself reports no level.
+  view.on('change:resolution', () => {
+    markers.showCluster(e)
+    markers.changeCluster(e, 'zoom')
+  })
+  view.on('change:center', () => {
+    markers.showCluster(e)
+    // Moves that belong to a zoom are judged by the zoom.
+    if (e.levels?.oldZoom === e.zoom) markers.changeCluster(e, 'pan')
+  })
+
+  if (o.mapBoundCutWKT) {
+    const boundPolygon = new WKT().readGeometry(o.mapBoundCutWKT)
+    map.on('postrender', () => changeMapData(e, boundPolygon))
+  }
+}
+
+const DRAWING: Record<string, ToolType> = {
+  map_point: 'Point',
+  map_line: 'LineString',
+  map_polygon: 'Polygon',
+  map_rect: 'Box',
+  map_circle: 'Circle',
+  map_arrowhead: 'Arrow',
+  map_pmx: 'LineStringA',
+}
+
+/** From a toolbar entry to its tool, by the entry's class. */
+function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: number; y: number }) {
+  const has = (name: string) => entry.classList.contains(name)
+  const drawing = Object.keys(DRAWING).find(has)
+  if (drawing) drawingType(e, DRAWING[drawing]!)
+  else if (has('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
+  else if (has('map_borderselect')) selecting.mapBorderSelect(e)
+  else if (has('map_cut')) void mapCut(e)
+  else if (has('map_end')) selecting.finish(e)
+  else if (has('map_clear')) {
+    dropTransform(e)
+    selecting.clearAll(e)
+  }
+}
+
+function resetMapBtnPosition(e: EditorState) {
+  const { toolbar, mapDiv } = e.shell
+  if (toolbar) toolbar.style.left = `${mapDiv.offsetLeft + mapDiv.clientWidth - 80}px`
+}
+
+function initControls(e: EditorState) {
+  const { shell } = e
+  let last = { x: 0, y: 0 }
+  shell.me.addEventListener('pointerup', (event) => (last = { x: event.clientX, y: event.clientY }), true)
+
+  const showRunning = () => {
+    const running = e.polyDraw && Object.keys(DRAWING).find((name) => DRAWING[name] === e.toolType)
+    shell.toolbar
+      ?.querySelectorAll('button')
+      .forEach((entry) => entry.classList.toggle('active', Boolean(running && entry.classList.contains(running))))
+  }
+  shell.toolbar?.addEventListener('click', (event) => {
+    const entry = (event.target as Element).closest('.btn_item_list li > *')
+    if (!entry) return
+    selecting.hideTip(e)
+    shell.smoothBox.hidden = true
+    accordingTypeToDraw(e, entry, () => last)
+    showRunning()
+  })
+  shell.toolbar?.addEventListener('pointerover', (event) => {
+    const entry = (event.target as Element).closest<HTMLElement>('.btn_item_list li')
+    if (!entry) return
+    const smoothing = Boolean(entry.querySelector('.isYuanhua'))
+    shell.smoothBox.hidden = !smoothing
+    if (!smoothing) return
+    const [box, own] = [shell.mapContainer, entry].map((element) => element.getBoundingClientRect())
+    shell.smoothBox.style.top = `${own!.top - box!.top + 4.5}px`
+    shell.smoothBox.style.left = `${own!.left - box!.left - 100}px`
+  })
+  shell.smoothBox.addEventListener('change', (event) => (e.isSmooth = (event.target as HTMLInputElement).checked))
+
+  shell.successTip.addEventListener('click', () => {
+    selecting.finish(e)
+    showRunning()
+  })
+  shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
+    selecting.removeInteraction(e)
+    clearPointLayer(e)
+    if (e.selectFeatures.length) selecting.delFeature(e)
+    else if (e.onFeatrue) selecting.remove(e, e.onFeatrue)
+    e.onFeatrue = undefined
+    selecting.hideTip(e)
+    dropTransform(e)
+  })
+  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, last))
+  document.addEventListener('keyup', (event) => {
+    if (event.key !== 'Escape') return
+    e.selectFeatures = []
+    clearPointLayer(e)
+    selecting.removeInteraction(e)
+    selecting.hideTip(e)
+    dropTransform(e)
+    showRunning()
+  })
+  // Optional parts of a caller's own layout.
+  shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
+    selecting.removeInteraction(e)
+    clearPointLayer(e)
+    showRunning()
+  })
+  const typed = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
+  shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
+    markers.showPoint(e, undefined, typed('_longitude'), typed('_latitude'), typed('icon-href'))
+  })
+  e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
+  followPointer(e)
+  const place = () => resetMapBtnPosition(e)
+  new ResizeObserver(place).observe(shell.mapDiv)
+  place()
+}
+
+/** The operations that pages call on the editor. */
+function operations(e: EditorState) {
+  const { map, shell, options } = e
+  return {
+    updateSize: () => map.updateSize(),
+    /** Shapes drawn from now on; an empty colour brings the default back. */
+    setFeatureFillColor: (colour: string) => void (options.featureFillColor = colour),
+    setFeatureStrokeColor: (colour: string) => void (options.featureStrokeColor = colour),
+    getFeatrues: () => getFeatrues(e),
+    setVEHeight(height: number) {
+      shell.me.style.height = shell.mapDiv.style.height = `${height}px`
+    },
+    addDrawDataFeatrues: (featrues?: DrawFeature[], isClear?: boolean, origin?: unknown) =>
+      addDrawDataFeatrues(e, featrues, isClear, origin),
+    clearDrawDataFeatrues: () => e.vectorDrawSource.clear(),
+    clearRectLayer: () => e.rectSource.clear(),
+    drawCustomPolygon: (polyWkt: string) => drawCustomPolygon(e, polyWkt),
+    customDraw: (toolType: Parameters<typeof customDraw>[1], callBack: Parameters<typeof customDraw>[2]) =>
+      customDraw(e, toolType, callBack),
+    loadCustomLayerByVorandel: (
+      layer: BaseLayer | undefined,
+      dataServerKey: string,
+      url: string,
+      tileSize: number,
+      zeroLevelSize: number,
+      layerName: string,
+      zIndex?: number,
+      opacity?: number,
+    ) =>
+      void custom.loadCustomLayerByVorandel(e, {
+        layer,
+        dataServerKey,
+        url,
+        tileSize,
+        zeroLevelSize,
+        layerName,
+        zIndex,
+        opacity,
+      }),
+    loadCustomLayerByVorandelEx: (layers: Parameters<typeof custom.loadCustomLayerByVorandelEx>[1]) =>
+      void custom.loadCustomLayerByVorandelEx(e, layers),
+    loadCustomLayerByWMTS: (
+      layer: BaseLayer | undefined,
+      dataServerKey: string,
+      url: string,
+      tileMatrixSet: string,
+      tileMatrixid: string,
+      format: string,
+      zoomlevel: number,
+      tileSize: number,
+      layerName: string,
+      extent?: Extent,
+      zIndex?: number,
+      opacity?: number,
+    ) =>
+      void custom.loadCustomLayerByWMTS(e, {
+        layer,
+        dataServerKey,
+        url,
+        tileMatrixSet,
+        tileMatrixid,
+        format,
+        zoomlevel,
+        tileSize,
+        layerName,
+        extent,
+        zIndex,
+        opacity,
+      }),
+    loadCustomLayerByWMTSEx: (layers: Parameters<typeof custom.loadCustomLayerByWMTSEx>[1]) =>
+      void custom.loadCustomLayerByWMTSEx(e, layers),
+    loadCustomLayerByWMS: (
+      layer: BaseLayer | undefined,
+      url: string,
+      sld: string | undefined,
+      format: string,
+      dataServerKey: string,
+      layerName: string,
+      zIndex?: number,
+      opacity?: number,
+    ) => void custom.loadCustomLayerByWMS(e, { layer, url, sld, format, dataServerKey, layerName, zIndex, opacity }),
+    loadCustomLayerByWMSEx: (layers: Parameters<typeof custom.loadCustomLayerByWMSEx>[1]) =>
+      void custom.loadCustomLayerByWMSEx(e, layers),
+    /** Hides; nothing is taken off the map. */
+    removeCustomLayer: (name: string) => layersByName(map, name).forEach((layer) => layer.setVisible(false)),
+    addAreaGeometry: (geometry?: Feature[], lineWidth?: number, lineColor?: string) =>
+      markers.addAreaGeometry(e, geometry, lineWidth, lineColor),
+    addMarkerCluster: (list?: markers.ClusterMarker[]) => markers.addMarkerCluster(e, list),
+    getMap: (): OlMap => map,
+    getdrawInteraction: () => e.drawInteraction!,
+    resetMapBtnPosition: () => resetMapBtnPosition(e),
+    loadGeoJsonFile: (files?: Parameters<typeof custom.loadGeoJsonFile>[1]) => custom.loadGeoJsonFile(e, files),
+    removeGeoJsonLayers: (name?: string | string[]) => custom.removeGeoJsonLayers(e, name),
+    addLineforPoint: (points: Parameters<typeof markers.addLineforPoint>[1]) => markers.addLineforPoint(e, points),
+    IsBIntersectRects: markers.IsBIntersectRects,
+    IsBIntersectRect: markers.IsBIntersectRect,
+    moveToAreaAtCenter: (rectangle: Parameters<typeof markers.moveToAreaAtCenter>[1]) =>
+      markers.moveToAreaAtCenter(e, rectangle),
+    flickerLayer: markers.flickerLayer,
+    removeInteraction: () => selecting.removeInteraction(e),
+    clearPointLayer: () => clearPointLayer(e),
+    hideTip: () => selecting.hideTip(e),
+    addLocation: (list: Parameters<typeof markers.addLocation>[1], isAmEnable?: boolean, zoomLevel?: number) =>
+      markers.addLocation(e, list, isAmEnable, zoomLevel),
+    addMarker: (list: markers.Marker[]) => markers.addMarker(e, list),
+    removeClusterMarker: () => removeClusterMarker(e),
+    setPointSelectArea: (jsonUrl: string) => custom.addPointSelectLayer(e, { geoJsonUrl: jsonUrl }),
+  }
+}
+export type VectorEditor = ReturnType<typeof operations>
+
+/** Builds the editor in a container; without base maps there is only its layout, and nothing to call. */
+export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOptions>): VectorEditor | undefined {
+  const options: EditorOptions = { ...defaluts(), ...settings }
+  const shell = buildShell(me, options)
+  const base = options.baseLayerList?.[0]
+  if (!base) return undefined
+
+  const { dataserverkey, url, tilesize, zerolevelsize } = base
+  const map = Vorandel.NewWebTilesMap(shell.mapDiv, 20, WORLD, dataserverkey, url, tilesize, zerolevelsize, 'baseLayer')
+  const e = new EditorState(options, shell, map)
+  loadMap(e)
+  if (!options.isHideTreeLayer) GetTree(e)
+  foldTree(e, () => map.updateSize())
+  initTransform(e)
+  initControls(e)
+  hideEditBox(e)
+  return operations(e)
+}

@@ -1,0 +1,36 @@
+import { describe, expect, it } from 'vitest'
+import { LevelTracker, settled, type Extent4 } from './levels'
+import { defaluts } from './options'
+
+const view: Extent4 = [110, 30, 112, 34]
+const moved = (by: number): Extent4 => [110 + by, 30, 112 + by, 34]
+const zooms = (...steps: number[]) => {
+  const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
+  return steps.map((zoom) => tracker.changed('zoom', settled(zoom), view)?.XZJB)
+}
+
+describe('levels', () => {
+  it('asks once for each new administrative level', () => {
+    expect(zooms(4, 4.5, 4.9, 5.1, 1)).toEqual(['市', undefined, undefined, '区', '省'])
+  })
+  it('asks for points when the data level is reached, also by a flight that ends a hair below it', () => {
+    expect(zooms(7.9999999999, 9, 12, 7, 9)).toEqual(['数据', undefined, undefined, '区', '数据'])
+  })
+  it('asks again only when the view leaves what is loaded', () => {
+    const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
+    tracker.changed('zoom', 9, view)
+    expect(tracker.largeExtent).toEqual([108, 26, 114, 38])
+    expect(tracker.changed('pan', 9, moved(2))).toBeUndefined()
+    expect(tracker.changed('pan', 9, moved(2.1))).toEqual({ XZJB: '数据' })
+    expect(tracker.largeExtent![0]).toBeCloseTo(110.1)
+    tracker.changed('zoom', 6, view)
+    expect(tracker.largeExtent).toBeUndefined()
+    expect(tracker.changed('pan', 6, moved(50))).toBeUndefined()
+  })
+  it('a table of one band calls at once, with the whole world, when its band is entered', () => {
+    const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
+    expect(tracker.changed('zoom', 2, view)).toBeUndefined()
+    expect(tracker.changed('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })
+    expect(tracker.changed('zoom', 5, view)).toBeUndefined()
+  })
+})

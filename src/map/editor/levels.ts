@@ -1,0 +1,55 @@
+/* Which administrative level a view shows, and when the page must supply its data. No map library in here. */
+import type { MapRange } from './options'
+
+export type Extent4 = [west: number, south: number, east: number, north: number]
+
+export interface Due {
+  XZJB: string
+  /** The one-band table calls without waiting for the view to settle. */
+  extent?: Extent4
+  atOnce?: true
+}
+
+const WHOLE_WORLD: Extent4 = [-180, -90, 180, 90]
+
+/** Three by three views around the view: short pans need no new data. */
+function grown([west, south, east, north]: Extent4): Extent4 {
+  const width = east - west
+  const height = north - south
+  return [west - width, south - height, east + width, north + height]
+}
+const contains = (outer: Extent4, inner: Extent4) =>
+  outer[0] <= inner[0] && outer[1] <= inner[1] && outer[2] >= inner[2] && outer[3] >= inner[3]
+
+/** An animated flight to zoom 8 may end a hair below it. */
+export const settled = (zoom: number) => Math.round(zoom * 1e6) / 1e6
+
+export class LevelTracker {
+  oldZoom = -10
+  /** What the page has loaded at the data level; nothing at the administrative levels. */
+  largeExtent?: Extent4
+
+  constructor(private ranges: MapRange[]) {}
+
+  private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
+
+  /** The view changed its zoom, or only its centre. */
+  changed(by: 'zoom' | 'pan', zoom: number, view: Extent4): Due | undefined {
+    const before = this.rangeOf(this.oldZoom)
+    const now = this.rangeOf(zoom)
+    this.oldZoom = zoom
+
+    if (this.ranges.length === 1)
+      return now && now !== before ? { XZJB: now.RangeName, extent: WHOLE_WORLD, atOnce: true } : undefined
+
+    const data = this.ranges.at(-1)!
+    if (by === 'zoom' && zoom < data.RangeLow) {
+      this.largeExtent = undefined
+      return now && now !== before ? { XZJB: now.RangeName } : undefined
+    }
+    const due = by === 'zoom' ? !this.largeExtent : this.largeExtent && !contains(this.largeExtent, view)
+    if (!due) return undefined
+    this.largeExtent = grown(view)
+    return { XZJB: data.RangeName }
+  }
+}

@@ -1,0 +1,239 @@
+/* What the editor's map shows besides drawn shapes: bubbles, markers, the pulse, the area's outline, tracks. */
+import Feature from 'ol/Feature.js'
+import Overlay from 'ol/Overlay.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import type { Extent } from 'ol/extent.js'
+import LineString from 'ol/geom/LineString.js'
+import Point from 'ol/geom/Point.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import Cluster from 'ol/source/Cluster.js'
+import { getDistance } from 'ol/sphere.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Icon from 'ol/style/Icon.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style, { type StyleLike } from 'ol/style/Style.js'
+import Text from 'ol/style/Text.js'
+import type { Pair } from '../web/common'
+import { pageAddress } from '../web/settings'
+import { EARTH, flightTime, intersects, type Rect } from './measure'
+import { settled, type Extent4 } from './levels'
+import {
+  removeClusterMarker,
+  removeCustomMarker,
+  removeMarker,
+  takeOff,
+  uuid,
+  vectorSource,
+  type EditorState,
+} from './state'
+import { dot, drawnStyle, pointIcon } from './styles'
+
+/** A bubble that stands for `dataCount` points. */
+export interface ClusterMarker {
+  location: Pair
+  dataCount: string | number
+  url?: string
+}
+export interface Marker {
+  location: Pair
+  url: string
+  scale?: number
+}
+
+const pointAt = (location: Coordinate) => new Feature(new Point(location.map(Number)))
+
+function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], style?: StyleLike, name?: string) {
+  const source = vectorSource()
+  source.addFeatures(features)
+  const layer = new VectorLayer({ source, zIndex, style, properties: { name } })
+  e.map.addLayer(layer)
+  return layer
+}
+
+// ---- clustering by administrative level
+
+/** Reports a new level to the page once the view has settled; an animated flight gives one report. */
+export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
+  const { isAreaCluster, zoomEvent } = e.options
+  if (!isAreaCluster || !zoomEvent || !e.levels) return
+  const due = e.levels.changed(by, e.zoom, e.map.getView().calculateExtent(e.map.getSize()) as Extent4)
+  if (!due) return
+  const report = () =>
+    zoomEvent(e.zoom, due.XZJB, due.extent ?? e.levels?.largeExtent, (markers) => addMarkerCluster(e, markers))
+  clearTimeout(e.clusterTimeoutFlag)
+  if (due.atOnce) report()
+  else e.clusterTimeoutFlag = setTimeout(report, e.locationTime)
+}
+
+/** Follows the view: its zoom, and how far apart markers must lie to be shown one by one. */
+export function showCluster(e: EditorState) {
+  e.zoom = settled(e.map.getView().getZoom() ?? 0)
+  const { isCluster, highClusterZoom, distance } = e.options
+  const source = e.markerLayer?.getSource()
+  if (isCluster && highClusterZoom && source instanceof Cluster)
+    source.setDistance(e.zoom > highClusterZoom ? 0 : (distance ?? 0))
+}
+
+export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
+  removeMarker(e)
+  removeClusterMarker(e)
+  if (!markers) return
+  const features = markers.map(({ location, dataCount, url }) => {
+    const feature = pointAt(location)
+    feature.setStyle(
+      new Style({
+        image: new Icon({ src: pageAddress(url || '../../js/ico/bubble-1.png'), anchor: [0.5, 0.25] }),
+        text: new Text({ text: String(dataCount), offsetY: 7, fill: new Fill({ color: '#ffffff' }) }),
+      }),
+    )
+    return feature
+  })
+  e.markerLayerCluster = addVectorLayer(e, 70000, features)
+}
+
+// ---- markers and points
+
+/** One look per count. */
+function clusterLook(): StyleLike {
+  const looks = new Map<number, Style>()
+  return (cluster) => {
+    const members = cluster.get('features') as Feature[]
+    if (members.length === 1) return members[0]!.getStyle() as Style
+    const known = looks.get(members.length)
+    if (known) return known
+    const look = new Style({
+      image: new CircleStyle({
+        radius: 10,
+        fill: new Fill({ color: '#3399CC' }),
+        stroke: new Stroke({ color: '#fff' }),
+      }),
+      text: new Text({ text: String(members.length), fill: new Fill({ color: '#fff' }) }),
+    })
+    looks.set(members.length, look)
+    return look
+  }
+}
+
+export function addMarker(e: EditorState, markers: Marker[]) {
+  removeMarker(e)
+  removeCustomMarker(e)
+  const features = markers.map(({ location, url, scale }) => {
+    const feature = pointAt(location)
+    feature.setStyle(new Style({ image: new Icon({ src: pageAddress(url), scale: scale || 0.2 }) }))
+    return feature
+  })
+  if (!e.options.isCluster) {
+    e.markerLayer = addVectorLayer(e, 30, features)
+    return
+  }
+  const source = vectorSource()
+  source.addFeatures(features)
+  const cluster = new Cluster({ source, distance: Math.trunc(e.options.distance ?? 0) })
+  e.markerLayer = new VectorLayer({ source: cluster, zIndex: 30, style: clusterLook() }) as unknown as VectorLayer
+  e.map.addLayer(e.markerLayer)
+}
+
+const isMissing = (value: unknown) => value === undefined || value === null || value === ''
+
+/** A drawn point at typed coordinates. */
+export function showPoint(
+  e: EditorState,
+  id: string | number | undefined,
+  longitude: unknown,
+  latitude: unknown,
+  icon: string,
+): Feature | false {
+  const location = [Number(longitude), Number(latitude)]
+  if (isMissing(longitude) || isMissing(latitude) || !location.every(Number.isFinite)) return false
+  e.map.getView().animate({ center: location, duration: 1500 })
+  const feature = pointAt(location)
+  const style = drawnStyle({
+    GeoType: 'Point',
+    FillColor: 'rgba(255,255,0,0.8)',
+    LineColor: 'rgba(0,0,255,1.0)',
+    LineWidth: 1,
+  })
+  if (icon) style.setImage(pointIcon(icon))
+  feature.setStyle(style)
+  feature.set('pointIcon', icon)
+  feature.setId(id ?? uuid())
+  e.featuresBak.push(feature)
+  e.vectorDrawSource.addFeature(feature)
+  return feature
+}
+
+/** Red dots on the corners of a shape. */
+export function addPointToPointLayer(e: EditorState, positions: Coordinate[], isClear = false) {
+  if (isClear) e.vectorPointSource.clear()
+  const style = new Style({ image: dot(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
+  const marks = positions.map((position) => pointAt(position.slice(0, 2)))
+  marks.forEach((mark) => mark.setStyle(style))
+  e.vectorPointSource.addFeatures(marks)
+}
+
+// ---- moving the view
+
+export function flashCss(e: EditorState, location: Coordinate) {
+  removeMarker(e)
+  e.shell.pulse.hidden = false
+  e.locationLayer = new Overlay({
+    element: e.shell.pulse,
+    positioning: 'center-center',
+    stopEvent: false,
+    position: location,
+  })
+  e.map.addOverlay(e.locationLayer)
+}
+
+export function flyTo(e: EditorState, location: Pair, zoom?: number) {
+  const view = e.map.getView()
+  const away = getDistance(view.getCenter() ?? location, location, EARTH)
+  view.animate({ center: location, duration: flightTime(away), ...(zoom !== undefined && { zoom }) })
+}
+
+export function addLocation(
+  e: EditorState,
+  locations: { longitude: number | string; latitude: number | string }[],
+  isAmEnable?: boolean,
+  zoomLevel?: number,
+) {
+  const location: Pair = [Number(locations[0]?.longitude), Number(locations[0]?.latitude)]
+  if (!location.every(Boolean)) return
+  const view = e.map.getView()
+  if (zoomLevel !== undefined) view.setZoom(zoomLevel)
+  else if ((view.getZoom() ?? 0) < 8) view.setZoom(8)
+  flyTo(e, location, zoomLevel)
+  if (isAmEnable) flashCss(e, location)
+}
+
+export const moveToAreaAtCenter = (e: EditorState, { west, south, east, north }: Rect) =>
+  e.map.getView().animate({ center: [(west + east) / 2, (north + south) / 2], duration: 1500 })
+
+/** Six changes; the layer ends shown. */
+export function flickerLayer(layer: BaseLayer) {
+  for (let i = 1; i <= 6; i++) setTimeout(() => layer.setVisible(i % 2 === 0), i * 800)
+}
+
+// ---- outlines and tracks
+
+export function addAreaGeometry(e: EditorState, geometry: Feature[] | undefined, lineWidth = 4, lineColor = '#32CD32') {
+  if (!geometry?.length) return
+  takeOff(e, e.xzqhVectorLayer)
+  const style = new Style({ stroke: new Stroke({ color: lineColor, width: lineWidth }) })
+  geometry.forEach((feature) => feature.setStyle(style))
+  e.xzqhVectorLayer = addVectorLayer(e, 30, geometry)
+}
+
+export const TRACK = 'guijilineLayer'
+export function addLineforPoint(e: EditorState, points: Pair[]) {
+  const line = new Feature({ geometry: new LineString(points), type: 'route' })
+  addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK)
+}
+
+export const IsBIntersectRect = intersects
+/** Any rectangle of the list will do. */
+export const IsBIntersectRects = (list: Rect[], rectangle: Rect) => list.some((one) => intersects(one, rectangle))
+
+export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

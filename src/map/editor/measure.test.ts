@@ -1,0 +1,46 @@
+import { describe, expect, it } from 'vitest'
+import { areaText, cornersOf, flightTime, intersects, lengthText, radiusText, smooth } from './measure'
+
+it.each([
+  [areaText(10000), '10000 m²'],
+  [areaText(10000.5), '0.01 km²'],
+  [areaText(1234567), '1.23 km²'],
+  [areaText(1500000), '1.5 km²'],
+  [radiusText(100), '100m'],
+  [radiusText(100.004), '0.1km'],
+  [radiusText(2346), '2.35km'],
+  [lengthText(999.999), '1000 m'],
+  [lengthText(1000.4), '1 km'],
+  [lengthText(1500), '1.5 km'],
+  [String(flightTime(1_200_000)), '5000'],
+  [String(flightTime(300_000)), '2000'],
+])('%s', (made, wanted) => expect(made).toBe(wanted))
+
+it('rectangles that share an edge intersect', () => {
+  const square = { west: 0, south: 0, east: 1, north: 1 }
+  expect(intersects(square, { west: 1, south: 0, east: 2, north: 1 })).toBe(true)
+  expect(intersects(square, { west: 1.1, south: 0, east: 2, north: 1 })).toBe(false)
+})
+
+describe('smooth corners', () => {
+  const corners = [
+    [0, 0],
+    [2, 0],
+    [2, 1],
+    [0, 1],
+    [0, 0],
+  ]
+  it('runs through every corner', () => {
+    const curve = smooth(corners)
+    corners.forEach((corner) => expect(curve).toContainEqual(corner))
+    expect(curve.length).toBe(81)
+  })
+  it('finds the corners again, also after the shape was turned and moved', () => {
+    const turned = smooth(corners).map(([x, y]) => [5 - y!, 7 + x!])
+    expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
+  })
+  it('takes a shape with many corners of its own as it is', () => {
+    const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
+    expect(cornersOf(drawn)).toBe(drawn)
+  })
+})

@@ -1,0 +1,77 @@
+/* Measured sizes as people read them, and smooth corners. No map library in here. */
+
+/** Radius of the sphere on which distances are taken. */
+export const EARTH = 6378137
+
+/** Shortest form, rounded half up. */
+const rounded = (n: number) => String(Math.round(n * 100) / 100)
+
+/** Square metres of the projection plane; square kilometres above one hectare. */
+export const areaText = (m2: number) => (m2 > 10_000 ? `${rounded(m2 / 1e6)} km²` : `${rounded(m2)} m²`)
+export const radiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `${rounded(m)}m`)
+export const lengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
+
+/** Flight time to a point that far away. */
+export function flightTime(m: number): number {
+  const km = m > 100 ? Math.round(m / 10) / 100 : 0
+  return km > 400 ? (1000 * km) / 400 + 2000 : 2000
+}
+
+export interface Rect {
+  west: number
+  south: number
+  east: number
+  north: number
+}
+/** Touching counts. */
+export const intersects = (a: Rect, b: Rect) =>
+  a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
+
+type Position = number[]
+
+/** Points placed between two corners. */
+const STEPS = 20
+const TENSION = 0.5
+
+/** A cardinal spline through the positions. */
+export function smooth(corners: Position[]): Position[] {
+  if (corners.length < 3) return corners
+  const curve: Position[] = []
+  for (let i = 0; i < corners.length - 1; i++) {
+    const from = corners[i]!
+    const to = corners[i + 1]!
+    const before = corners[i - 1] ?? from
+    const after = corners[i + 2] ?? to
+    for (let step = 0; step < STEPS; step++) {
+      const t = step / STEPS
+      const t2 = t * t
+      const t3 = t2 * t
+      curve.push(
+        [0, 1].map(
+          (axis) =>
+            (2 * t3 - 3 * t2 + 1) * from[axis]! +
+            (3 * t2 - 2 * t3) * to[axis]! +
+            (t3 - 2 * t2 + t) * TENSION * (to[axis]! - before[axis]!) +
+            (t3 - t2) * TENSION * (after[axis]! - from[axis]!),
+        ),
+      )
+    }
+  }
+  curve.push(corners.at(-1)!)
+  return curve
+}
+
+/**
+ * The corners behind positions that `smooth` made, else the positions themselves. A curve is known by its shape, so a
+ * moved, turned or stored one is recognised too; smoothing the corners anew keeps shapes from growing with every edit.
+ */
+export function cornersOf(positions: Position[]): Position[] {
+  if (positions.length <= 2 * STEPS || (positions.length - 1) % STEPS !== 0) return positions
+  const corners = positions.filter((_, i) => i % STEPS === 0)
+  const xs = corners.map(([x]) => x!)
+  const tolerance = (Math.max(...xs) - Math.min(...xs)) * 1e-6 + 1e-12
+  const same = smooth(corners).every(([x, y], i) =>
+    [x! - positions[i]![0]!, y! - positions[i]![1]!].every((off) => Math.abs(off) <= tolerance),
+  )
+  return same ? corners : positions
+}

@@ -1,0 +1,122 @@
+/* What a caller may set on the vector editor. */
+import type { Extent } from 'ol/extent.js'
+import type Feature from 'ol/Feature.js'
+import type { StyleLike } from 'ol/style/Style.js'
+import type { Pair } from '../web/common'
+import type { ClusterMarker } from './markers'
+import type { DrawFeature } from './drawFeature'
+
+/** Zoom band of clustering by administrative level: lower bound included, upper excluded. */
+export interface MapRange {
+  RangeLow: number
+  RangeHigh: number
+  RangeName: string
+}
+
+export interface TileSpec {
+  dataserverkey: string
+  url: string
+  tilesize: number
+  zerolevelsize: number
+}
+export interface Stacking {
+  zIndex?: number
+  opacity?: number
+}
+export interface WmsSpec extends Stacking {
+  url: string
+  format?: string
+  dataserverkey: string
+  layerName: string
+}
+export interface WmtsSpec extends Stacking {
+  url: string
+  dataserverkey: string
+  tileMatrixSet: string
+  tileMatrix: string
+  format: string
+  zoomlevel: number
+  tileSize: number
+  layerName: string
+  extent?: Extent
+}
+export interface GeoJsonSpec {
+  layerName: string
+  geoJsonUrl: string
+  layerStyle?: StyleLike
+}
+
+export type ToolType = 'Point' | 'LineString' | 'Polygon' | 'Box' | 'Circle' | 'Arrow' | 'LineStringA' | 'PolygonB'
+export type Change = 'Add' | 'Edit' | 'Remove'
+
+/**
+ * The page's answer to a new level: it fetches the bubbles or points and hands them to `addMarkerCluster`. The extent is
+ * there when real points are due.
+ */
+export type ZoomEvent = (
+  zoom: number,
+  XZJB: string,
+  extent: Extent | undefined,
+  addMarkerCluster: (markers?: ClusterMarker[]) => void,
+) => void
+
+export interface EditorOptions {
+  /** One band, or three administrative levels and the data level. */
+  dataset: { mapRanges?: MapRange[] }
+  /** Base map and its labels. */
+  baseLayerList?: TileSpec[]
+  VorandelLayerList?: (TileSpec & Stacking)[]
+  vectorDataList?: DrawFeature[]
+  vectorLayerList?: GeoJsonSpec[]
+  wmsLayerList?: WmsSpec[]
+  wmtsLayerList?: WmtsSpec[]
+  /** Pixels. */
+  mapHeight: number
+  /** Cut bounds, as WKT polygons. */
+  boundWKT?: string[]
+  /** The map is drawn inside this WKT shape only. */
+  mapBoundCutWKT?: string
+  center?: Pair
+  zoom: number
+  extent?: Extent
+  featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void
+  /** Markup in place of the built-in layout. */
+  customHtml?: string
+  /** Base of the editor's own layer order. */
+  customZIndex: number
+  isHideTreeLayer: boolean
+  pointSelectData?: Omit<GeoJsonSpec, 'layerName'>
+  featureFillColor?: string
+  featureStrokeColor?: string
+  isAbleEditFeature: boolean
+  isShowFeatureName: boolean
+  editEndCallback?: () => void
+  isShowEditTool: boolean
+  zoomEvent?: ZoomEvent
+  /** Point clusters for the markers of `addMarker`. */
+  isCluster: boolean
+  /** Clustering by administrative level follows the view. */
+  isAreaCluster: boolean
+  highClusterZoom?: number
+  distance?: number
+}
+
+export const defaluts = (): EditorOptions => ({
+  dataset: {
+    mapRanges: [
+      { RangeLow: 0, RangeHigh: 2, RangeName: '省' },
+      { RangeLow: 2, RangeHigh: 5, RangeName: '市' },
+      { RangeLow: 5, RangeHigh: 8, RangeName: '区' },
+      { RangeLow: 8, RangeHigh: 30, RangeName: '数据' },
+    ],
+  },
+  mapHeight: 400,
+  zoom: 3,
+  customZIndex: 10000,
+  isHideTreeLayer: false,
+  isAbleEditFeature: true,
+  isShowFeatureName: false,
+  isShowEditTool: false,
+  isCluster: false,
+  isAreaCluster: true,
+})

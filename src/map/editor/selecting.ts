@@ -1,0 +1,217 @@
+/* Selecting drawn shapes, moving their corners, finishing and deleting. */
+import Collection from 'ol/Collection.js'
+import type Feature from 'ol/Feature.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import { click } from 'ol/events/condition.js'
+import WKT from 'ol/format/WKT.js'
+import Circle from 'ol/geom/Circle.js'
+import type Geometry from 'ol/geom/Geometry.js'
+import LineString from 'ol/geom/LineString.js'
+import MultiPolygon from 'ol/geom/MultiPolygon.js'
+import Point from 'ol/geom/Point.js'
+import Polygon from 'ol/geom/Polygon.js'
+import DragBox from 'ol/interaction/DragBox.js'
+import Modify from 'ol/interaction/Modify.js'
+import Select from 'ol/interaction/Select.js'
+import Snap from 'ol/interaction/Snap.js'
+import { addPointToPointLayer } from './markers'
+import { cornersOf, smooth } from './measure'
+import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
+import { addFeature, decorate } from './styles'
+import { addFeatureNameLayer, dropTips, editFeatureName, hideRadius } from './tips'
+import { hideEditBox } from './transform'
+
+// ---- smooth corners
+
+const isSmoothable = (feature: Feature) =>
+  !feature.get('borderNoSmooth') &&
+  !Array.isArray(feature.getStyle()) &&
+  (feature.getGeometry() instanceof Polygon || feature.getGeometry() instanceof LineString)
+
+function reshape(feature: Feature, change: (positions: Coordinate[]) => Coordinate[]) {
+  const geometry = feature.getGeometry()
+  if (geometry instanceof Polygon) geometry.setCoordinates([change(geometry.getCoordinates()[0]!)])
+  else if (geometry instanceof LineString) geometry.setCoordinates(change(geometry.getCoordinates()))
+}
+const smoothen = (feature: Feature) => reshape(feature, (positions) => smooth(cornersOf(positions)))
+
+// ---- tools in general
+
+/** Ends every tool. An unfinished sketch is dropped; the transform mode and one-off drawing stay. */
+export function removeInteraction(e: EditorState) {
+  for (const tool of [e.polyDraw, e.polyModify, e.boxSelect, e.snapTool, e.pointBorderSelect])
+    if (tool) e.map.removeInteraction(tool)
+  e.polyDraw = e.polyModify = e.boxSelect = e.snapTool = e.pointBorderSelect = e.sketch = undefined
+  e.opened.splice(0).forEach(smoothen)
+  e.shell.mouseTip.hidden = true
+  hideRadius(e)
+  e.shell.mapDiv.style.cursor = ''
+}
+
+/** New and moved corners stick to the outlines of the last vector layer. */
+export function addSnapTool(e: EditorState) {
+  const source = e.snapLayer?.getSource()
+  if (!source) return
+  if (e.snapTool) e.map.removeInteraction(e.snapTool)
+  e.snapTool = new Snap({ source })
+  e.map.addInteraction(e.snapTool)
+}
+
+export function reSetFromBak(e: EditorState) {
+  e.vectorDrawSource.clear()
+  e.vectorDrawSource.addFeatures(e.featuresBak)
+}
+
+export const hideTip = (e: EditorState) => void (e.shell.successTip.hidden = true)
+
+// ---- selection
+
+function corners(geometry: Geometry): Coordinate[] {
+  if (geometry instanceof Polygon) return geometry.getCoordinates()[0]!
+  if (geometry instanceof LineString) return geometry.getCoordinates()
+  if (geometry instanceof Point) return [geometry.getCoordinates()]
+  if (geometry instanceof Circle) return [geometry.getCenter()]
+  return geometry instanceof MultiPolygon ? geometry.getCoordinates().flatMap((part) => part[0]!) : []
+}
+const mark = (e: EditorState, features: Feature[]) =>
+  addPointToPointLayer(
+    e,
+    features.flatMap((feature) => corners(feature.getGeometry()!)),
+    true,
+  )
+
+export const selectFeature = (e: EditorState) => mark(e, e.selectFeatures)
+
+/** Each dragged box makes a new selection. `selected` opens its dialog. */
+export function mapBoxSelect(e: EditorState, selected: () => void) {
+  hideTip(e)
+  removeInteraction(e)
+  e.shell.mapDiv.style.cursor = 'crosshair'
+  const box = new DragBox()
+  e.boxSelect = box
+  e.map.addInteraction(box)
+  box.on('boxend', () => {
+    const extent = box.getGeometry().getExtent()
+    e.selectFeatures = e.vectorDrawSource.getFeatures().filter((f) => f.getGeometry()!.intersectsExtent(extent))
+    selectFeature(e)
+    e.shell.mapDiv.style.cursor = ''
+    selected()
+  })
+}
+
+const wkt = new WKT()
+
+/** Takes outlines over from the border layer; one pick a start. */
+export function mapBorderSelect(e: EditorState) {
+  removeInteraction(e)
+  e.toolType = 'PolygonB'
+  if (!e.ponintBorderSelectLayer) return
+  const pick = new Select({ layers: [e.ponintBorderSelectLayer], condition: click, toggleCondition: click })
+  e.pointBorderSelect = pick
+  e.map.addInteraction(pick)
+  pick.on('select', ({ selected }) => {
+    for (const outline of selected) {
+      const geometry = outline.getGeometry()
+      // A circle has no such text.
+      if (!geometry || geometry instanceof Circle) continue
+      const copy = wkt.readFeature(wkt.writeGeometry(geometry)) as Feature
+      copy.setId(uuid())
+      addFeature(e, copy)
+      e.vectorDrawSource.addFeature(copy)
+    }
+    e.map.removeInteraction(pick)
+    e.pointBorderSelect = undefined
+  })
+}
+
+// ---- corners
+
+export function editShape(e: EditorState, feature?: Feature) {
+  removeInteraction(e)
+  if (!e.selectFeatures.length) return
+  e.opened = e.selectFeatures.filter(isSmoothable)
+  e.opened.forEach((one) => reshape(one, cornersOf))
+  selectFeature(e)
+
+  const features = new Collection(e.selectFeatures)
+  e.polyModify = new Modify({ features, pixelTolerance: 16 })
+  e.map.addInteraction(e.polyModify)
+  addSnapTool(e)
+  e.polyModify.on('modifyend', () => {
+    hideRadius(e)
+    features.forEach(decorate)
+    mark(e, features.getArray())
+    e.shell.successTip.hidden = false
+    editorEnd(e, feature)
+  })
+}
+
+// ---- finishing
+
+/** Arms the finish control, and hands it a shape. */
+export function editorEnd(e: EditorState, feature?: Feature) {
+  e.finishing ??= []
+  if (feature && !e.finishing.includes(feature)) e.finishing.push(feature)
+}
+
+/** Enough corners for a shape: the last one only follows the finger. */
+export function canFinishSketch(e: EditorState): boolean {
+  const geometry = e.sketch?.getGeometry()
+  if (geometry instanceof LineString) return geometry.getCoordinates().length > 2
+  if (geometry instanceof Polygon && e.toolType !== 'Box') return (geometry.getCoordinates()[0]?.length ?? 0) > 4
+  return false
+}
+
+/** "结束绘画": completes the sketch, ends the tool, smooths what was edited, asks for names. */
+export function finish(e: EditorState) {
+  if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
+  removeInteraction(e)
+  clearPointLayer(e)
+  hideTip(e)
+  if (!e.finishing) return
+
+  const { featureChanged, isShowFeatureName, editEndCallback } = e.options
+  const edited = e.selectFeatures
+  edited.filter(isSmoothable).forEach(smoothen)
+  featureChanged?.(edited, e.toolType, 'Edit')
+  e.selectFeatures = []
+  reSetFromBak(e)
+  if (!isShowFeatureName) return
+  for (const feature of e.finishing) {
+    if (!e.featuresBak.includes(feature)) continue
+    addFeatureNameLayer(e, feature)
+    editFeatureName(e, feature)
+  }
+  editEndCallback?.()
+}
+
+// ---- removing
+
+export function remove(e: EditorState, feature: Feature) {
+  if (e.vectorDrawSource.hasFeature(feature)) e.vectorDrawSource.removeFeature(feature)
+  removeEx(e.featuresBak, feature)
+  dropTips(e, feature)
+}
+
+export function delFeature(e: EditorState) {
+  removeInteraction(e)
+  clearPointLayer(e)
+  const gone = e.selectFeatures
+  if (!gone.length) return
+  gone.forEach((feature) => remove(e, feature))
+  e.options.featureChanged?.(gone, e.toolType, 'Remove')
+  e.selectFeatures = []
+}
+
+/** "清除全部": the running tool goes on. */
+export function clearAll(e: EditorState) {
+  e.vectorDrawSource.clear()
+  e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
+}
+
+/** A tap where nothing lies puts the edit box away and stores a half-typed name. */
+export function mapClick(e: EditorState, pixel: number[]) {
+  if (currentFeature(e, pixel)) return
+  hideEditBox(e)
+  e.shell.me.querySelectorAll<HTMLInputElement>('.feat-name input').forEach((input) => input.blur())
+}

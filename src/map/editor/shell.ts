@@ -1,0 +1,107 @@
+/* What stands around and over the editor's map: toolbar, hints, boxes. */
+import { icon } from './icons'
+
+export interface Shell {
+  me: HTMLElement
+  mapContainer: HTMLElement
+  mapDiv: HTMLElement
+  /** Absent from a caller's own layout that has none. */
+  toolbar?: HTMLElement
+  pulse: HTMLElement
+  popup: HTMLElement
+  popupContent: HTMLElement
+  /** Says how to go on drawing. */
+  mouseTip: HTMLElement
+  successTip: HTMLButtonElement
+  editBox: HTMLElement
+  smoothBox: HTMLElement
+}
+
+/** Toolbar entries: class, label. */
+export const TOOLS = [
+  ['map_point', '点'],
+  ['map_line', '线'],
+  ['map_polygon', '多边形'],
+  ['map_rect', '矩形'],
+  ['map_circle', '圆形'],
+  ['map_arrowhead', '箭头'],
+  ['map_pmx', '剖面线'],
+  ['map_end', '结束绘画'],
+  ['map_clear', '清除全部'],
+] as const
+
+const toolbar = () => `
+  <div class="map_controller_btn" hidden><div class="btn_group"><ul class="btn_item_list">
+    ${TOOLS.map(([name, label]) => `<li><button type="button" class="${name}">${icon(name)}<span>${label}</span></button></li>`).join('')}
+  </ul></div></div>`
+
+const treePanel = `
+  <button type="button" class="sidebar-showon" title="展开" hidden>${icon('open')}</button>
+  <div class="ui-layout-west">
+    <div class="tree-head">
+      <span>图层树信息</span><button type="button" class="add-layer">添加图层</button>
+      <button type="button" class="sidebar-shutup" title="收缩">${icon('close')}</button>
+    </div>
+    <div id="itemTree"></div>
+  </div>`
+
+const layout = (withTree: boolean) => `
+  <div class="ui-layout" id="map_layout">
+    ${withTree ? treePanel : ''}
+    <div class="map_container">
+      <div class="mapDiv" id="newMap"></div>
+      ${toolbar()}
+      <div class="map_zoom ol-zoom">
+        <button type="button" id="zoomIn" title="放大">+</button>
+        <button type="button" class="map-zoom-out" title="缩小">−</button>
+      </div>
+    </div>
+  </div>`
+
+const overlays = (canEdit: boolean) => `
+  <div id="popup" hidden><div id="popup-content"></div></div>
+  <div class="mouse-tip" role="status" hidden></div>
+  <button type="button" class="success-tip" id="success-tip" title="结束画图" hidden>${icon('map_end')}<span>结束画图</span></button>
+  <label class="yh_wrap" hidden><input type="checkbox" id="set_YH" checked />拐角圆滑</label>
+  <div class="edit-box" hidden>
+    <button type="button" class="map_delete" title="删除要素">${icon('map_delete')}<span>删除</span></button>
+    ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
+  </div>`
+
+export interface ShellOptions {
+  mapHeight: number
+  isHideTreeLayer: boolean
+  isAbleEditFeature: boolean
+  isShowEditTool: boolean
+  customHtml?: string
+}
+
+/** Fills the container. The markup is the editor's own or the calling page's, never outside input. */
+export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
+  me.id ||= `mapVectorEditor${Date.now()}`
+  me.classList.add('vector-editor')
+  me.style.height = `${options.mapHeight}px`
+  me.innerHTML = `<div id="css_animation" hidden></div>${options.customHtml || layout(!options.isHideTreeLayer)}`
+
+  const find = <T extends HTMLElement>(selector: string) => me.querySelector<T>(selector)
+  const mapContainer = find('.map_container') ?? me
+  mapContainer.insertAdjacentHTML('beforeend', overlays(options.isAbleEditFeature))
+  const mapDiv = find('.mapDiv')!
+  mapDiv.style.height = `${options.mapHeight}px`
+  const bar = find('.map_controller_btn') ?? undefined
+  if (bar && options.isShowEditTool) bar.hidden = false
+
+  return {
+    me,
+    mapContainer,
+    mapDiv,
+    toolbar: bar,
+    pulse: find('#css_animation')!,
+    popup: find('#popup')!,
+    popupContent: find('#popup-content')!,
+    mouseTip: find('.mouse-tip')!,
+    successTip: find<HTMLButtonElement>('.success-tip')!,
+    editBox: find('.edit-box')!,
+    smoothBox: find('.yh_wrap')!,
+  }
+}

@@ -1,0 +1,149 @@
+/* What all parts of the vector editor work on, and the small operations on it. */
+import type Feature from 'ol/Feature.js'
+import type Map from 'ol/Map.js'
+import Overlay from 'ol/Overlay.js'
+import type Interaction from 'ol/interaction/Interaction.js'
+import type Draw from 'ol/interaction/Draw.js'
+import type Modify from 'ol/interaction/Modify.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { LevelTracker } from './levels'
+import type { Shell } from './shell'
+import type { EditorOptions, ToolType } from './options'
+import type { TransformInteraction } from './transform'
+
+export const vectorSource = () => new VectorSource({ wrapX: false })
+
+/** Look of rectangles and other one-off shapes. */
+export const markedStyle = () =>
+  new Style({
+    fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
+    stroke: new Stroke({ color: '#ffcc33', width: 2 }),
+    image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
+  })
+
+export class EditorState {
+  readonly map: Map
+
+  /** The drawn shapes, and the list that restore, cut and removal work on; both hold the same features. */
+  readonly vectorDrawSource = vectorSource()
+  readonly vectorDrawLayer: VectorLayer
+  featuresBak: Feature[] = []
+  selectFeatures: Feature[] = []
+
+  /** Vertex marks of the selection. */
+  readonly vectorPointSource = vectorSource()
+  readonly vectorPonintLayer: VectorLayer
+  /** One-off shapes outside the feature list. */
+  readonly rectSource = vectorSource()
+  readonly rectLayer: VectorLayer
+
+  /** Outlines that border pick takes over, and those that snapping follows. */
+  ponintBorderSelectLayer?: VectorLayer
+  snapLayer?: VectorLayer
+  markerLayer?: VectorLayer
+  markerLayerCluster?: VectorLayer
+  xzqhVectorLayer?: VectorLayer
+
+  polyDraw?: Draw
+  polyModify?: Modify
+  boxSelect?: Interaction
+  snapTool?: Interaction
+  pointBorderSelect?: Interaction
+  rectDraw?: Draw
+  drawInteraction?: TransformInteraction
+
+  /** Shape that the edit box belongs to. */
+  onFeatrue?: Feature
+  editLayer?: Overlay
+  tipLayer?: Overlay
+  locationLayer?: Overlay
+  /** Closes the open attribute dialog. */
+  closeDialog?: () => void
+
+  /** The view's zoom, as last seen. */
+  zoom = 0
+  levels?: LevelTracker
+  readonly locationTime = 100
+  clusterTimeoutFlag?: ReturnType<typeof setTimeout>
+
+  toolType: ToolType = 'Polygon'
+  isSmooth = true
+  /** Shape being drawn. */
+  sketch?: Feature
+  /** Shapes whose smooth outline was opened to its corners for editing. */
+  opened: Feature[] = []
+  /** Shapes that the finish control hands on, once armed. */
+  finishing?: Feature[]
+
+  constructor(
+    readonly options: EditorOptions,
+    readonly shell: Shell,
+    map: Map,
+  ) {
+    this.map = map
+    const { mapRanges } = options.dataset
+    if (mapRanges) this.levels = new LevelTracker(mapRanges)
+    const z = options.customZIndex
+    const layer = (source: VectorSource, offset: number, name: string, style?: Style) =>
+      new VectorLayer({ source, zIndex: z + offset, properties: { name }, ...(style && { style }) })
+    this.vectorDrawLayer = layer(this.vectorDrawSource, 100, 'drawLayer')
+    this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
+    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', markedStyle())
+  }
+}
+
+const random = (digits: string) => digits[crypto.getRandomValues(new Uint32Array(1))[0]! % digits.length]!
+
+export function uuid(): string {
+  const digits = Array.from({ length: 36 }, () => random('0123456789abcdef'))
+  digits[14] = '4'
+  digits[19] = random('89ab')
+  for (const at of [8, 13, 18, 23]) digits[at] = '-'
+  return `${digits.join('')}-Quorvath`
+}
+
+export const indexOfEx = (features: Feature[], feature: Feature) =>
+  features.findIndex((one) => one.getId() === feature.getId())
+export function removeEx(features: Feature[], feature: Feature) {
+  const at = indexOfEx(features, feature)
+  if (at >= 0) features.splice(at, 1)
+}
+
+/** While a tool runs, taps belong to it alone. */
+export const isToolRunning = (e: EditorState) =>
+  Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
+
+export const clearPointLayer = (e: EditorState) => e.vectorPointSource.clear()
+
+export function layersByName(map: Map, name: string) {
+  return map
+    .getLayers()
+    .getArray()
+    .filter((layer) => layer.get('name') === name)
+}
+/** Over a copied list: removing while walking leaves every second one. */
+export const removeLayersByName = (map: Map, ...names: string[]) =>
+  names.flatMap((name) => layersByName(map, name)).forEach((layer) => map.removeLayer(layer))
+
+/** The first shape under a pixel, on any layer. */
+export const currentFeature = (e: EditorState, pixel: number[]) => e.map.forEachFeatureAtPixel(pixel, (f) => f)
+
+export function removeMarker(e: EditorState) {
+  if (!e.locationLayer) return
+  e.shell.pulse.hidden = true
+  e.map.removeOverlay(e.locationLayer)
+  e.locationLayer = undefined
+}
+
+export function takeOff(e: EditorState, layer: VectorLayer | undefined) {
+  if (!layer) return
+  layer.getSource()?.clear()
+  e.map.removeLayer(layer)
+}
+export const removeCustomMarker = (e: EditorState) => takeOff(e, e.markerLayer)
+export const removeClusterMarker = (e: EditorState) => takeOff(e, e.markerLayerCluster)

@@ -1,0 +1,134 @@
+/* Small texts on the map: areas, the radius of a circle, names. */
+import type Feature from 'ol/Feature.js'
+import Overlay from 'ol/Overlay.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import { boundingExtent, getCenter } from 'ol/extent.js'
+import Circle from 'ol/geom/Circle.js'
+import type Geometry from 'ol/geom/Geometry.js'
+import LineString from 'ol/geom/LineString.js'
+import MultiPolygon from 'ol/geom/MultiPolygon.js'
+import Point from 'ol/geom/Point.js'
+import Polygon from 'ol/geom/Polygon.js'
+import { getDistance } from 'ol/sphere.js'
+import { EARTH, areaText, radiusText } from './measure'
+import type { EditorState } from './state'
+
+export const AREA = 'drawCV-'
+export const NAME = 'feat'
+
+const element = (tag: string, className: string, id = '') =>
+  Object.assign(document.createElement(tag), { className, id })
+
+export function createMeasureTooltip(e: EditorState, id: string) {
+  const overlay = new Overlay({
+    id,
+    element: element('div', 'tooltip-map tooltip-measure', id),
+    positioning: 'bottom-center',
+    offset: [0, 30],
+    stopEvent: false,
+  })
+  e.map.addOverlay(overlay)
+}
+
+export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined =>
+  e.map.getOverlayById(id) ?? undefined
+
+/** Measured on the flat map, not on the globe: the numbers agree with those of the office's maps. */
+export function formatArea(geometry: Polygon | Circle): string {
+  const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle
+  return areaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
+}
+
+export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefined, id: string) {
+  const tip = getTipLayerById(e, id)
+  if (!tip || !(geometry instanceof Polygon || geometry instanceof Circle)) return
+  tip.getElement()!.textContent = formatArea(geometry)
+  tip.setPosition(
+    geometry instanceof Circle ? geometry.getCenter() : geometry.getInteriorPoint().getCoordinates().slice(0, 2),
+  )
+}
+
+export function showCirleRadius(e: EditorState, circle: Circle) {
+  const [x, y] = circle.getCenter() as [number, number]
+  e.shell.popupContent.textContent = radiusText(getDistance([x, y], [x + circle.getRadius(), y], EARTH))
+  e.shell.popup.hidden = false
+  if (!e.tipLayer) {
+    e.tipLayer = new Overlay({
+      id: 'tipLayer',
+      element: e.shell.popup,
+      stopEvent: false,
+      autoPan: { animation: { duration: 250 } },
+    })
+    e.map.addOverlay(e.tipLayer)
+  }
+  e.tipLayer.setPosition([x, y])
+}
+export const hideRadius = (e: EditorState) => e.tipLayer?.setPosition(undefined)
+
+const middle = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
+
+/** Where a shape's name stands. */
+export function setCustomLayerPosition(e: EditorState, feature: Feature) {
+  const isSelectedFeature = e.vectorDrawSource.hasFeature(feature)
+  return { position: isSelectedFeature ? labelPosition(feature.getGeometry()!) : undefined, isSelectedFeature }
+}
+function labelPosition(geometry: Geometry): Coordinate | undefined {
+  if (geometry instanceof Point) return geometry.getCoordinates()
+  if (geometry instanceof Circle) return geometry.getCenter()
+  if (geometry instanceof LineString) {
+    const positions = geometry.getCoordinates()
+    return positions[Math.min(Math.round(positions.length / 2), positions.length - 1)]
+  }
+  if (geometry instanceof MultiPolygon) return middle(geometry.getCoordinates()[0]![0]!)
+  return geometry instanceof Polygon ? middle(geometry.getCoordinates()[0]!) : getCenter(geometry.getExtent())
+}
+
+const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME + feature.getId())
+
+export function addFeatureNameLayer(e: EditorState, feature: Feature) {
+  if (nameLabel(e, feature)) return
+  const id = NAME + feature.getId()
+  const label = element('div', 'feat-name', id)
+  label.append(document.createElement('span'))
+  const overlay = new Overlay({ id, element: label, positioning: 'bottom-center', offset: [0, -10], stopEvent: false })
+  e.map.addOverlay(overlay)
+  overlay.setPosition(setCustomLayerPosition(e, feature).position)
+}
+
+export function writeName(e: EditorState, feature: Feature, name: string) {
+  feature.set('featureName', name)
+  const span = nameLabel(e, feature)?.getElement()?.querySelector('span')
+  if (span) span.textContent = name
+}
+
+/** Opens the name input in the shape's label; leaving it stores the name. */
+export function editFeatureName(e: EditorState, feature: Feature) {
+  const label = nameLabel(e, feature)?.getElement()
+  if (!label || label.textContent || label.querySelector('input')) return
+  const input = document.createElement('input')
+  label.append(input)
+  input.addEventListener('blur', () => {
+    const name = input.value
+    input.remove()
+    writeName(e, feature, name)
+  })
+  input.addEventListener('keydown', (event) => {
+    if (event.key === 'Enter') input.blur()
+  })
+  input.focus()
+}
+
+export function clearMeasureTooltipLayer(e: EditorState, id: string | number | undefined, prefix: string) {
+  const tip = getTipLayerById(e, `${prefix}${id}`)
+  if (tip) e.map.removeOverlay(tip)
+}
+export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
+  clearMeasureTooltipLayer(e, feature.getId(), prefix)
+export const dropTips = (e: EditorState, feature: Feature) =>
+  [AREA, NAME].forEach((prefix) => delMeasureTooltip(e, feature, prefix))
+
+/** Keeps the tips with a shape that was moved, turned or scaled. */
+export function followShape(e: EditorState, feature: Feature) {
+  nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
+  showMeasureTooltip(e, feature.getGeometry(), AREA + feature.getId())
+}

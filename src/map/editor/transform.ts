@@ -1,0 +1,107 @@
+/* The editor's resting state: a tapped shape is moved, turned and scaled by its handles. */
+import type Feature from 'ol/Feature.js'
+import Circle from 'ol/geom/Circle.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import Overlay from 'ol/Overlay.js'
+import Icon from 'ol/style/Icon.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import Transform, { type TransformEvent } from 'ol-ext/interaction/Transform.js'
+import { handle } from './icons'
+import { isToolRunning, type EditorState } from './state'
+import { decorate } from './styles'
+import { followShape, hideRadius, showCirleRadius } from './tips'
+
+const isTouch = () => matchMedia('(pointer: coarse)').matches
+
+/** Written into the table itself: the setter measures pictures that have not arrived yet. */
+function setHandleStyle({ style }: Transform) {
+  const picture = (name: string, displacement: [number, number] = [0, 0]) => [
+    new Style({ image: new Icon({ src: handle(name), displacement }) }),
+  ]
+  const corner = picture('scale')
+  Object.assign(style, {
+    default: [
+      new Style({
+        stroke: new Stroke({ color: 'rgba(217, 58, 58, 0.9)', width: 1.5, lineDash: [4, 4] }),
+        fill: new Fill({ color: 'rgba(255, 0, 0, 0.01)' }),
+      }),
+    ],
+    scale: corner,
+    scale1: corner,
+    scale2: corner,
+    scale3: corner,
+    // Beside its corner, so that a thumb can tell it from the corner's own handle.
+    rotate: picture('rotate', [38, 14]),
+    rotate0: picture('rotate'),
+    translate: picture('move'),
+  })
+}
+
+/** The box hangs below the shape, aligned to its right edge. */
+function setEditLayerPosition(e: EditorState, feature: Feature) {
+  const [, south, east] = feature.getGeometry()!.getExtent() as [number, number, number]
+  showEditBox(e, [east, south])
+}
+function showEditBox(e: EditorState, at: Coordinate) {
+  e.shell.editBox.hidden = false
+  e.editLayer?.setPosition(at)
+}
+export const hideEditBox = (e: EditorState) => {
+  e.shell.editBox.hidden = true
+  e.editLayer?.setPosition(undefined)
+}
+
+/** Takes the handles away; the mode stays on or off as it was. */
+export function dropTransform(e: EditorState) {
+  e.drawInteraction?.select(null)
+  hideEditBox(e)
+}
+
+export function initTransform(e: EditorState) {
+  e.editLayer = new Overlay({ element: e.shell.editBox, positioning: 'top-right', offset: [0, 14], stopEvent: true })
+  e.map.addOverlay(e.editLayer)
+
+  const transform = new Transform({
+    layers: [e.vectorDrawLayer],
+    // A tap that sets a corner of a new shape must not pick up the shape beneath.
+    condition: () => !isToolRunning(e),
+    addCondition: (event) => (event.originalEvent as PointerEvent).shiftKey,
+    hitTolerance: isTouch() ? 12 : 2,
+    translate: true,
+    translateFeature: false,
+    rotate: true,
+    scale: true,
+    stretch: false,
+    keepAspectRatio: () => true,
+  })
+  e.drawInteraction = transform
+  e.map.addInteraction(transform)
+  setHandleStyle(transform)
+  transform.setActive(e.options.isShowEditTool)
+
+  const on = (types: string[], act: (event: TransformEvent) => void) =>
+    types.forEach((type) => transform.on(type as never, act as never))
+
+  on(['select'], ({ feature }) => {
+    if (!feature) return hideEditBox(e)
+    e.onFeatrue = feature
+    setEditLayerPosition(e, feature)
+  })
+  on(['rotatestart', 'translatestart', 'scalestart'], () => hideEditBox(e))
+  on(['rotating', 'translating', 'scaling'], ({ features }) =>
+    features.forEach((feature) => {
+      followShape(e, feature)
+      const geometry = feature.getGeometry()
+      if (geometry instanceof Circle) showCirleRadius(e, geometry)
+      decorate(feature)
+    }),
+  )
+  on(['rotateend', 'translateend', 'scaleend'], ({ feature }) => {
+    hideRadius(e)
+    if (feature) setEditLayerPosition(e, feature)
+  })
+}
+
+export type TransformInteraction = Transform

@@ -1,0 +1,102 @@
+/* Icon markers of the web pages, and what a tap on one hands back. */
+import Feature from 'ol/Feature.js'
+import type Map from 'ol/Map.js'
+import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
+import Overlay from 'ol/Overlay.js'
+import Point from 'ol/geom/Point.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Icon from 'ol/style/Icon.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { pageAddress } from '../web/settings'
+
+export interface MapMarker {
+  /** Without one: a yellow dot. */
+  icon?: string
+  scale?: number
+  lonlat: [longitude: number | string, latitude: number | string]
+  name: string
+  id?: unknown
+  values?: {
+    /** The page's own index. */
+    i?: number
+    backFun?: (i: number | undefined, at: unknown, proName?: string) => void
+    proName?: string
+    /** Corners of a polygon tag, handed back in place of its position. */
+    type?: string
+    GDZB?: unknown
+  }
+}
+
+function styleOf({ icon, scale }: MapMarker): Style {
+  const image = icon
+    ? new Icon({ src: pageAddress(icon), scale: scale || 0.2 })
+    : new CircleStyle({
+        radius: 7,
+        fill: new Fill({ color: 'yellow' }),
+        stroke: new Stroke({ color: 'blue', width: 1 }),
+      })
+  return new Style({ image })
+}
+
+export interface PopupElements {
+  container: HTMLElement
+  content: HTMLElement
+  closer?: HTMLElement
+}
+
+export function aboutFeature(map: Map) {
+  /** The source filled or cleared last: what removing without a source works on. */
+  let current: VectorSource | undefined
+  let popup: Overlay | undefined
+
+  return {
+    addMarkers(markers: MapMarker[], source?: VectorSource): VectorSource {
+      const features = markers.map((marker) => {
+        const { lonlat, name, id, values } = marker
+        const feature = new Feature({ geometry: new Point(lonlat.map(Number)), name, values, id })
+        feature.setStyle(styleOf(marker))
+        return feature
+      })
+      const filled = source ?? new VectorSource()
+      filled.addFeatures(features)
+      if (!source) map.addLayer(new VectorLayer({ source: filled, zIndex: 28 }))
+      return (current = filled)
+    },
+
+    removeAllMarkers(source?: VectorSource) {
+      current = source ?? current
+      current?.clear()
+      popup?.setPosition(undefined)
+    },
+
+    removeMarkerById(id: unknown) {
+      for (const feature of current?.getFeatures() ?? [])
+        if (String(feature.get('id')) === String(id)) current!.removeFeature(feature)
+    },
+
+    addPopupForMarker({ container, closer }: PopupElements) {
+      popup = new Overlay({ element: container, autoPan: { animation: { duration: 250 } } })
+      map.addOverlay(popup)
+      closer?.addEventListener('click', (event) => {
+        event.preventDefault()
+        popup?.setPosition(undefined)
+        closer.blur()
+      })
+      return popup
+    },
+  }
+}
+export type Markers = ReturnType<typeof aboutFeature>
+
+/** A tap reaches the marker only when nothing else lies above it there. */
+export function markClickHandler(event: MapBrowserEvent) {
+  const feature = event.map.forEachFeatureAtPixel(event.pixel, (found) => found as Feature)
+  const values = feature?.get('values') as MapMarker['values']
+  if (!values?.backFun) return
+  const at = values.type === 'MultiPolygon' ? values.GDZB : (feature!.getGeometry() as Point).getCoordinates()
+  values.backFun(values.i, at, values.proName)
+}

@@ -1,0 +1,49 @@
+import { describe, expect, it } from 'vitest'
+import { PUBLIC_GRID, fill, publicTileUrl, resolutions, storedTilePath, tileAt, tileServerUrl } from './address'
+
+const SERVER = { kind: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 } as const
+const beijing: [number, number] = [116.4, 39.9]
+
+describe('tile addresses', () => {
+  it('finds the tile of a position from the south on the tile server, from the north on the public service', () => {
+    expect(tileAt(SERVER, 0, beijing)).toEqual({ z: 0, x: 8, y: 3 })
+    expect(tileAt(PUBLIC_GRID, 3, beijing)).toEqual({ z: 3, x: 6, y: 1 })
+  })
+
+  it.each([
+    [
+      'package name encoded, numbers padded',
+      fill(
+        tileServerUrl('http://t/Vorandel.Server/Service/DOM/dom.ashx', '全国天地图地图'),
+        { z: 0, x: 8, y: 3 },
+        'padded',
+      ),
+      `http://t/Vorandel.Server/Service/DOM/dom.ashx?T=${encodeURIComponent('全国天地图地图')}&L=0&X=0008&Y=0003`,
+    ],
+    [
+      'an address with a query goes on with it',
+      fill(tileServerUrl('http://t/a?b=1', 'k'), { z: 11, x: 999, y: 1234 }, 'padded'),
+      'http://t/a?b=1&T=k&L=11&X=0999&Y=1234',
+    ],
+    [
+      'public service: plain numbers and one key',
+      fill(publicTileUrl('http://p/DataServer', 'vec_c', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
+      'http://p/DataServer?T=vec_c&L=3&X=6&Y=1&tk=key',
+    ],
+    [
+      'no kind: no key either',
+      fill(publicTileUrl('http://p/DataServer', '', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
+      'http://p/DataServer?L=3&X=6&Y=1',
+    ],
+    [
+      'stored tiles name the row twice',
+      fill(storedTilePath('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
+      '_doc/offLineMap/a/vec/3/0001/0001_0006.png',
+    ],
+  ])('%s', (_, made, wanted) => expect(made).toBe(wanted))
+
+  it('halves the resolution with each level', () => {
+    expect(resolutions(SERVER).slice(0, 2)).toEqual([36 / 512, 18 / 512])
+    expect(resolutions(PUBLIC_GRID)).toHaveLength(19)
+  })
+})

@@ -1,0 +1,235 @@
+/* Tile layers and plain maps of both tile services, from the network or from the phone's own store. */
+import Map from 'ol/Map.js'
+import View from 'ol/View.js'
+import { defaults as defaultInteractions } from 'ol/interaction/defaults.js'
+import TileLayer from 'ol/layer/Tile.js'
+import TileImage from 'ol/source/TileImage.js'
+import TileGrid from 'ol/tilegrid/TileGrid.js'
+import type ImageTile from 'ol/ImageTile.js'
+import type { Files } from '@/platform/types'
+import { mapSettings } from '../web/settings'
+import {
+  DEFAULT_LEVELS,
+  PUBLIC_GRID,
+  fill,
+  numberedUrl,
+  publicTileUrl,
+  resolutions,
+  storedTilePath,
+  tileServerUrl,
+  type GridSpec,
+  type PublicKind,
+} from './address'
+
+/** Reads a stored tile; nothing when the store lacks it. */
+export type StoredTiles = Pick<Files, 'read'>
+/** Degrees; the world unless a caller narrows it. */
+export interface Bounds {
+  east: number
+  west: number
+  south: number
+  north: number
+}
+export const WORLD: Bounds = { east: 180, west: -180, south: -90, north: 90 }
+type Layer = TileLayer<TileImage>
+
+interface LayerSpec {
+  grid: GridSpec
+  template: string
+  numbers: 'padded' | 'plain'
+  name: string
+  store?: StoredTiles
+}
+
+const EMPTY = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+
+function loadStored(store: StoredTiles) {
+  return async (tile: unknown, path: string) => {
+    const blob = await store.read(path).catch(() => undefined)
+    const image = (tile as ImageTile).getImage() as HTMLImageElement
+    if (!blob) {
+      image.src = EMPTY
+      return
+    }
+    const url = URL.createObjectURL(blob)
+    const release = () => URL.revokeObjectURL(url)
+    image.addEventListener('load', release, { once: true })
+    image.addEventListener('error', release, { once: true })
+    image.src = url
+  }
+}
+
+function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
+  const fromSouth = grid.kind === 'south-west'
+  const source = new TileImage({
+    projection: 'EPSG:4326',
+    tileGrid: new TileGrid({
+      origin: [-180, fromSouth ? -90 : 90],
+      extent: [-180, -90, 180, 90],
+      resolutions: resolutions(grid),
+      tileSize: grid.tilesize,
+    }),
+    // The library's rows always run downwards from the origin.
+    tileUrlFunction: ([z, x, y]) => fill(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
+    ...(store && { tileLoadFunction: loadStored(store) }),
+  })
+  const steps = resolutions(grid)
+  const limits = fromSouth && { maxResolution: steps[0]! * 2, minResolution: steps.at(-1)! / 2 }
+  return new TileLayer({ source, properties: { name }, ...limits })
+}
+
+interface MapSpec {
+  levels: number
+  bounds: Bounds
+  maxResolution: number
+  /** May show the whole world with ground beside it. Otherwise the library keeps people from level 0 on a tall screen. */
+  wholeWorld: boolean
+}
+
+function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
+  const { east, west, north, south } = spec.bounds
+  return new Map({
+    target: element,
+    controls: [],
+    interactions: defaultInteractions({ pinchRotate: false, altShiftDragRotate: false }),
+    layers: [layer],
+    view: new View({
+      projection: 'EPSG:4326',
+      center: [(east + west) / 2, (north + south) / 2],
+      zoom: 0,
+      minZoom: 0,
+      maxZoom: spec.levels,
+      maxResolution: spec.maxResolution,
+      multiWorld: spec.wholeWorld,
+    }),
+  })
+}
+
+const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LEVELS): GridSpec => ({
+  kind: 'south-west',
+  tilesize,
+  zerolevelsize,
+  levels,
+})
+
+/** The GIS tile server, and its layout in a local folder. */
+export const Vorandel = {
+  newTilesUrlLayer: (template: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
+    tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
+
+  newWebTilesLayer: (url: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
+    Vorandel.newTilesUrlLayer(numberedUrl(url), tilesize, zerolevelsize, name, levels),
+
+  newVorandelLayer: (
+    dataserverkey: string,
+    url: string,
+    tilesize: number,
+    zerolevelsize: number,
+    name: string,
+    levels?: number,
+  ) => Vorandel.newTilesUrlLayer(tileServerUrl(url, dataserverkey), tilesize, zerolevelsize, name, levels),
+
+  newLocalTilesLayer: (
+    store: StoredTiles,
+    root: string,
+    tilesize: number,
+    zerolevelsize: number,
+    name: string,
+    imageType: string,
+    levels?: number,
+  ) =>
+    tileLayer({
+      grid: serverGrid(tilesize, zerolevelsize, levels),
+      template: storedTilePath(root, imageType),
+      numbers: 'padded',
+      name,
+      store,
+    }),
+
+  NewWebTilesMap: (
+    element: string | HTMLElement,
+    levels: number,
+    bounds: Bounds,
+    dataserverkey: string,
+    url: string,
+    tilesize: number,
+    zerolevelsize: number,
+    name: string,
+  ) =>
+    tileMap(element, Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, name), {
+      levels,
+      bounds,
+      maxResolution: zerolevelsize / tilesize,
+      wholeWorld: false,
+    }),
+
+  NewLocalTilesMap: (
+    element: string | HTMLElement,
+    levels: number,
+    bounds: Bounds,
+    store: StoredTiles,
+    root: string,
+    tilesize: number,
+    zerolevelsize: number,
+    name: string,
+    imageType: string,
+  ) =>
+    tileMap(element, Vorandel.newLocalTilesLayer(store, root, tilesize, zerolevelsize, name, imageType, levels), {
+      levels,
+      bounds,
+      maxResolution: zerolevelsize / tilesize,
+      wholeWorld: false,
+    }),
+}
+
+const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
+
+/** The public national tile service, and the phone's offline tiles, which keep its layout. */
+export const TianDiTu = {
+  newLayer: (template: string, name: string, store?: StoredTiles) =>
+    tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),
+
+  newWebLayer: (url: string, kind: PublicKind | '', name: string) =>
+    TianDiTu.newLayer(publicTileUrl(url || mapSettings.publicTileServer, kind, mapSettings.tileKey), name),
+
+  newWebVectorLayer: publicLayer('vec_c'),
+  newWebVectorLabelLayer: publicLayer('cva_c'),
+  newWebImageLayer: publicLayer('img_c'),
+  newWebImageLabelLayer: publicLayer('cia_c'),
+
+  newLocalTilesLayer: (store: StoredTiles, root: string, name: string, imageType: string) =>
+    TianDiTu.newLayer(storedTilePath(root, imageType), name, store),
+
+  NewWebTilesMap: (
+    element: string | HTMLElement,
+    levels: number,
+    bounds: Bounds,
+    kind: PublicKind,
+    url: string,
+    tilesize: number,
+    zerolevelsize: number,
+    name: string,
+  ) =>
+    tileMap(element, TianDiTu.newWebLayer(url, kind, name), {
+      levels,
+      bounds,
+      maxResolution: zerolevelsize / tilesize,
+      wholeWorld: true,
+    }),
+
+  NewLocalTilesMap: (
+    element: string | HTMLElement,
+    levels: number,
+    bounds: Bounds,
+    store: StoredTiles,
+    root: string,
+    name: string,
+    imageType: string,
+  ) =>
+    tileMap(element, TianDiTu.newLocalTilesLayer(store, root, name, imageType), {
+      levels,
+      bounds,
+      maxResolution: PUBLIC_GRID.zerolevelsize / PUBLIC_GRID.tilesize,
+      wholeWorld: true,
+    }),
+}

@@ -1,0 +1,189 @@
+/* What pages do with the map component: areas, markers, the pulse, positions. */
+import Feature from 'ol/Feature.js'
+import Overlay from 'ol/Overlay.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import type { Extent } from 'ol/extent.js'
+import WKT from 'ol/format/WKT.js'
+import Circle from 'ol/geom/Circle.js'
+import MultiPolygon from 'ol/geom/MultiPolygon.js'
+import Point from 'ol/geom/Point.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Icon from 'ol/style/Icon.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import type { Device, Fix, Messages } from '@/platform/types'
+import type { VectorEditor } from '../editor/editor'
+import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
+import { baiduDecrypt, gcj02towgs84, type Pair } from '../web/common'
+import { pageAddress } from '../web/settings'
+
+type Position = [longitude: number | string, latitude: number | string]
+const numbers = (at: Position): Pair => [Number(at[0]), Number(at[1])]
+
+const area = (fill: string, stroke: string) =>
+  new Style({
+    fill: new Fill({ color: fill }),
+    stroke: new Stroke({ color: stroke, width: 2 }),
+    image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
+  })
+
+/** Four numbers joined by commas. A user without an area has "null" or zeros there. */
+export function readExtent(text: string | undefined): Extent | undefined {
+  if (!text || text.includes('null') || text === '0,0,0,0') return undefined
+  const extent = text.split(',').map(Number)
+  return extent.length === 4 && extent.every(Number.isFinite) ? extent : undefined
+}
+
+/** Degrees, minutes and seconds run together, the degrees so many digits wide. */
+const degreeConvert = (digits: number) => (text: string) => {
+  const parts = [text.slice(0, digits), text.slice(digits, digits + 2), text.slice(digits + 2)]
+  const [d, m, s] = parts.map((part) => Math.abs(Number(part))) as [number, number, number]
+  return (d + m / 60 + s / 3600).toFixed(8)
+}
+export const degreeConvertLon = degreeConvert(3)
+export const degreeConvertLat = degreeConvert(2)
+
+export function mapOperations(ctl: VectorEditor, device: Device, messages: Messages) {
+  const map = ctl.getMap()
+  const view = map.getView()
+  const markers = aboutFeature(map)
+
+  let iconSource: VectorSource | undefined
+  let tags: VectorSource | undefined
+  let tagLayers: BaseLayer[] = []
+  let highlightLayers: BaseLayer[] = []
+  let vectorCircle: BaseLayer | undefined
+
+  const drop = (layers: BaseLayer[]) => layers.forEach((layer) => map.removeLayer(layer))
+  const addVector = (source: VectorSource, zIndex?: number) => {
+    const layer = new VectorLayer({ source, zIndex })
+    map.addLayer(layer)
+    return layer
+  }
+
+  const pulse = Object.assign(document.createElement('div'), { className: 'css_animation', hidden: true })
+  const locationLayer = new Overlay({ element: pulse, positioning: 'center-center', stopEvent: false })
+  map.addOverlay(locationLayer)
+
+  /** The location icon: a shape that has a place only while something is located. */
+  function addDingWeiIcon() {
+    const feature = new Feature()
+    const image = new Icon({ src: pageAddress('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
+    feature.setStyle(new Style({ image }))
+    const sourceVector = new VectorSource({ features: [feature] })
+    return { feature, sourceVector, layer: addVector(sourceVector, 33) }
+  }
+  const located = addDingWeiIcon()
+  const setIconLocation = (at: Position) => located.feature.setGeometry(new Point(numbers(at)))
+  const removeIconLocation = () => located.feature.setGeometry(undefined)
+
+  const moveTo = (at: Position) => view.animate({ center: numbers(at), zoom: 8, duration: 1000 })
+  const removeMarkWave = () => void (pulse.hidden = true)
+  const clearCircle = () => {
+    if (vectorCircle) map.removeLayer(vectorCircle)
+    vectorCircle = undefined
+  }
+  const fit = (extent: Extent) => view.fit(extent, { size: map.getSize() })
+  const zoomBy = (step: number) => view.setZoom((view.getZoom() ?? 0) + step)
+
+  const shapeOf = (type: string, at: Coordinate | Coordinate[]) => {
+    if (type === 'MultiPolygon') return new MultiPolygon([[at as Coordinate[]]])
+    return type === 'Point' ? new Point(at as Coordinate) : undefined
+  }
+
+  return {
+    /** Outlines an area; one that cannot be read is left out. */
+    addRegion(wkt?: string, extent?: string) {
+      if (wkt) {
+        try {
+          ctl.addAreaGeometry([new WKT().readFeature(wkt) as Feature], 3, '#73B2FF')
+        } catch (error) {
+          console.error('The area is no WKT', error)
+        }
+      }
+      const box = readExtent(extent)
+      if (box) fit(box)
+    },
+
+    removeMarkLayer() {
+      markers.removeAllMarkers(iconSource)
+      iconSource = undefined
+      removeIconLocation()
+      removeMarkWave()
+      tags = undefined
+      drop([...tagLayers, ...highlightLayers])
+      tagLayers = []
+      highlightLayers = []
+    },
+    addMark: (list: MapMarker[]) => void (iconSource = markers.addMarkers(list, iconSource)),
+
+    setMarkWave(at: Position) {
+      pulse.hidden = false
+      setTimeout(() => locationLayer.setPosition(numbers(at)), 50)
+    },
+    removeMarkWave,
+
+    flyTo: moveTo,
+    moveTo,
+    centerTo: (at: Position) => view.setCenter(numbers(at)),
+    setIconLocation,
+    removeIconLocation,
+    toSetZoom: (zoom: number) => view.setZoom(zoom),
+    /** The "+" button. */
+    zoomOut: () => zoomBy(1),
+    zoomIn: () => zoomBy(-1),
+
+    async toLocation(callback?: (at: Pair, fix: Fix) => void) {
+      const fix = await device.locate({ datum: 'wgs84', address: true })
+      if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
+      const at: Pair = [fix.longitude, fix.latitude]
+      setIconLocation(at)
+      moveTo(at)
+      callback?.(at, fix)
+    },
+
+    /** A hundredth of a degree for each unit. */
+    drawCircle(radius: number, longitude: number | string, latitude: number | string) {
+      clearCircle()
+      const circle = new Feature(new Circle(numbers([longitude, latitude]), Number(radius) / 100))
+      circle.setStyle(area('rgba(211, 255, 254, 0.7)', '#0079fe'))
+      vectorCircle = addVector(new VectorSource({ features: [circle] }))
+    },
+    clearCircle,
+
+    addLayer(layer: BaseLayer, bounds?: Extent) {
+      map.addLayer(layer)
+      if (bounds?.length === 4) fit(bounds)
+    },
+    removeLayer: (layer: BaseLayer) => void map.removeLayer(layer),
+
+    /** A tag with the corners of an area, or a point; a tap hands its values back. */
+    addTagging(type: string, coordinates: Coordinate | Coordinate[], values?: MapMarker['values']) {
+      const geometry = shapeOf(type, coordinates)
+      if (!geometry) return
+      if (!tags) tagLayers.push(addVector((tags = new VectorSource())))
+      const tag = new Feature({ geometry, name: '拐点坐标标注', values })
+      tag.setStyle(area('rgba(252, 216, 107, 0.35)', '#ffcc33'))
+      tags.addFeature(tag)
+    },
+    addTaggingHeightLight(rings: Coordinate[][]) {
+      drop(highlightLayers)
+      highlightLayers = rings.map((ring) => {
+        const feature = new Feature({ geometry: shapeOf('MultiPolygon', ring), name: '拐点坐标标注2' })
+        feature.setStyle(area('rgba(252, 216, 107, 0.35)', 'red'))
+        return addVector(new VectorSource({ features: [feature] }))
+      })
+    },
+
+    addDingWeiIcon,
+    gcj02towgs84,
+    baiduDecrypt,
+    degreeConvertLon,
+    degreeConvertLat,
+  }
+}
+export type MapOperations = ReturnType<typeof mapOperations>

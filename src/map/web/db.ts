@@ -1,0 +1,62 @@
+/* The app's own database, record by record. Values always travel beside the statement; names come from the calling code. */
+import type { Database, Ran, Row } from '@/platform/types'
+
+export interface PageSet {
+  pageIndex?: number
+  pageSize?: number
+}
+export interface Paged {
+  data: Row[]
+  count: number
+}
+
+/** Every column holds text. */
+const bound = (value: unknown) => (value === undefined || value === null ? null : String(value))
+
+export function $db(database: Database) {
+  const run = (sql: string, values: unknown[] = []): Promise<Ran> => database.run({ sql, values: values.map(bound) })
+
+  return {
+    queryAll: run,
+
+    /** Newest first by `sort`; `where` begins with "AND". false: nothing could be read. */
+    async queryPaging(
+      table: string,
+      where = '',
+      values: unknown[] = [],
+      page: PageSet = {},
+      sort = '',
+    ): Promise<Paged | false> {
+      const from = `FROM ${table} WHERE 1=1 ${where}`
+      const counted = await run(`SELECT count(*) AS count ${from}`, values)
+      if (!counted.ok) return false
+      const size = page.pageSize || 10
+      const rows = await run(
+        `SELECT * ${from} ${sort && `ORDER BY ${sort} DESC`} LIMIT ${size} OFFSET ${((page.pageIndex || 1) - 1) * size}`,
+        values,
+      )
+      return rows.ok && { data: rows.rows, count: Number(counted.rows[0]?.count) }
+    },
+
+    add(table: string, record: Row): Promise<Ran> {
+      const columns = Object.keys(record)
+      return run(
+        `INSERT INTO ${table} (${columns.join(',')}) VALUES (${columns.map(() => '?').join(',')})`,
+        Object.values(record),
+      )
+    },
+
+    /** Fields that are absent from the record stay as they are; undefined ones become NULL. */
+    update(table: string, record: Row, key: string): Promise<Ran> {
+      const columns = Object.keys(record).filter((column) => column !== key)
+      return run(`UPDATE ${table} SET ${columns.map((column) => `${column}=?`).join(',')} WHERE ${key}=?`, [
+        ...columns.map((column) => record[column]),
+        record[key],
+      ])
+    },
+
+    del: (table: string, key: string, value: unknown): Promise<Ran> =>
+      run(`DELETE FROM ${table} WHERE ${key}=?`, [value]),
+  }
+}
+export type LocalDb = ReturnType<typeof $db>

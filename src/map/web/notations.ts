@@ -1,0 +1,108 @@
+/* Three ways to write an angle, and the checks for typed fields. */
+import type { Directive } from 'vue'
+
+export type Notation = 'D.DD' | 'DMS.S' | 'D°M′S.S″'
+
+const SYMBOLIC = /^[+-]?(\d{1,3})°(\d{2})′(\d+\.?\d*)″$/
+const SYMBOLIC_OPEN = /^[+-]?(\d{1,3})°(\d{2})′(\d+\.?\d*)$/
+
+const isNumber = (value: unknown) => !Number.isNaN(Number(value))
+const wholeDigits = (value: unknown) => String(Math.trunc(Math.abs(Number(value)))).length
+
+function notationOf(value: unknown): Notation | undefined {
+  if (!isNumber(value)) return 'D°M′S.S″'
+  const digits = wholeDigits(value)
+  return digits <= 3 ? 'D.DD' : digits >= 5 && digits <= 7 ? 'DMS.S' : undefined
+}
+
+/** Degrees, minutes and seconds of a packed value; its sign is dropped. */
+function unpack(value: unknown): [degrees: number, minutes: number, seconds: number] {
+  const [whole = '', decimals = ''] = String(Math.abs(Number(value))).split('.')
+  return [Number(whole.slice(0, -4)), Number(whole.slice(-4, -2)), Number(`${whole.slice(-2)}.${decimals}`)]
+}
+
+const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
+
+/** An angle in another notation, as text. */
+export function zbTransform(value: unknown, target?: Notation): unknown {
+  if (!value) return ''
+  if (!target) return value
+  const notation = notationOf(value)
+  if (!notation) return undefined
+  if (notation === target) return value
+
+  if (notation === 'D.DD') {
+    const d = Math.floor(Number(value))
+    const minutes = (Number(value) - d) * 60
+    const m = Math.floor(minutes)
+    const s = ((minutes - m) * 60).toFixed(2)
+    return target === 'DMS.S' ? `${d}${String(m).padStart(2, '0')}${s.padStart(5, '0')}` : `${d}°${m}′${s}″`
+  }
+  if (notation === 'DMS.S') {
+    const [d, m, s] = unpack(value)
+    return target === 'D.DD' ? degrees(d, m, s) : `${d}°${m}′${s}″`
+  }
+  if (target === 'D.DD') {
+    const [, d, m, s] = SYMBOLIC.exec(String(value)) ?? []
+    return degrees(Number(d), Number(m), Number(s))
+  }
+  return SYMBOLIC_OPEN.exec(String(value))?.slice(1).join('') ?? value
+}
+/** As a template filter: value, target notation. */
+export const transToSymCoord = zbTransform
+
+/** An angle of at most `limit` degrees, in any notation; `digits` bounds the digits of its degrees. */
+function angle(limit: number, digits: number) {
+  return (value: unknown) => {
+    if (!isNumber(value)) {
+      const [, d = ''] = SYMBOLIC.exec(String(value)) ?? []
+      return d.length > 0 && d.length <= digits && Number(zbTransform(value, 'D.DD')) <= limit
+    }
+    const size = wholeDigits(value)
+    if (size <= digits) return Number(value) <= limit
+    return size >= 5 && size <= digits + 4 && Number(zbTransform(value, 'D.DD')) <= limit
+  }
+}
+
+const matches = (...patterns: RegExp[]) => {
+  return (value: unknown) => patterns.some((pattern) => pattern.test(String(value)))
+}
+
+export interface Validator {
+  regFn(value: unknown): boolean
+  tip: string
+}
+const EMAIL = /^[A-Za-z0-9]*@[A-Za-z0-9]*\.com$/
+const TEL = /^(1[3-8]\d)+\d{8}$/
+
+export const validReg = {
+  intNumber: { regFn: matches(/^(0|[1-9]\d*)$/), tip: '请输入正整数' },
+  number: { regFn: matches(/^[+-]?\d*\.?\d*$/), tip: '请输入数字' },
+  email: { regFn: matches(EMAIL), tip: '请输入邮箱' },
+  tel: { regFn: matches(TEL), tip: '请输入手机号码' },
+  allPhone: {
+    regFn: matches(/^(([0+]\d{2,3}-)?0\d{2,3}-)?\d{7,8}(-\d{3,})?$/, /^1([35]\d|47|8[0-36-9])\d{8}$/, TEL),
+    tip: '请输入正确的号码:区号-电话号码/手机号',
+  },
+  jd: { regFn: angle(180, 3), tip: '请输入正确的经度坐标' },
+  wd: { regFn: angle(90, 2), tip: '请输入正确的纬度坐标' },
+} satisfies Record<string, Validator>
+
+const FIELD_RULES: Record<string, Validator> = {
+  number: { regFn: matches(/^\d+$/), tip: '请输入数字' },
+  email: validReg.email,
+}
+
+/** `v-valid:number`, `v-valid:email` on an element around an input: checked when the input is left. */
+export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
+  mounted(element, { arg = '' }) {
+    const rule = FIELD_RULES[arg]
+    if (!rule) return
+    element.addEventListener('focusout', (event) => {
+      const input = event.target as HTMLInputElement
+      if (!input.value || rule.regFn(input.value)) return
+      toast(rule.tip)
+      input.focus()
+    })
+  },
+})

@@ -1,0 +1,80 @@
+/* Calls to the web pages' own server. */
+import { http } from '@/platform/http'
+import type { Messages, Reply } from '@/platform/types'
+import { getStorage, isObj } from './common'
+
+/** The payload of a successful envelope; anything else as it came. */
+export const cfGetApiData = (reply: unknown): unknown => (isObj(reply) && reply.Success === true ? reply.Result : reply)
+
+function decoded(value: unknown): unknown {
+  if (typeof value !== 'string') return value
+  try {
+    return JSON.parse(value)
+  } catch {
+    return value
+  }
+}
+
+/** Form fields; a list travels as repeated `key[]`. */
+function formText(body: Record<string, unknown>): string {
+  const form = new URLSearchParams()
+  for (const [key, value] of Object.entries(body)) {
+    if (Array.isArray(value)) value.forEach((one) => form.append(`${key}[]`, String(one)))
+    else form.append(key, value === null || value === undefined ? '' : String(value))
+  }
+  return form.toString()
+}
+
+const succeeded = (reply: Reply | undefined): reply is Reply =>
+  reply !== undefined && reply.statusCode >= 200 && reply.statusCode < 300
+
+/** The token is read when a call is sent: the page before may have left another. */
+const token = () => getStorage('MD5Token') ?? ''
+
+export type Read<T> = { ok: true; result: T | undefined } | { ok: false }
+
+export function webRequests(messages: Messages) {
+  const alert = (text: string) => messages.dialog({ title: '提示', text, ok: '确定', cancel: false })
+
+  const getJSON = (url: string, authorization = token()) =>
+    http.request({ url, method: 'GET', header: { Authorization: authorization } })
+
+  /**
+   * A read: asked twice, then reported to the person. `field` names the data in that report. A failed one is told apart
+   * from an empty result, which has no `result`.
+   */
+  async function getData<T>(url: string, param: unknown = '', field = ''): Promise<Read<T>> {
+    const address = url + (typeof param === 'object' ? encodeURIComponent(JSON.stringify(param)) : String(param))
+    let report = ''
+    for (let attempt = 0; attempt < 2; attempt++) {
+      const reply = await getJSON(address)
+      if (!succeeded(reply)) {
+        report = `无法访问 ${field}_url`
+        continue
+      }
+      const result = decoded(cfGetApiData(reply.data))
+      if (!isObj(result) || !('errorcode' in result))
+        return { ok: true, result: (result || undefined) as T | undefined }
+      report = `数据${field}获取失败`
+    }
+    void alert(report)
+    return { ok: false }
+  }
+
+  /** A write or list call: no repeat, no message; false when it failed. A text goes out as it is, as JSON. */
+  async function getPostData<T>(url: string, body: Record<string, unknown> | string): Promise<T | false> {
+    const text = typeof body === 'string'
+    const reply = await http.request({
+      url,
+      method: 'POST',
+      data: text ? body : formText(body),
+      form: !text,
+      header: { Authorization: token(), Accept: 'application/json, text/plain, */*' },
+    })
+    // A text in place of a record: an error page or a cut reply.
+    if (!succeeded(reply) || typeof reply.data === 'string') return false
+    return cfGetApiData(reply.data) as T
+  }
+
+  return { getJSON, getData, getPostData }
+}
