@@ -72,8 +72,7 @@ export default defineConfig({
     emptyOutDir: true,
     target: 'es2020',
     // Until every module of the platform is there.
-    rolldownOptions: { shimMissingExports: true },
-    rollupOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
+    rolldownOptions: { shimMissingExports: true, input: { main: at('index.html'), ...frames, ...harnessPages } },
   },
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],
