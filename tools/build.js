@@ -1,4 +1,4 @@
-/* Builds the client when its sources have changed since the last build: `node tools/build.js` or `... test`. */
+/* Builds the client when its sources have changed since the last build: `node tools/build.js [test | bench]`. */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
@@ -20,11 +20,14 @@ function fingerprint(list) {
   return hash.digest('hex')
 }
 
-/** The test build holds the test pages too and runs the framework's own checks. */
-export function build(test = false) {
-  const dist = test ? 'dist-test' : 'dist'
+/**
+ * 'test' and 'bench' hold the test pages too; the test build runs the framework's own checks.
+ * @param {string} [purpose]
+ */
+export function build(purpose) {
+  const dist = purpose ? `dist-${purpose}` : 'dist'
   const mark = join(root, dist, '.sources')
-  const now = fingerprint(test ? [...sources, 'tests/harness'] : sources)
+  const now = fingerprint(purpose ? [...sources, 'tests/harness'] : sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return true
   const { status } = spawnSync(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn'], {
     cwd: root,
@@ -32,11 +35,12 @@ export function build(test = false) {
     env: {
       ...process.env,
       QELVORA_DIST: dist,
-      ...(test ? { NODE_ENV: 'development', QELVORA_HARNESS: '1' } : { NODE_ENV: 'production' }),
+      NODE_ENV: purpose === 'test' ? 'development' : 'production',
+      QELVORA_HARNESS: purpose ? '1' : '',
     },
   })
   if (status === 0) writeFileSync(mark, now)
   return status === 0
 }
 
-if (process.argv[1] === import.meta.filename && !build(process.argv[2] === 'test')) process.exit(1)
+if (process.argv[1] === import.meta.filename && !build(process.argv[2])) process.exit(1)
