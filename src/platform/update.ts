@@ -51,7 +51,7 @@ export const update: Update = {
 
 /** Puts the build on the phone once the first page is through, and looks for a new one at each later start. */
 export function keepBuild(): void {
-  if (!('serviceWorker' in navigator) || !import.meta.env.PROD) return
+  if (!('serviceWorker' in navigator) || import.meta.hot) return
   const begin = () => setTimeout(() => void navigator.serviceWorker.register('sw.js').catch(() => undefined), 1500)
   if (document.readyState === 'complete') begin()
   else addEventListener('load', begin, { once: true })

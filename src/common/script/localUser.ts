@@ -1,5 +1,7 @@
 import { database } from '@/platform/db'
 import type { UserInfo } from '@/common/types'
+import { insertion } from './db/db'
+import { tableDefinitions } from './db/tableDefinitions'
 import { parseResult } from './request'
 import { util } from './util'
 
@@ -28,9 +30,8 @@ export async function passwordMatches(password: string, kept: unknown): Promise<
   return (await hash(password, fromBase64(salt), Number(rounds))) === result
 }
 
-const TABLE = `CREATE TABLE IF NOT EXISTS user (${['userID', 'useraccount', 'userpwd', 'createdate', 'username']
-  .map((column) => `${column} varchar(255)`)
-  .join(', ')})`
+const { name, DTO } = tableDefinitions.user
+const TABLE = `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`
 /** What offline work needs of a person beside the table's columns. No token: it would be stale by then. */
 const KEPT = ['xzqhcode', 'xzqhname', 'phone', 'OrganizeId', 'role', 'wkt', 'areaExtend', 'user_id', 'role_name']
 
@@ -39,15 +40,13 @@ export async function setLocalUser(user: UserInfo, password: string): Promise<bo
   const userpwd = await passwordHash(password)
   const extra = Object.fromEntries(KEPT.flatMap((key) => (user[key] ? [[key, user[key]]] : [])))
   const { userId, userName, RealName, user_name } = user
+  const row = { userID: userId, useraccount: userName, userpwd, username: RealName || user_name || userName }
   const ran = await database.batch([
     { sql: TABLE },
-    { sql: 'DELETE FROM user WHERE userID = ?', values: [userId] },
-    {
-      sql: 'INSERT INTO user (userID, useraccount, userpwd, createdate, username) VALUES (?, ?, ?, ?, ?)',
-      values: [userId, userName, userpwd, util.getDateStr(), RealName || user_name || userName],
-    },
-    { sql: "DELETE FROM local_extra WHERE tbl = 'user' AND guid = ?", values: [userId] },
-    { sql: "INSERT INTO local_extra (tbl, guid, json) VALUES ('user', ?, ?)", values: [userId, JSON.stringify(extra)] },
+    { sql: `delete from ${name} where userID = ?`, values: [userId] },
+    insertion(name, { ...row, createdate: util.getDateStr() }),
+    { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, userId] },
+    insertion('local_extra', { tbl: name, guid: userId, json: extra }),
   ])
   return ran.ok
 }
@@ -55,12 +54,12 @@ export async function setLocalUser(user: UserInfo, password: string): Promise<bo
 /** The person whose account and password these are, as the session keeps them. */
 export async function findLocalUser(account: string, password: string): Promise<UserInfo | undefined> {
   await database.run({ sql: TABLE })
-  const found = await database.run({ sql: 'SELECT * FROM user WHERE useraccount = ?', values: [account] })
+  const found = await database.run({ sql: `select * from ${name} where useraccount = ?`, values: [account] })
   for (const { userpwd, ...row } of found.ok ? found.rows : []) {
     if (!(await passwordMatches(password, userpwd))) continue
     const extra = await database.run({
-      sql: "SELECT json FROM local_extra WHERE tbl = 'user' AND guid = ?",
-      values: [row.userID],
+      sql: 'select json from local_extra where tbl = ? and guid = ?',
+      values: [name, row.userID],
     })
     const more = parseResult((extra.ok && extra.rows[0]?.json) || undefined)
     return { ...more, ...row, RealName: row.username, userName: row.useraccount }

@@ -132,8 +132,11 @@ export const session: Session = {
     const { findLocalUser } = await import('./localUser')
     const user = await findLocalUser(account, password)
     if (!user) return false
-    // Another person's token would sign that person in at the next start.
-    if (String(storage.get('user_id')) !== String(user.userID)) storage.set('access_token', '')
+    if (String(storage.get('user_id')) !== String(user.user_id)) {
+      // The last person's token would sign that person in at the next start.
+      storage.set('access_token', '')
+      for (const key of ['user_id', 'role_name']) storage.set(key, user[key])
+    }
     keepUser(user, 2)
     if (!hasDictionaries()) await localDictionaries()
     pages.relaunch(HOME)

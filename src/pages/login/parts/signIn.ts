@@ -19,7 +19,8 @@ export const remembered = (): Remembered => storage.get<Remembered>('userflag') 
 export async function remember(form: Remembered, password?: string): Promise<void> {
   storage.set('userflag', form)
   if (password === undefined) return
-  await (form.flagSelect ? secret.keep(password) : secret.remove())
+  // A store that refuses must not keep anybody out.
+  await (form.flagSelect ? secret.keep(password) : secret.remove()).catch(() => undefined)
 }
 
 /** What both sign-in pages do as they open. */
