@@ -91,8 +91,7 @@ export default defineConfig({
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
-    // Until every module of the platform is there.
-    rolldownOptions: { shimMissingExports: true, input: { main: at('index.html'), ...frames, ...harnessPages } },
+    rolldownOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
   },
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],

@@ -128,7 +128,7 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
-  expect(await page.evaluate(() => files.read('_doc/big.bin').then((f) => f?.size ?? 0))).toBe(0)
+  expect(await page.evaluate(() => files.list('_doc'))).toEqual([])
   expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
   expect(await run(page, note)).toMatchObject({ ok: true })
 })

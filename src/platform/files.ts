@@ -57,20 +57,26 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
 async function write(path: string, data: Blob): Promise<LocalFile> {
   const { folder, name } = demand(path)
   if (folder[0] === 'tmp') passing.set(path, new File([data], name, { type: data.type }))
-  else {
-    // Written beside the old file and put in its place at the end.
-    const handle = await (await directory(folder, true)).getFileHandle(name, { create: true })
-    const out = await handle.createWritable()
-    try {
-      await out.write(data)
-      await out.close()
-    } catch (e) {
-      await out.abort().catch(() => undefined)
-      throw isFull(e) ? new Error(FULL) : e
-    }
-  }
+  else await store(folder, name, data)
   forget(path)
   return record(path, data)
+}
+
+/** Written beside the old file and put in its place at the end. */
+async function store(folder: string[], name: string, data: Blob): Promise<void> {
+  let handle: FileSystemFileHandle | undefined
+  let out: FileSystemWritableFileStream | undefined
+  try {
+    handle = await (await directory(folder, true)).getFileHandle(name, { create: true })
+    out = await handle.createWritable()
+    await out.write(data)
+    await out.close()
+  } catch (e) {
+    await out?.abort().catch(() => undefined)
+    // A new file would stay behind empty.
+    if ((await handle?.getFile())?.size === 0) await (await directory(folder)).removeEntry(name).catch(() => undefined)
+    throw isFull(e) ? new Error(FULL) : e
+  }
 }
 
 async function read(path: string): Promise<File | undefined> {

@@ -9,6 +9,8 @@ import { startPages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import '@/theme.css'
 
+// The app's files lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { database, files, secret })
 startPages({ table: [['t/data', '数据']], load: async () => NotOffered })
 const app = createApp(App)
