@@ -10,8 +10,7 @@ const sources = ['src', 'hybrid', 'public', 'index.html', 'vite.config.ts', 'pac
 function* files(path) {
   if (!existsSync(path)) return
   if (statSync(path).isFile()) yield path
-  // The shipped database is made by the build itself.
-  else for (const name of readdirSync(path).sort()) if (!name.endsWith('.db')) yield* files(join(path, name))
+  else for (const name of readdirSync(path).sort()) yield* files(join(path, name))
 }
 
 function fingerprint(list) {

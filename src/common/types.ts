@@ -142,12 +142,16 @@ export interface PagedList<Q, T> {
 
 // ---- regions
 export interface Division {
+  /** What records keep. */
   code: string
+  /** Asks for its children. */
   id: string
   name: string
+  /** As the source sent it. */
   raw: Row
 }
 export interface Divisions {
+  /** Of the division with this id; '' asks for the top. */
   children(of: string, signal: AbortSignal): Promise<Division[] | undefined>
 }
 

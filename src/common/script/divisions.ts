@@ -1,0 +1,63 @@
+import type { Division, Divisions } from '@/common/types'
+import { database } from '@/platform/db'
+import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
+import { session } from './session'
+
+/** The regions of the training back-end. */
+export const trainingDivisions: Divisions = {
+  async children(of) {
+    const reply = await regionCodeApi.GetAllByParentCodes(session.training(), { parentCode: of || '00' })
+    return reply?.success
+      ? (reply.data ?? []).map((raw: TrainingRegion) => ({ id: raw.id, code: raw.value, name: raw.title, raw }))
+      : undefined
+  },
+}
+
+const hazardDivision = (raw: HazardArea): Division => ({
+  id: raw.F_AreaCode,
+  code: raw.F_AreaId ?? raw.F_AreaCode,
+  name: raw.F_AreaName,
+  raw,
+})
+
+const serverDivisions: Divisions = {
+  async children(of) {
+    const reply = await regionCodeApi.GetAllByParentCodes(session.hazard().token ?? '', [of || '0'])
+    return reply?.Success ? (reply.Result ?? []).map(hazardDivision) : undefined
+  },
+}
+
+/** The table on the phone; its rows read like the server's, with the area's id as its code. */
+export const localDivisions: Divisions = {
+  async children(of) {
+    const below = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"
+    const read = await database.run({
+      sql: `select * from lr_base_area where ${below} order by F_AREACODE`,
+      values: of ? [of] : [],
+    })
+    if (!read.ok) return undefined
+    return read.rows.map((row) =>
+      hazardDivision({ ...row, F_AreaId: row.F_AREAID, F_AreaCode: row.F_AREAID, F_AreaName: row.F_AREANAME }),
+    )
+  },
+}
+
+/** The hazard side's areas: from the server, or from the phone for whoever signed in without a network. */
+export const hazardDivisions: Divisions = {
+  children: (of, signal) => (session.mode === 'online' ? serverDivisions : localDivisions).children(of, signal),
+}
+
+export interface DivisionTree extends Division {
+  children?: DivisionTree[]
+}
+/** A tree that is there already. */
+export function givenDivisions(tree: DivisionTree[]): Divisions {
+  const find = (nodes: DivisionTree[], id: string): DivisionTree | undefined => {
+    for (const node of nodes) {
+      const found = node.id === id ? node : find(node.children ?? [], id)
+      if (found) return found
+    }
+    return undefined
+  }
+  return { children: async (of) => (of ? (find(tree, of)?.children ?? []) : tree) }
+}

@@ -1,0 +1,61 @@
+import type { ApiResult, Credentials, HazardResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { body200, endpoint } from './request'
+
+/** An area of the hazard side. */
+export interface HazardArea extends Row {
+  F_AreaId: string
+  F_AreaCode: string
+  F_AreaName: string
+}
+/** A division of the training side. */
+export interface TrainingRegion extends Row {
+  id: string
+  title: string
+  value: string
+}
+type TrainingReply = ApiResult<TrainingRegion[]> | undefined
+type HazardReply = HazardResult<HazardArea[]> | undefined
+
+const trainingRegions = endpoint<[as: Credentials, query: { parentCode: string }], TrainingReply>({
+  method: 'GET',
+  path: '/blade-system/region/lazy-tree',
+  data: (_, query) => query,
+  as: (as) => as,
+  reply: body200,
+})
+const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
+  method: 'POST',
+  path: '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',
+  data: (_, parents) => parents,
+  as: (token) => ({ token }),
+  reply: body200,
+})
+
+/** Divisions and the codes of hazard points in them. */
+export class regionCodeApi {
+  /** Children of a division. With credentials those of the training side, with a hazard token the hazard side's areas. */
+  static GetAllByParentCodes(as: Credentials, query: { parentCode: string }): Promise<TrainingReply>
+  static GetAllByParentCodes(token: string, parents: string[]): Promise<HazardReply>
+  static GetAllByParentCodes(as: Credentials | string, of: { parentCode: string } | string[]): Promise<unknown> {
+    return typeof as === 'string' ? hazardAreas(as, of as string[]) : trainingRegions(as, of as { parentCode: string })
+  }
+
+  /** The next free serial of a hazard point in a county. */
+  static GetMaxCodeNew = endpoint<[token: string, county: string], HazardResult<string> | undefined>({
+    method: 'GET',
+    path: '/api/TBL_HAZARDBASICINFOApi/GetMaxCodeNew',
+    address: (_, county) => [['xzqh', county]],
+    as: (token) => ({ token }),
+    reply: body200,
+  })
+
+  /** `Result` 0: the code is free. */
+  static IsRepeatedUNIFIEDCODE = endpoint<[token: string, code: string], HazardResult<number> | undefined>({
+    method: 'GET',
+    path: '/api/TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE',
+    address: (_, code) => [['unifiedCODE', code]],
+    as: (token) => ({ token }),
+    reply: body200,
+  })
+}

@@ -1,4 +1,0 @@
-import { webviews } from '@/platform/webview'
-import './pages'
-
-Object.assign(window, { webviews })

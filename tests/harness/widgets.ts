@@ -1,0 +1,22 @@
+/* Pages made of nothing but shared widgets. Tests steer the list's server through `window.t`. */
+import { createPinia } from 'pinia'
+import { createApp, type Component } from 'vue'
+import App from '@/App.vue'
+import { pages, startPages, type PageTable } from '@/platform/pages'
+import '@/theme.css'
+import { server } from './widgets/server'
+
+const files = import.meta.glob<{ default: Component }>('./widgets/*.vue')
+const table: PageTable = [
+  ['w/list', '培训机构'],
+  ['w/form', '滑坡调查表', { buttons: ['保存'] }],
+  ['w/pieces', '小部件'],
+  ['w/conditions', '筛选条件'],
+]
+
+Object.assign(window, { t: { server, pages } })
+startPages({
+  table,
+  load: async (route) => (await files[`./widgets/${route.slice(2)}.vue`]()).default,
+})
+createApp(App).use(createPinia()).mount('#app')

@@ -1,0 +1,270 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const open = async (page: Page, name: string) => {
+  // The settings lie beside the app, not beside this page.
+  await page.route('**/tests/harness/settings.json', (route) =>
+    route.fulfill({ status: 302, headers: { location: '/settings.json' } }),
+  )
+  await page.goto(`/tests/harness/widgets.html#/w/${name}`)
+}
+/* eslint-disable @typescript-eslint/no-explicit-any -- what the test page hangs on its window */
+const server = (page: Page, change: object) => page.evaluate((c) => Object.assign((window as any).t.server, c), change)
+const asked = (page: Page) => page.evaluate(() => (window as any).t.server.asked.splice(0))
+
+test.describe('paged list', () => {
+  const rows = (page: Page) => page.getByRole('listitem')
+
+  test('goes on while the person scrolls, and goes on again after a failure', async ({ page }) => {
+    await open(page, 'list')
+    await expect(rows(page)).toHaveCount(10)
+    await rows(page).last().scrollIntoViewIfNeeded()
+    await expect(rows(page)).toHaveCount(20)
+
+    await server(page, { fail: true })
+    await rows(page).last().scrollIntoViewIfNeeded()
+    const retry = page.getByRole('button', { name: '加载失败，点击重试' })
+    await expect(retry).toBeVisible()
+    await expect(rows(page)).toHaveCount(20)
+    await asked(page)
+    await page.waitForTimeout(300)
+    expect(await asked(page)).toEqual([])
+
+    await server(page, { fail: false })
+    await retry.click()
+    await expect(rows(page)).toHaveCount(30)
+    expect((await asked(page))[0].page).toBe(3)
+  })
+
+  test('searches on the icon, on the search key and when emptied, never while typing', async ({ page }) => {
+    await open(page, 'list')
+    await expect(rows(page)).toHaveCount(10)
+    await asked(page)
+    const box = page.getByPlaceholder('请输入机构名称')
+    await box.fill('第499')
+    expect(await asked(page)).toEqual([])
+    await page.getByRole('button', { name: '搜索' }).click()
+    await expect(rows(page)).toHaveCount(1)
+    await expect(page.getByText('共搜索到 1 条结果')).toBeVisible()
+    await page.getByRole('button', { name: '清空' }).click()
+    await expect(rows(page)).toHaveCount(10)
+    await box.fill('没有这个')
+    await box.press('Enter')
+    await expect(page.getByText('暂无数据')).toBeVisible()
+  })
+
+  test('menus filter at once; back closes a menu and the drawer before it leaves the page', async ({ page }) => {
+    await open(page, 'pieces')
+    await page.evaluate(() => (window as any).t.pages.push('w/list'))
+    await expect(rows(page)).toHaveCount(10)
+    await page.getByText('培训类型').click()
+    await page.getByRole('menuitem', { name: '复训' }).click()
+    await expect(page.getByText('共搜索到 250 条结果')).toBeVisible()
+
+    await page.getByText('排序').click()
+    await expect(page.getByRole('menuitem', { name: '行政区划' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('menuitem', { name: '行政区划' })).toBeHidden()
+    await page.getByRole('button', { name: '筛选' }).click()
+    await expect(page.getByRole('button', { name: '重置' })).toBeVisible()
+    await page.goBack()
+    await expect(page.getByRole('button', { name: '重置' })).toBeHidden()
+    await expect(rows(page).first()).toBeVisible()
+  })
+
+  test('a list that starts anew while its page is covered is back at its top', async ({ page }) => {
+    await open(page, 'list')
+    await expect(rows(page)).toHaveCount(10)
+    await rows(page).last().scrollIntoViewIfNeeded()
+    await expect(rows(page)).toHaveCount(20)
+    await page.evaluate(() => (window as any).t.pages.push('w/pieces'))
+    await expect(page.getByText('所在地区')).toBeVisible()
+    await page.evaluate(() => (window as any).t.pages.stack[0].api.refreshCaseList())
+    await page.goBack()
+    await expect(rows(page).first()).toBeInViewport()
+  })
+
+  test('pulling down starts it anew', async ({ page }) => {
+    await open(page, 'list')
+    await expect(rows(page)).toHaveCount(10)
+    await asked(page)
+    const touch = await page.context().newCDPSession(page)
+    const at = (y: number) => [{ x: 180, y }]
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(300) })
+    for (let y = 310; y <= 520; y += 30)
+      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(y) })
+    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '', kind: '' }])
+    await expect(rows(page)).toHaveCount(10)
+  })
+})
+
+test.describe('form', () => {
+  const record = (page: Page) => page.evaluate(() => ({ ...(window as any).record }))
+
+  test('filters what is typed and leaves what was loaded', async ({ page }) => {
+    await open(page, 'form')
+    const people = page.getByLabel('威胁人数')
+    await expect(people).toHaveValue('12.5')
+    await people.focus()
+    await people.blur()
+    expect((await record(page)).PEOPLE).toBe(12.5)
+    await people.press('End')
+    await people.pressSequentially('人7')
+    await expect(people).toHaveValue('1257')
+    const assets = page.getByLabel('威胁资产')
+    await assets.pressSequentially('-12.3.4a')
+    await expect(assets).toHaveValue('12.34')
+    // Typed into the middle, the caret stays there.
+    await assets.evaluate((input: HTMLInputElement) => input.setSelectionRange(1, 1))
+    await assets.pressSequentially('x9y8')
+    await expect(assets).toHaveValue('1982.34')
+    expect(await record(page)).toMatchObject({ PEOPLE: '1257', ASSETS: '1982.34' })
+  })
+
+  test('keeps codes of choices and dates as text', async ({ page }) => {
+    await open(page, 'form')
+    const level = page.getByRole('button', { name: '灾情等级' })
+    await expect(level).toHaveText('大型')
+    await level.click()
+    await expect(page.getByRole('option', { name: '大型', exact: true })).toHaveAttribute('aria-selected', 'true')
+    await page.getByRole('option', { name: '小型' }).click()
+    await expect(level).toHaveText('小型')
+
+    const objects = page.getByRole('button', { name: '威胁对象' })
+    await objects.click()
+    await page.getByRole('option', { name: '小型' }).click()
+    await page.getByRole('option', { name: '特大型' }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(objects).toHaveText('特大型,小型')
+    await page.getByRole('radio', { name: '否' }).check()
+
+    await page.getByRole('button', { name: '调查时间' }).click()
+    await page.getByText('1999', { exact: true }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(page.getByRole('button', { name: '调查时间' })).toHaveText('1999-07-16')
+    await page.getByRole('button', { name: '发生时间' }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(page.getByRole('button', { name: '发生时间' })).toHaveText(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
+    expect(await record(page)).toMatchObject({ LEVEL: 'D', OBJECTS: 'A,D', HIDDEN: '0', DATE: '1999-07-16' })
+  })
+
+  test('opens one panel at a time, makes it when first opened and keeps its title in sight', async ({ page }) => {
+    await open(page, 'form')
+    await expect(page.getByLabel('滑体特征 3.1(m)')).toHaveCount(0)
+    const head = (name: string) => page.getByRole('button', { name })
+    await head('第 2 部分').click()
+    await head('第 3 部分').click()
+    await expect(page.getByLabel('滑体特征 3.1(m)')).toBeVisible()
+    await expect(head('第 3 部分')).toBeInViewport()
+    await expect(page.getByLabel('滑体特征 2.1(m)')).toBeHidden()
+    await expect(page.getByLabel('滑体特征 2.1(m)')).toHaveCount(1)
+  })
+})
+
+test.describe('region picker', () => {
+  test.beforeEach(({ app }) => app.signIn('field'))
+  const heard = (page: Page) => page.getByTestId('heard')
+  const confirm = (page: Page) => page.getByRole('button', { name: '确定' })
+
+  test('never pairs a province with the towns of another', async ({ page, server }) => {
+    await open(page, 'pieces')
+    await page.getByRole('button', { name: '培训地区' }).click()
+    await expect(page.getByText('东华门街道')).toBeVisible()
+    server.fail('lazy-tree', { delay: 400 })
+    await page.getByText('河北省').click()
+    await expect(confirm(page)).toBeDisabled()
+    await page.getByText('天津市').click()
+    await expect(confirm(page)).toBeEnabled()
+    await confirm(page).click()
+    await expect(heard(page)).toHaveText('region ["天津市","市辖区","和平区","劝业场街道"]')
+    await expect(confirm(page)).toBeHidden()
+  })
+
+  test('hands over areas of the hazard side, and asks again after a failure', async ({ page, server }) => {
+    server.fail('GetAllByParentCodesExtWithAuth', { status: 500, times: 2 })
+    await open(page, 'pieces')
+    await page.getByRole('button', { name: '灾害地区' }).click()
+    await expect(page.getByText('加载失败，点击重试')).toBeVisible()
+    await page.getByText('加载失败，点击重试').click()
+    await expect(confirm(page)).toBeEnabled()
+    await confirm(page).click()
+    await expect(heard(page)).toContainText('area ["北京市","市辖区","东城区"')
+  })
+})
+
+test('condition drawer: a new certificate object takes back what was chosen below it', async ({ page, app }) => {
+  await app.signIn('trainee')
+  await open(page, 'conditions')
+  await page.getByRole('button', { name: '打开' }).click()
+  const tile = (name: string) => page.getByRole('button', { name, exact: true })
+  const chosen = async () => {
+    await tile('确认').click()
+    await expect(tile('确认')).toBeHidden()
+    const told = JSON.parse((await page.getByTestId('chosen').textContent())!)
+    await tile('打开').click()
+    return told
+  }
+  // Seven options: six and a way to the last one.
+  await expect(tile('旧类型7')).toBeHidden()
+  await tile('更多').click()
+  await expect(tile('旧类型7')).toBeVisible()
+
+  await tile('特种作业人员').click()
+  await expect(page.getByText('操作/单位类型')).toBeHidden()
+  await tile('电工作业').click()
+  await tile('低压电工作业').click()
+  expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
+
+  await tile('主要负责人').click()
+  await expect(tile('矿山单位主要负责人')).toBeVisible()
+  await expect(page.getByText('操作/单位类型')).toBeHidden()
+  expect((await chosen()).str_result).toMatchObject({ certObjectId: 'wt-2', eligibleTypeId: '', operTypeId: '' })
+
+  await tile('主要负责人').click()
+  await tile('项3').click()
+  await tile('项1').click()
+  await page.getByLabel('人数下限').fill('9')
+  await page.getByLabel('人数上限').fill('3')
+  await page.getByLabel('关键字').fill('电')
+  await expect(page.getByLabel('人数下限')).toHaveValue('3')
+  const told = await chosen()
+  expect(told.result).toMatchObject({ certObjectId: '', many: ['3', '1'], people: [3, 9], peopleMin: '3' })
+  expect(told.str_result).toMatchObject({ many: '3,1', people: '3,9', word: '电' })
+  expect(told.hasChoose).toBe(true)
+
+  await tile('重置').click()
+  expect((await chosen()).hasChoose).toBe(false)
+})
+
+test('one submit at a time, free again afterwards', async ({ page }) => {
+  await open(page, 'pieces')
+  const submit = page.getByRole('button', { name: '提交' })
+  await submit.click()
+  await submit.dispatchEvent('click')
+  await expect(page.getByTestId('runs')).toHaveText('1')
+  await submit.click()
+  await expect(page.getByTestId('runs')).toHaveText('2')
+})
+
+test('inputs: clearing, uncovering, suggesting', async ({ page }) => {
+  await open(page, 'pieces')
+  const name = page.getByPlaceholder('请输入关键字')
+  await expect(page.getByRole('button', { name: '清空' })).toBeHidden()
+  await name.fill('张')
+  await page.getByRole('button', { name: '清空' }).click()
+  await expect(name).toHaveValue('')
+
+  const password = page.getByPlaceholder('请输入密码')
+  await expect(password).toHaveAttribute('type', 'password')
+  await page.getByRole('button', { name: '显示密码' }).click()
+  await expect(password).toHaveAttribute('type', 'text')
+
+  const rock = page.getByPlaceholder('建议输入')
+  await rock.fill('岩')
+  await expect(page.getByRole('option')).toHaveCount(3)
+  await rock.fill('花')
+  await page.getByRole('option', { name: '花岗岩' }).click()
+  await expect(rock).toHaveValue('花岗岩')
+  await expect(page.getByTestId('heard')).toHaveText('suggest ["岩"] suggest ["花"] suggest "花岗岩|3|t"')
+})
