@@ -1,4 +1,5 @@
-import { existsSync, readFileSync, readdirSync } from 'node:fs'
+import { execFileSync } from 'node:child_process'
+import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
 import vue from '@vitejs/plugin-vue'
@@ -28,6 +29,24 @@ const harnessPages =
       )
     : {}
 
+// The database that the app ships is made here, not kept in the repository.
+const shippedDatabase = {
+  name: 'shipped-database',
+  apply: () => !process.env.VITEST,
+  buildStart() {
+    const madeOf = [
+      'tools/shippedDatabase.ts',
+      'src/common/script/db/tableDefinitions.ts',
+      'backend/seed/dictionaries.ts',
+      'backend/seed/hazards.ts',
+      'package-lock.json',
+    ]
+    const made = statSync(at('public/static/res/uni_name.db'), { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (madeOf.every((source) => statSync(at(source)).mtimeMs < made)) return
+    execFileSync(process.execPath, ['--import', 'tsx', 'tools/shippedDatabase.ts'], { cwd: at('.'), stdio: 'inherit' })
+  },
+}
+
 export default defineConfig({
   base: './',
   define: { __VERSION__: JSON.stringify(version) },
@@ -35,6 +54,7 @@ export default defineConfig({
   // Finds its .wasm beside itself.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   plugins: [
+    shippedDatabase,
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
     VitePWA({
@@ -71,8 +91,7 @@ export default defineConfig({
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
-    // Until every module of the platform is there.
-    rolldownOptions: { shimMissingExports: true, input: { main: at('index.html'), ...frames, ...harnessPages } },
+    rolldownOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
   },
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],

@@ -33,4 +33,5 @@ startPages({
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })
 app.mount('#app')
+void import('./localTables').then(({ startLocalTables }) => startLocalTables(app))
 keepBuild()

@@ -1,56 +1,12 @@
-import { execSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
-import { createServer } from 'node:http'
-import type { Server } from 'node:http'
-import type { AddressInfo } from 'node:net'
-import { extname, join, normalize } from 'node:path'
-import { expect, test } from '@playwright/test'
 import type { Page } from '@playwright/test'
-import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import type { Database, Row } from '../src/platform/types'
+import type { Database, Files, Row, Secret } from '../src/platform/types'
+import { expect, test } from './fixture'
 
 declare const database: Database
+declare const files: Files
+declare const secret: Secret
 
-let dist = process.env.QELVORA_DIST ?? ''
-const types: Record<string, string> = {
-  '.html': 'text/html',
-  '.js': 'text/javascript',
-  '.wasm': 'application/wasm',
-  '.css': 'text/css',
-}
-
-let shipped: Uint8Array
-let server: Server
-let address: string
-
-test.beforeAll(async ({}, info) => {
-  if (!dist) {
-    dist = `dist-data-${info.workerIndex}`
-    execSync('npx vite build', { env: { ...process.env, QELVORA_HARNESS: '1', QELVORA_DIST: dist }, stdio: 'ignore' })
-  }
-  const sqlite3 = await sqlite3InitModule()
-  const db = new sqlite3.oo1.DB(':memory:')
-  db.exec(
-    "create table region (code); insert into region values ('510000'); create table whole (x); insert into whole values (1)",
-  )
-  shipped = sqlite3.capi.sqlite3_js_db_export(db.pointer!)
-  db.close()
-  server = createServer((q, r) => {
-    const path = normalize(decodeURIComponent(q.url!.split('?')[0]))
-    if (path.endsWith('shipped.db')) return void r.end(shipped)
-    if (path.endsWith('.txt')) return void r.writeHead(200, { 'content-type': 'text/plain' }).end('-')
-    try {
-      const file = readFileSync(join(dist, path))
-      r.writeHead(200, { 'content-type': types[extname(path)] ?? 'application/octet-stream' }).end(file)
-    } catch {
-      r.writeHead(404).end()
-    }
-  })
-  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
-  address = `http://127.0.0.1:${(server.address() as AddressInfo).port}/tests/harness/data.html`
-})
-test.afterAll(() => new Promise((done) => server.close(done)))
-
+const address = '/tests/harness/data.html'
 const run = (page: Page, sql: string, values: unknown[] = []) =>
   page.evaluate(([sql, values]) => database.run({ sql, values }), [sql, values] as const)
 const rows = async (page: Page, sql: string): Promise<Row[]> => {
@@ -58,72 +14,72 @@ const rows = async (page: Page, sql: string): Promise<Row[]> => {
   if (!ran.ok) throw new Error(ran.error)
   return ran.rows
 }
+const note = "insert into tbl_hc (HCYJ) values ('一')"
+const notes = 'select HCYJ from tbl_hc order by id'
 
-test('rows outlive a reload, also one in the middle of a batch', async ({ page }) => {
-  await page.goto(address)
+test.beforeEach(async ({ page, app: _ }) => void (await page.goto(address)))
+
+test('rows outlive a reload, and a batch cut off by it leaves all or nothing', async ({ page }) => {
   // Asked before the set-up is through: the statement waits for it.
-  expect(await run(page, 'insert into made (text) values (?)', ['一'])).toMatchObject({ ok: true, changes: 1 })
-  expect(await rows(page, 'select code from region')).toEqual([{ code: '510000' }])
+  expect(await run(page, note)).toMatchObject({ ok: true, changes: 1 })
+  const [{ n: regions }] = await rows(page, "select count(*) as n from lr_base_area where F_PARENTID = '510181'")
+  expect(regions).toBeGreaterThan(5)
   await page.evaluate(() => {
-    const insert = { sql: 'insert into made (text) values (?)', values: ['x'.repeat(2000)] }
+    const insert = { sql: 'insert into tbl_hc (HCYJ) values (?)', values: ['x'.repeat(2000)] }
     void database.batch(Array.from({ length: 20000 }, () => insert))
   })
   await page.reload()
-  const [{ n }] = await rows(page, 'select count(*) as n from made')
+  const [{ n }] = await rows(page, 'select count(*) as n from tbl_hc')
   expect([1, 20001]).toContain(n)
 })
 
 test('ten thousand rows in one batch, then paged', async ({ page }) => {
-  await page.goto(address)
-  await run(page, 'select 1')
   const seen = await page.evaluate(async () => {
-    const columns = Array.from({ length: 60 }, (_, i) => `c${i}`)
-    await database.run({ sql: `create table big (id integer primary key, ${columns.join()})` })
-    const sql = `insert into big (${columns.join()}) values (${columns.map(() => '?').join()})`
+    const sql = 'insert into tbl_hc (GUID, HCYJ, HCR, LOCATION) values (?, ?, ?, ?)'
     const made = await database.batch(
-      Array.from({ length: 10000 }, (_, n) => ({ sql, values: columns.map((c) => `${c}-${n}`) })),
+      Array.from({ length: 10000 }, (_, n) => ({ sql, values: [`${n}`, '同意', `人${n}`, '都江堰市'] })),
     )
-    const paged = await database.run({ sql: 'select * from big order by id desc limit 10 offset 5000' })
-    return [made.ok && made.changes, paged.ok && paged.rows[0].c0]
+    const paged = await database.run({ sql: 'select * from tbl_hc order by id desc limit 10 offset 5000' })
+    return [made.ok && made.changes, paged.ok && paged.rows[0].HCR]
   })
-  expect(seen).toEqual([10000, 'c0-4999'])
+  expect(seen).toEqual([10000, '人4999'])
 })
 
-test('a second window asks first, and the first may come back', async ({ context }) => {
-  const first = await context.newPage()
-  await first.goto(address)
-  await run(first, "insert into made (text) values ('first')")
+test('a second window asks first, and the first may come back', async ({ page: first, context }) => {
+  await run(first, note)
   const second = await context.newPage()
   await second.goto(address)
   const notice = (page: Page) => page.getByRole('alertdialog', { name: '应用已在其他窗口打开' })
   await expect(notice(second)).toBeVisible()
-  expect(await run(first, "insert into made (text) values ('still mine')")).toMatchObject({ ok: true })
+  expect(await run(first, note.replace('一', '二'))).toMatchObject({ ok: true })
 
   await second.getByRole('button', { name: '在此使用' }).click()
   await expect(notice(first)).toBeVisible()
   await expect(notice(second)).toBeHidden()
-  expect(await rows(second, 'select text from made')).toEqual([{ text: 'first' }, { text: 'still mine' }])
+  expect(await rows(second, notes)).toEqual([{ HCYJ: '一' }, { HCYJ: '二' }])
 
   // What the covered window still wants to write waits for its return.
-  const late = run(first, "insert into made (text) values ('late')")
+  const late = run(first, note.replace('一', '三'))
   await second.close()
   await expect(notice(first)).toBeHidden()
   expect(await late).toMatchObject({ ok: true })
 })
 
-test('a file cut short is rebuilt, its rows and the file itself are kept', async ({ page }) => {
-  await page.goto(address)
+test('a file cut short is rebuilt without a network, its rows and the file itself are kept', async ({
+  page,
+  server,
+}) => {
   await page.evaluate(() =>
     database.batch(
       Array.from({ length: 300 }, (_, n) => ({
-        sql: 'insert into made (text) values (?)',
+        sql: 'insert into tbl_hc (HCYJ) values (?)',
         values: [`${n}-`.repeat(90)],
       })),
     ),
   )
-  // Another page of the same address: the worker lets go of the file.
-  await page.goto(address.replace('tests/harness/data.html', 'shipped.txt'))
-  const cut = await page.evaluate(async () => {
+  // A page of the same origin without the app: nobody holds the file.
+  await page.goto('/settings.json')
+  await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory()
     const pool = await (await root.getDirectoryHandle('.database')).getDirectoryHandle('.opaque')
     let biggest: FileSystemFileHandle | undefined
@@ -133,29 +89,124 @@ test('a file cut short is rebuilt, its rows and the file itself are kept', async
       if (file.size > size) [biggest, size] = [handle, file.size]
     }
     const out = await biggest!.createWritable({ keepExistingData: true })
-    await out.truncate(size - 30000)
+    await out.truncate(size - 60000)
     await out.close()
-    return size
   })
-  expect(cut).toBeGreaterThan(60000)
 
+  server.fail('uni_name.db', { silent: true })
   await page.goto(address)
-  const [{ n }] = await rows(page, 'select count(*) as n from made')
-  expect(n).toBeGreaterThan(100)
+  const [{ n }] = await rows(page, 'select count(*) as n from tbl_hc')
+  expect(n).toBeGreaterThan(50)
   expect(n).toBeLessThan(300)
-  await expect(page.locator('#report')).toHaveText(new RegExp(`已损坏.*找回 ${n} 条记录.*_doc/test.broken-\\d+.db`))
+  await expect(page.getByText(`找回 ${n} 条记录`)).toBeVisible()
+  const kept = await page.evaluate(() => files.list('_doc'))
+  expect(kept).toEqual([expect.stringMatching(/^uni_name\.broken-\d+\.db$/)])
+  expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
 })
 
-test('a full disk is told, and what was there stays', async ({ page, context }) => {
-  await page.goto(address)
-  await run(page, "insert into made (text) values ('kept')")
+test('without the shipped file people are told, and the next statement tries again', async ({
+  page,
+  context,
+  server,
+}) => {
+  await page.goto('about:blank')
+  server.fail('uni_name.db', { status: 500, times: 1 })
+  const fresh = await (await context.browser()!.newContext()).newPage()
+  await fresh.goto(server.origin + address)
+  await expect(fresh.getByText('基础数据下载失败，请检查网络后重试。')).toBeVisible()
+  await expect(async () => expect(await run(fresh, note)).toMatchObject({ ok: true })).toPass()
+  await fresh.context().close()
+})
+
+test('a full disk is told, and what was there stays', async ({ page, context, server: { origin } }) => {
+  await run(page, note)
   const devtools = await context.newCDPSession(page)
-  const origin = new URL(address).origin
-  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 2_000_000 })
-  const ran = await run(page, 'insert into made (text) values (zeroblob(9000000))')
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 4_000_000 })
+  const ran = await run(page, 'insert into tbl_hc (HCYJ) values (zeroblob(9000000))')
   expect(ran).toMatchObject({ ok: false, error: expect.stringContaining('存储空间不足') })
-  await expect(page.locator('#report')).toContainText('存储空间不足')
+  await expect(page.getByText('存储空间不足')).toBeVisible()
+  const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
+  await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
-  expect(await rows(page, 'select text from made')).toEqual([{ text: 'kept' }])
-  expect(await run(page, "insert into made (text) values ('again')")).toMatchObject({ ok: true })
+  expect(await page.evaluate(() => files.list('_doc'))).toEqual([])
+  expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
+  expect(await run(page, note)).toMatchObject({ ok: true })
+})
+
+test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, server }) => {
+  const chosen = page.evaluate(() => files.images({ max: 2 }))
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  const picture = (name: string) => ({ name, mimeType: 'image/png', buffer: Buffer.from('png') })
+  await (await chooser).setFiles([picture('图.png'), picture('图.png'), picture('c')])
+  const [one, two, ...more] = await chosen
+  expect(more).toEqual([])
+  expect(one).toMatchObject({ name: '图.png', ext: 'png', type: 'image/png', size: 3 })
+  expect(two.path).not.toBe(one.path)
+
+  const kept = await page.evaluate((f) => files.keep(f, 'media'), one)
+  expect(kept).toMatchObject({ name: '图.png', path: expect.stringMatching(/^_doc\/media\/.+\.png$/) })
+  await page.reload()
+  expect(await page.evaluate((path) => files.dataUrl(path), kept.path)).toBe('data:image/png;base64,cG5n')
+  expect(await page.evaluate((path) => files.dataUrl(path), one.path)).toBe('')
+  expect(await page.evaluate(() => files.list('_doc/media'))).toEqual([kept.path.slice(11)])
+
+  const sent = await page.evaluate((f) => files.upload('/api/nothing', f, { Guid: '1' }, { Authorization: 't' }), kept)
+  expect(sent?.statusCode).toBe(404)
+  expect(server.calls('/api/nothing')[0]).toMatchObject({ method: 'POST', body: { Guid: '1' } })
+
+  const fetched = await page.evaluate(() => files.download('/settings.json', '_doc/download/准考证/a.json'))
+  expect(fetched).toMatchObject({ name: 'a.json', size: expect.any(Number) })
+  expect(await page.evaluate(() => files.download('/none', '_doc/download/b.json'))).toBeUndefined()
+  expect(await page.evaluate(() => files.list('_doc/download'))).toEqual(['准考证'])
+
+  for (const path of ['_doc/../.database', '_doc/media/../../.database', '.database', '_doc', 'tmp\\..\\x'])
+    expect(await page.evaluate((path) => files.remove(path), path)).toBe(false)
+  expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(true)
+  expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(false)
+})
+
+test('large pictures shrink, and the viewer closes with the back key', async ({ page }) => {
+  const made = await page.evaluate(async () => {
+    const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
+    const pen = canvas.getContext('2d')!
+    for (let i = 0; i < 4000; i++) {
+      pen.fillStyle = `hsl(${(i * 47) % 360} 60% 50%)`
+      pen.fillRect((i * 97) % 4000, (i * 61) % 3000, 200, 90)
+    }
+    const blob = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/png'))
+    const file = await files.write('tmp/现场.png', blob!)
+    const small = await files.compress(file, 0.7)
+    const { width, height } = await createImageBitmap((await files.read(small.path))!)
+    files.preview([small.path, file.path], 0)
+    return { small, width, height, before: file.size }
+  })
+  expect(made).toMatchObject({ width: 2048, height: 1536, small: { name: '现场.jpg', type: 'image/jpeg' } })
+  expect(made.small.size).toBeLessThan(made.before)
+  await expect(page.getByText('1 / 2')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('1 / 2')).toBeHidden()
+})
+
+test('the secret outlives a reload and lies nowhere in plain text', async ({ page }) => {
+  await page.evaluate(() => secret.keep('密码 demo@2024'))
+  await page.reload()
+  expect(await page.evaluate(() => secret.read())).toBe('密码 demo@2024')
+  const exported = await page.evaluate(async () => {
+    const db = await new Promise<IDBDatabase>((done) => {
+      const ask = indexedDB.open('secret')
+      ask.onsuccess = () => done(ask.result)
+    })
+    const key = await new Promise<CryptoKey>((done) => {
+      const ask = db.transaction('kept').objectStore('kept').get('key')
+      ask.onsuccess = () => done(ask.result)
+    })
+    return crypto.subtle.exportKey('raw', key).then(
+      () => 'exported',
+      () => 'refused',
+    )
+  })
+  expect(exported).toBe('refused')
+  await page.evaluate(() => secret.remove())
+  expect(await page.evaluate(() => secret.read())).toBe('')
 })

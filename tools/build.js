@@ -10,7 +10,8 @@ const sources = ['src', 'hybrid', 'public', 'index.html', 'vite.config.ts', 'pac
 function* files(path) {
   if (!existsSync(path)) return
   if (statSync(path).isFile()) yield path
-  else for (const name of readdirSync(path).sort()) yield* files(join(path, name))
+  // The shipped database is made by the build itself.
+  else for (const name of readdirSync(path).sort()) if (!name.endsWith('.db')) yield* files(join(path, name))
 }
 
 function fingerprint(list) {

@@ -1,15 +1,18 @@
-/* Hands the device's storage to the browser tests. */
+/* Hands the device's storage to the browser tests, set up as in the app. */
+import { createApp } from 'vue'
+import App from '@/App.vue'
+import { startLocalTables } from '@/localTables'
+import NotOffered from '@/NotOffered.vue'
+import { database } from '@/platform/db'
+import { files } from '@/platform/files'
+import { startPages } from '@/platform/pages'
+import { secret } from '@/platform/secret'
 import '@/theme.css'
-import { database, setUpDatabase } from '@/platform/db'
 
-const report = document.querySelector('#report')!
-
-setUpDatabase({
-  name: 'test.db',
-  shipped: './shipped.db',
-  complete: 'select 1 from whole',
-  prepare: (db) => db.run({ sql: 'create table if not exists made (id integer primary key, text)' }),
-  report: (text) => (report.textContent = text),
-})
-
-Object.assign(window, { database })
+// The app's files lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
+Object.assign(window, { database, files, secret })
+startPages({ table: [['t/data', '数据']], load: async () => NotOffered })
+const app = createApp(App)
+startLocalTables(app)
+app.mount('#app')

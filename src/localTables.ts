@@ -1,0 +1,19 @@
+import type { App } from 'vue'
+import { db } from './common/script/db/db'
+import { localCommon } from './common/script/db/localCommon'
+import { tableDefinitions } from './common/script/db/tableDefinitions'
+
+const members = { $db: db, $table: tableDefinitions }
+
+/** Comes after the first page, which needs none of it. */
+export function startLocalTables(app: App): void {
+  Object.assign(app.config.globalProperties, members)
+  localCommon.initDataBase()
+}
+
+declare module 'vue' {
+  interface ComponentCustomProperties {
+    $db: typeof db
+    $table: typeof tableDefinitions
+  }
+}

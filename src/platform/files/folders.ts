@@ -1,0 +1,53 @@
+/* The app's private folder on the device (_doc/...), and files that last until the next reload (tmp/...). */
+
+export interface Place {
+  folder: string[]
+  name: string
+}
+
+/** Undefined for a path that would lead out of the two folders. */
+export function placeOf(path: string): Place | undefined {
+  const parts = path.replace(/\/$/, '').split('/')
+  const sound = parts.every((part) => part && part !== '.' && part !== '..' && !/[\\\0]/.test(part))
+  if (!sound || parts.length < 2 || !['_doc', 'tmp'].includes(parts[0])) return undefined
+  return { folder: parts.slice(0, -1), name: parts.at(-1)! }
+}
+
+export function demand(path: string): Place {
+  const place = placeOf(path)
+  if (!place) throw new Error(`No path of a file: ${path}`)
+  return place
+}
+
+export async function directory(folder: string[], create = false): Promise<FileSystemDirectoryHandle> {
+  let at = await navigator.storage.getDirectory()
+  for (const name of folder) at = await at.getDirectoryHandle(name, { create })
+  return at
+}
+
+const TYPES: Record<string, string> = {
+  jpg: 'image/jpeg',
+  jpeg: 'image/jpeg',
+  png: 'image/png',
+  gif: 'image/gif',
+  bmp: 'image/bmp',
+  webp: 'image/webp',
+  mp4: 'video/mp4',
+  mov: 'video/quicktime',
+  '3gp': 'video/3gpp',
+  mp3: 'audio/mpeg',
+  m4a: 'audio/mp4',
+  wav: 'audio/wav',
+  webm: 'video/webm',
+  pdf: 'application/pdf',
+  txt: 'text/plain',
+  doc: 'application/msword',
+  docx: 'application/vnd.openxmlformats-officedocument.wordprocessingml.document',
+  xls: 'application/vnd.ms-excel',
+  xlsx: 'application/vnd.openxmlformats-officedocument.spreadsheetml.sheet',
+}
+
+export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
+export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
+export const extensionFor = (type: string): string =>
+  Object.keys(TYPES).find((ext) => TYPES[ext] === type.split(';')[0]) ?? ''

@@ -1,0 +1,12 @@
+import { defineAsyncComponent, shallowRef } from 'vue'
+import { addLayer } from '../stack/stack'
+
+export const preview = shallowRef<{ addresses: string[]; start: number }>()
+let there = false
+
+export function showPreview(addresses: string[], start: number): void {
+  preview.value = { addresses, start }
+  if (there) return
+  there = true
+  addLayer(defineAsyncComponent(() => import('./PreviewLayer.vue')))
+}

@@ -1,0 +1,4 @@
+import { webviews } from '@/platform/webview'
+import './pages'
+
+Object.assign(window, { webviews })

@@ -1,0 +1,90 @@
+import type { Pages, Webviews } from '../src/platform/types'
+import { expect, test } from './fixture'
+
+declare const t: { log: string[]; pages: Pages }
+declare const webviews: Webviews
+
+test.beforeEach(async ({ page, app: _ }) => {
+  await page.goto('/tests/harness/webview.html')
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
+})
+
+/** Opens the web page as a host page does: hidden until it has loaded. */
+const open = (page: import('@playwright/test').Page) =>
+  page.evaluate(
+    () =>
+      new Promise<void>((done) => {
+        const style = { title: { text: '核查', buttons: [{ text: '新增', tap: () => void t.log.push('新增') }] } }
+        const view = webviews.create('./frame', 'onCheckId', style, { preload: { userName: 'a', list: [1] } })
+        view.loaded(() => {
+          view.show()
+          done()
+        })
+      }),
+  )
+
+test('a web page takes what it is given, answers, and lives with its host page', async ({ page }) => {
+  await open(page)
+  const frame = page.frameLocator('iframe')
+  await frame.getByLabel('页内输入').fill('画了一半')
+  await page.getByRole('button', { name: '新增' }).last().click()
+  expect(await page.evaluate(() => t.log)).toContain('新增')
+
+  const told = () => page.frames()[1]!.evaluate(() => (window as never as { told: unknown[] }).told.splice(0))
+  await told()
+  await page.evaluate(() => {
+    const view = webviews.byId('onCheckId')!
+    view.run('refreshList', [1, 2])
+    view.run('notThere')
+    view.style({ title: { text: '核查（2）' } })
+  })
+  expect(await told()).toEqual([['refresh', 2]])
+  await expect(page.getByRole('heading', { name: '核查（2）' })).toBeVisible()
+  expect(await page.evaluate(() => webviews.byId('onCheckId')!.options.lonlat)).toEqual(['104.060000', '30.670000'])
+
+  // The web page opens a page of the app above its host, which comes back as it was.
+  await page.frames()[1]!.evaluate(() => {
+    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    bridge!.pages.push('./c', { id: 1 })
+  })
+  await expect(page.getByLabel('c 输入')).toBeVisible()
+  await expect(page.locator('iframe')).toBeHidden()
+  await page.goBack()
+  await expect(frame.getByLabel('页内输入')).toHaveValue('画了一半')
+  expect(await told()).toContainEqual(['resize', 360])
+
+  await page.goBack()
+  await expect(page.getByLabel('a 输入')).toBeVisible()
+  await expect(page.locator('iframe')).toHaveCount(0)
+})
+
+test('the same id opens one web page only; another page loaded into it costs no back press', async ({ page }) => {
+  await open(page)
+  await open(page)
+  await expect(page.locator('iframe')).toHaveCount(1)
+  await page.frames()[1]!.evaluate(() => {
+    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    bridge!.load('./frame.html?next')
+  })
+  await expect.poll(() => page.frames()[1]!.url()).toContain('next')
+  expect(await page.frames()[1]!.evaluate(() => 'bridge' in window.frameElement!)).toBe(true)
+  await page.goBack()
+  await expect(page.getByLabel('a 输入')).toBeVisible()
+})
+
+test('what is open over the web page is closed by back before the host page', async ({ page }) => {
+  await open(page)
+  await page.frames()[1]!.evaluate(() => {
+    const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
+    const closed = bridge!.overlay(() => {
+      document.title = 'closed'
+      closed()
+    })
+  })
+  await page.goBack()
+  await expect.poll(() => page.frames()[1]!.title()).toBe('closed')
+  await expect(page.locator('iframe')).toBeVisible()
+  await page.getByRole('button', { name: '返回' }).last().click()
+  await expect(page.getByLabel('a 输入')).toBeVisible()
+})

@@ -1,0 +1,71 @@
+/*
+ * Makes the database file that the app ships: divisions down to the town, the hazard side's code lists and the known
+ * hazard points. The build runs it when the file is missing or older than what it is made of.
+ */
+import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
+import { dictionaries } from '../backend/dictionary'
+import { areasBelow, type Area } from '../backend/families/regions'
+import { seedHazards } from '../backend/seed/hazards'
+import { Store } from '../backend/store'
+import { tableDefinitions } from '../src/common/script/db/tableDefinitions'
+
+const sqlite3 = await sqlite3InitModule()
+const db = new sqlite3.oo1.DB(':memory:')
+
+function fill(table: string, rows: string[][]): void {
+  const insert = db.prepare(`insert into ${table} values (${rows[0].map(() => '?').join()})`)
+  for (const row of rows) insert.bind(row).stepReset()
+  insert.finalize()
+}
+
+// Larger pages: fewer calls to the phone's storage when thousands of records arrive.
+db.exec('pragma page_size = 8192; begin')
+
+// Stored by parent, which is how regions are asked for; the few above the town can be found by their own code.
+db.exec(`create table lr_base_area (
+    F_AREAID varchar(255), F_AREACODE varchar(255), F_AREANAME varchar(255), F_PARENTID varchar(255),
+    primary key (F_PARENTID, F_AREAID)) without rowid;
+  create index lr_base_area_code on lr_base_area (F_AREACODE) where length(F_AREACODE) = 6`)
+const below = (code: string): Area[] => areasBelow(code).flatMap((area) => [area, ...below(area.code)])
+const areas = below('0').sort((a, b) => (a.parent + a.code < b.parent + b.code ? -1 : 1))
+fill(
+  'lr_base_area',
+  areas.map(({ code, name, parent }) => [code, code, name, parent]),
+)
+
+db.exec(`create table BASE_DATAITEM (F_ITEMID varchar(255) primary key, F_ITEMCODE varchar(255));
+  create table BASE_DATAITEMDETAIL (F_ITEMID varchar(255), F_ITEMVALUE varchar(255), F_ITEMNAME varchar(255));
+  create index BASE_DATAITEMDETAIL_ITEM on BASE_DATAITEMDETAIL (F_ITEMID)`)
+const heads = Object.keys(dictionaries)
+fill(
+  'BASE_DATAITEM',
+  heads.map((code, i) => [String(i + 1), code]),
+)
+fill(
+  'BASE_DATAITEMDETAIL',
+  heads.flatMap((code, i) => Object.entries(dictionaries[code]).map(([value, name]) => [String(i + 1), value, name])),
+)
+
+const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
+db.exec(`create table tbl_hazardbasicinfo (${columns.map((column) => `${column} varchar(255)`).join()});
+  create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
+const store = new Store()
+seedHazards(store)
+fill(
+  'tbl_hazardbasicinfo',
+  store.rows('HAZARDBASICINFO').map((point) => {
+    const row = { ...point, ISUPLOAD: '2', DATASTATUS: '4' }
+    return columns.map((column) => String(row[column as keyof typeof row] ?? ''))
+  }),
+)
+
+// Last: whoever finds this row has the whole file.
+db.exec(`create table shipped_complete (made varchar(255)); insert into shipped_complete values (datetime()); commit`)
+
+const folder = new URL('../public/static/res/', import.meta.url)
+const file = new URL('uni_name.db', folder)
+const part = new URL(`uni_name.${process.pid}.part`, folder)
+mkdirSync(folder, { recursive: true })
+writeFileSync(part, sqlite3.capi.sqlite3_js_db_export(db.pointer!))
+renameSync(part, file)
