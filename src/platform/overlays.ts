@@ -1,2 +1,0 @@
-export { overlay } from './stack/stack'
-export { closeOnBack } from './stack/usePage'
