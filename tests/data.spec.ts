@@ -5,6 +5,7 @@ import { expect, test } from './fixture'
 declare const database: Database
 declare const files: Files
 declare const secret: Secret
+declare const localCommon: (typeof import('../src/common/script/db/localCommon'))['localCommon']
 
 const address = '/tests/harness/data.html'
 const run = (page: Page, sql: string, values: unknown[] = []) =>
@@ -31,6 +32,26 @@ test('rows outlive a reload, and a batch cut off by it leaves all or nothing', a
   await page.reload()
   const [{ n }] = await rows(page, 'select count(*) as n from tbl_hc')
   expect([1, 20001]).toContain(n)
+})
+
+test('regions and code lists without a network', async ({ page }) => {
+  const names = (condition: string, values: string[]) =>
+    page.evaluate(
+      ([condition, values]) =>
+        new Promise<string[]>((done) =>
+          localCommon.getXZQH(condition, values, (found) => done(found.map((r) => r.F_AREANAME))),
+        ),
+      [condition, values] as const,
+    )
+  const provinces = await names("and substr(F_AREACODE, 3) = '0000'", [])
+  expect([provinces.length, provinces[0]]).toEqual([34, '北京市'])
+  // A municipality has a city level too, or its districts could not be reached.
+  expect(await names("and substr(F_AREACODE, 5) = '00' and F_PARENTID = ?", ['110000'])).toEqual(['市辖区'])
+  expect(await names('and F_PARENTID = ?', ['110100'])).toContain('朝阳区')
+  const items = (code: string) =>
+    page.evaluate((code) => new Promise((done) => localCommon.getDataItem(code, done)), code)
+  expect(await items('DISASTERLEVEL')).toHaveLength(4)
+  expect(await items('none')).toEqual([])
 })
 
 test('ten thousand rows in one batch, then paged', async ({ page }) => {

@@ -8,7 +8,7 @@ import { dictionaries } from '../backend/dictionary'
 import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
-import { tableDefinitions } from '../src/common/script/db/tableDefinitions'
+import { creationOf, indexesOf, tableDefinitions } from '../src/common/script/db/tableDefinitions'
 
 const sqlite3 = await sqlite3InitModule()
 const db = new sqlite3.oo1.DB(':memory:')
@@ -47,8 +47,12 @@ fill(
   heads.flatMap((code, i) => Object.entries(dictionaries[code]).map(([value, name]) => [String(i + 1), value, name])),
 )
 
+// Empty, so that the first start has nothing to make.
+for (const { name, DTO } of Object.values(tableDefinitions))
+  if (name !== 'user') db.exec([creationOf(name, DTO, true), ...indexesOf(name, DTO)].join(';'))
+
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
-db.exec(`create table tbl_hazardbasicinfo (${columns.map((column) => `${column} varchar(255)`).join()});
+db.exec(`${creationOf('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
   create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
 const store = new Store()
 seedHazards(store)

@@ -7,10 +7,9 @@ import { Engine, openBytes } from './db.engine'
 import { plain } from './db.values'
 import type { Database } from './types'
 
-// Statements that fail are reported to their callers; the library would print them too.
-Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
-
 export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
+  // Statements that fail are reported to their callers; the library would print them too.
+  Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()
   const engine = new Engine(sqlite3, file ? openBytes(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))
   return {

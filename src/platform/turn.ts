@@ -2,6 +2,7 @@
 
 const WORDS = {
   text: '应用已在其他窗口打开',
+  why: '为避免数据冲突，同一时间只能在一个窗口中使用。',
   action: '在此使用',
   waiting: '正在切换...',
   stuck: '另一窗口没有响应，请先将其关闭。',
@@ -62,11 +63,12 @@ function cover(useHere: () => void): HTMLElement {
   const notice = make(
     'div',
     'position:fixed;inset:0;z-index:2147483647;display:flex;flex-direction:column;align-items:center;' +
-      'justify-content:center;gap:20px;padding:24px;background:var(--ground);color:var(--ink);text-align:center',
+      'justify-content:center;gap:20px;padding:24px;background:var(--ground);color:var(--ink);text-align:center;outline:0',
   )
   notice.setAttribute('role', 'alertdialog')
   notice.setAttribute('aria-label', WORDS.text)
   const text = make('p', 'margin:0;font-size:var(--text-large)', WORDS.text)
+  const why = make('p', 'margin:-12px 0 8px;color:var(--ink-2)', WORDS.why)
   const button = make(
     'button',
     'min-width:180px;height:var(--touch);border:0;border-radius:var(--radius-small);background:var(--brand);color:#fff',
@@ -79,11 +81,13 @@ function cover(useHere: () => void): HTMLElement {
     setTimeout(() => {
       button.disabled = false
       button.textContent = WORDS.action
-      text.textContent = WORDS.stuck
+      why.textContent = WORDS.stuck
     }, 8000)
   }
-  notice.append(text, button)
+  notice.append(text, why, button)
   document.body.append(notice)
-  button.focus()
+  // Away from a field beneath, which would go on taking what is typed.
+  notice.tabIndex = -1
+  notice.focus()
   return notice
 }

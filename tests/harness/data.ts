@@ -1,6 +1,7 @@
 /* Hands the device's storage to the browser tests, set up as in the app. */
 import { createApp } from 'vue'
 import App from '@/App.vue'
+import { localCommon } from '@/common/script/db/localCommon'
 import { startLocalTables } from '@/localTables'
 import NotOffered from '@/NotOffered.vue'
 import { database } from '@/platform/db'
@@ -11,7 +12,7 @@ import '@/theme.css'
 
 // The app's files lie where the app itself would stand.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
-Object.assign(window, { database, files, secret })
+Object.assign(window, { database, files, secret, localCommon })
 startPages({ table: [['t/data', '数据']], load: async () => NotOffered })
 const app = createApp(App)
 startLocalTables(app)

@@ -133,6 +133,30 @@ describe('localRecords', () => {
   })
 })
 
+describe('records that travel', () => {
+  it('marks the point when one of its ranges changes, and keeps one row a range', async () => {
+    await all('create table tbl_hazardbasicinfo (GUID, UNIFIEDCODE, ISUPLOAD)')
+    await all("insert into tbl_hazardbasicinfo values ('p', '510181010001', '2')")
+    await localCommon.saveSpatial({ SPATIALID: 's', SUBCODE: '510181010001', BOUNDARY: '[]' })
+    await all('update tbl_spatialinfo set ISUPLOAD = 2, DATASTATUS = 4')
+    const [stored] = await all('select * from tbl_spatialinfo')
+    await localCommon.saveSpatial({ SUBCODE: '510181010001', BOUNDARY: '[1]' }, stored)
+    expect(await all('select SPATIALID, BOUNDARY, ISUPLOAD, DATASTATUS from tbl_spatialinfo')).toEqual([
+      { SPATIALID: 's', BOUNDARY: '[1]', ISUPLOAD: '3', DATASTATUS: '5' },
+    ])
+    expect(await all('select ISUPLOAD from tbl_hazardbasicinfo')).toEqual([{ ISUPLOAD: '3' }])
+  })
+
+  it('stores a download as in step, in a table of its own where there is none yet', async () => {
+    await localCommon.creat('tbl_xiaohao', localCommon.objcl({ GUID: 'a', NOTE: ' 已 核 ', N: 0, M: 'null' }))
+    await localCommon.creat('tbl_xiaohao', { GUID: 'b', LATER: 1 })
+    expect(await all('select GUID, NOTE, N, M, ISUPLOAD, DATASTATUS from tbl_xiaohao')).toEqual([
+      { GUID: 'a', NOTE: '已核', N: '', M: '', ISUPLOAD: '2', DATASTATUS: '4' },
+      { GUID: 'b', NOTE: null, N: null, M: null, ISUPLOAD: '2', DATASTATUS: '4' },
+    ])
+  })
+})
+
 describe('coordinates', () => {
   it.each([
     [localCommon.getMapCode(31.69, 110.61), 'H49E002011'],

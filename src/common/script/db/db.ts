@@ -1,6 +1,7 @@
 import { util } from '@/common/script/util'
 import { connection, database } from '@/platform/db'
 import type { Database, Row, Statement } from '@/platform/types'
+import { creationOf } from './tableDefinitions'
 
 /** `result`: the rows, the number of changed rows, or the reason of a failure. */
 type Done<T = unknown> = (ok: boolean, result: T) => void
@@ -100,9 +101,8 @@ export function makeDb(base: Database) {
       const there = await run(() => ({ sql: `select 1 from ${nameOf(table)} limit 1` }))
       if (there.ok) return done?.(true, 0)
       execute(() => {
-        const columns = Object.keys(template).map((key) => `${nameOf(key)} varchar(255)`)
-        if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
-        return { sql: `CREATE TABLE ${nameOf(table)}(${columns.join(', ')})` }
+        Object.keys(template).forEach(nameOf)
+        return { sql: creationOf(nameOf(table), template, withId) }
       }, done)
     },
     /** Reports each of the two columns; one that is there already reports a failure. */

@@ -9,7 +9,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { change, db, insertion, makeDb, nameOf, textOf } from './db'
 import * as degrees from './degrees'
 import { EXTRA, basicInfo, changedStatus, fitting } from './localRecords'
-import { definitionOf, tableDefinitions } from './tableDefinitions'
+import { definitionOf, indexesOf, tableDefinitions } from './tableDefinitions'
 
 /** In the order in which they are made; the user's table comes with the first offline sign-in. */
 const WORK_TABLES = [
@@ -120,9 +120,17 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const on = makeDb(base)
+    // One question in place of three dozen statements: at nearly every start all is there.
+    const found = await base.run({
+      sql: `select t.name from sqlite_master t join pragma_table_info(t.name) c
+        where t.type = 'table' and c.name in ('ISUPLOAD', 'DATASTATUS') group by t.name having count(*) = 2`,
+    })
+    const whole = new Set(found.ok ? found.rows.map((table) => table.name) : [])
     for (const name of WORK_TABLES) {
+      if (whole.has(name)) continue
       await on.initTable(name, tableDefinitions[name].DTO, undefined, true)
       on.statusTable(name)
+      await base.batch(indexesOf(name, tableDefinitions[name].DTO).map((sql) => ({ sql })))
     }
     await base.run({ sql: EXTRA })
   },

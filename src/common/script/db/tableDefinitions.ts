@@ -259,3 +259,16 @@ export function definitionOf(table: string): TableDefinition | undefined {
   const name = table.toLowerCase()
   return Object.values(tableDefinitions).find((t) => t.name.toLowerCase() === name)
 }
+
+/** The statement that makes a table; every column holds text. */
+export function creationOf(table: string, template: object, withId: boolean): string {
+  const columns = Object.keys(template).map((key) => `${key} varchar(255)`)
+  if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
+  return `CREATE TABLE ${table}(${columns.join(', ')})`
+}
+
+/** Rows are looked up one by one, by the thousand when tasks are downloaded. */
+export const indexesOf = (table: string, template: object): string[] =>
+  ['GUID', 'UNIFIEDCODE', 'SUBCODE']
+    .filter((column) => column in template)
+    .map((column) => `CREATE INDEX IF NOT EXISTS ${table}_${column} ON ${table}(${column})`)
