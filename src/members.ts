@@ -20,17 +20,6 @@ export function installMembers(app: App): void {
   Object.assign(app.config.globalProperties, members())
 }
 
-/** The local tables come after the first page: it needs none of them. */
-export async function startDatabase(app: App): Promise<void> {
-  const [{ db }, { tableDefinitions }, { localCommon }] = await Promise.all([
-    import('./common/script/db/db'),
-    import('./common/script/db/tableDefinitions'),
-    import('./common/script/db/localCommon'),
-  ])
-  Object.assign(app.config.globalProperties, { $db: db, $table: tableDefinitions })
-  localCommon.initDataBase()
-}
-
 declare module 'vue' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type
   interface ComponentCustomProperties extends ReturnType<typeof members> {}

@@ -11,6 +11,7 @@ vi.mock('@/platform/db', () => ({
   },
   connection: {},
 }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/common/script/request', () => ({ endpoint: () => () => undefined, body200: undefined }))
 vi.mock('@/platform/messages', () => ({ messages: {} }))
 vi.mock('@/platform/files', () => ({ files: {} }))
@@ -95,7 +96,14 @@ describe('localRecords', () => {
   it('gives back what was saved, fields without a column included', async () => {
     expect(await localRecords.save(table, record)).toEqual({ ok: true, guid: 'g1' })
     const found = await localRecords.find(table, 'UNIFIEDCODE', record.UNIFIEDCODE)
-    expect(found).toMatchObject({ ...record, COUNTYCODE: '510181', ISUPLOAD: '1', DATASTATUS: '1', MODIFYTYPE: 'A' })
+    expect(found).toMatchObject({
+      ...record,
+      COUNTYCODE: '510181',
+      ISUPLOAD: '1',
+      DATASTATUS: '1',
+      MODIFYTYPE: 'A',
+      CREATORUSERID: '12',
+    })
     expect(await all('select DISASTERTYPE, DISASTERNAME, COUNTY, GUID from tbl_hazardbasicinfo_history')).toEqual([
       { DISASTERTYPE: '滑坡', DISASTERNAME: '大河坝滑坡', COUNTY: '510181', GUID: 'g1' },
     ])

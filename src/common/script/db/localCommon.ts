@@ -1,9 +1,9 @@
 import { body200, endpoint } from '@/common/script/request'
+import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { database, setUpDatabase } from '@/platform/db'
 import { files } from '@/platform/files'
 import { messages } from '@/platform/messages'
-import { storage } from '@/platform/storage'
 import type { Database, Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { change, db, insertion, makeDb, nameOf, textOf } from './db'
@@ -57,26 +57,25 @@ const SURVEY_TABLES: Record<string, string> = {
 
 type Rows = (rows: Row[]) => void
 
-const token = () => ({ token: textOf((storage.get<Row>('userInfo') || {}).token) })
 /** A record of one of the server's tables. */
 const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
-  as: token,
+  as: session.hazard,
   reply: body200<Row>,
 })
 const list = endpoint({
   method: 'GET',
   path: (table: string, _code: string) => `/api/${table}/GetListJson`,
   address: (_table, code) => [['UNIFIEDCODE', code]],
-  as: token,
+  as: session.hazard,
   reply: body200<Row>,
 })
 const save = endpoint({
   method: 'POST',
   path: (table: string, _row: Row) => `/api/${table}/SaveForm`,
   data: (_table, row) => row,
-  as: token,
+  as: session.hazard,
   reply: body200<Row>,
 })
 
@@ -230,7 +229,7 @@ export const localCommon = {
         _fileName: fileName,
       }
       const address = `${systemConfig.baseUrl}api/MultimediaApi/ReportMultimedia`
-      const reply = await files.upload(address, file, form, { Authorization: o.token || token().token })
+      const reply = await files.upload(address, file, form, { Authorization: o.token || session.hazard().token || '' })
       if (reply?.statusCode) done?.(true)
       else util.log(`${fileName}: no answer`)
     }

@@ -1,8 +1,8 @@
 import type { LocalRecords } from '@/common/types'
 import { timeText } from '@/common/script/dates'
+import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { database } from '@/platform/db'
-import { storage } from '@/platform/storage'
 import type { Database, Row, Statement } from '@/platform/types'
 import { change, insertion, nameOf, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
@@ -53,11 +53,6 @@ function extraOf(table: string, columns: Row, record: Row, guid: string): Statem
   ]
 }
 
-const userId = () => {
-  const info = storage.get<Row>('userInfo') || {}
-  return textOf(info.userID || info.userId || storage.get('user_id'))
-}
-
 /** What one save runs, and the key of its row. */
 export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
@@ -68,7 +63,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
   if (loaded) {
     const guid = textOf(loaded.GUID)
     Object.assign(given, changedStatus(loaded), { GUID: guid })
-    if (kind) Object.assign(given, { UPDATEUSERID: userId(), UPDATETIME: timeText() })
+    if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE)
       statements.push(change(BASIC.name, basicInfo(given, kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE))
@@ -77,7 +72,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
 
   const guid = textOf(rec.GUID) || util.NewGuid()
   Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
-  if (kind) Object.assign(given, { CREATORUSERID: userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
+  if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [insertion(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
   if (kind) {
     // The point may be listed already, downloaded without its survey record.
