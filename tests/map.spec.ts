@@ -1,8 +1,11 @@
 import type { Frame, Page } from '@playwright/test'
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
+import { openSession } from '../backend/client'
 import { groundOf } from '../backend/families/tiles'
 import type { VectorEditor } from '../src/map/editor/editor'
 import { tileAt, type GridSpec } from '../src/map/tiles/address'
-import type { Webviews } from '../src/platform/types'
+import type { Database, Row, Webviews } from '../src/platform/types'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
 type OlMap = ReturnType<VectorEditor['getMap']>
@@ -10,7 +13,12 @@ declare global {
   interface Window {
     map: OlMap
     mapCtlExt: VectorEditor
-    m: { open(name: string, id: string, extras: object): void; webviews: Webviews }
+    m: {
+      open(name: string, id: string, extras: object): Promise<void>
+      webviews: Webviews
+      database: Database
+      initDataBase(): void
+    }
   }
 }
 
@@ -18,8 +26,9 @@ const SERVER_GRID: GridSpec = { kind: 'south-west', tilesize: 512, zerolevelsize
 const AREA = 'POLYGON((103.42 30.74,103.79 30.74,103.79 31.37,103.42 31.37,103.42 30.74))'
 
 /** Opens a web page in its web-view and waits for its map. */
-async function openMap(page: Page, name: string, id: string, extras: object): Promise<Frame> {
+async function openMap(page: Page, name: string, id: string, extras: object, local = false): Promise<Frame> {
   await page.goto('/tests/harness/map.html')
+  if (local) await page.evaluate(() => window.m.initDataBase())
   await page.evaluate(([n, i, e]) => window.m.open(n, i, e), [name, id, extras] as const)
   const frame = await (await page.waitForSelector('iframe')).contentFrame()
   await frame!.waitForFunction(() => window.map?.isRendered())
@@ -89,4 +98,202 @@ test('every base map shows the right tile at the right place, and only its own l
     expect(await names()).toEqual(['baseLayer', 'zjLayer'])
     expect(await colourAt(frame, [103.6, 30.9], 4)).toEqual(groundOf(tileAt(SERVER_GRID, 4, [103.6, 30.9]), imagery))
   }
+})
+
+// ---- ranges
+
+const POINT = {
+  UNIFIEDCODE: '510181010001',
+  DISASTERNAME: '后山滑坡',
+  DISASTERTYPE: '滑坡',
+  LONGITUDE: '103.6',
+  LATITUDE: '31.0',
+}
+const SHAPE = {
+  FeatureName: '',
+  Coordinates: 'POLYGON((103.59 30.99,103.6 30.99,103.6 31,103.59 30.99))',
+  GeoType: 'Polygon',
+  lineType: 'solid',
+  FillColor: 'rgba(255,0,0,0.8)',
+  LineColor: 'rgba(255,0,0,0.8)',
+  LineWidth: 2,
+}
+const LAYERID = '1bdad8b0-a2d8-46f7-afb8-1c732f91194c'
+
+async function openRanges(page: Page, origin: string, more: { loginflag?: boolean } = {}) {
+  const { userInfo } = (await openSession(origin, 'diaocha', demoPassword, '')) as { userInfo: Row }
+  const preload = { userInfo, Code: 'c1', Type: 7, isEdit: true, loginflag: true, rowData: POINT, ...more }
+  const frame = await openMap(page, 'mapDraw', 'mapDrawId', { preload }, !preload.loginflag)
+  return { frame, ui: page.frameLocator('iframe'), drawn: async () => (await extents(frame)).length }
+}
+/** Where each drawn shape lies. */
+const extents = (frame: Frame) =>
+  frame.evaluate(() => {
+    const layer = window.map.getAllLayers().find((one) => one.get('name') === 'drawLayer')!
+    const source = layer.getSource() as unknown as { getFeatures(): { getGeometry(): { getExtent(): number[] } }[] }
+    return source.getFeatures().map((feature) => feature.getGeometry().getExtent())
+  })
+
+const CORNERS = [
+  [100, 330],
+  [210, 340],
+  [190, 460],
+] as const
+async function drawPolygon(page: Page) {
+  await page.frameLocator('iframe').getByRole('button', { name: '多边形' }).click()
+  for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
+}
+
+test('a range drawn by touch is saved and stands there again', async ({ page, server }) => {
+  const { ui, frame } = await openRanges(page, server.origin)
+  await drawPolygon(page)
+  await expect(ui.getByRole('status')).toHaveText('单击确定至少三个点，双击完成或移到开始点单击完成')
+  await expect(ui.locator('.tooltip-measure')).toHaveText(/^0\.\d+ km²$/)
+  await ui.getByRole('button', { name: '结束画图' }).click()
+  const wanted = await frame.evaluate(
+    (corners) => corners.map(([x, y]) => window.map.getCoordinateFromPixel([x, y - 48]).join(' ')),
+    CORNERS,
+  )
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const rows = () => server.store.rows('SPATIALINFO_HISTORY').filter((row) => row.SJLYID === 'c1')
+  const [polygon] = JSON.parse(rows()[0]!.BOUNDARY) as (typeof SHAPE)[]
+  expect(polygon!.Coordinates).toBe(`POLYGON((${[...wanted, wanted[0]].join(',')}))`)
+
+  // A second save changes the same record.
+  await drawPolygon(page)
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect.poll(() => JSON.parse(rows()[0]!.BOUNDARY).length).toBe(2)
+  expect(rows()).toHaveLength(1)
+
+  const again = await openRanges(page, server.origin)
+  await expect.poll(again.drawn).toBe(2)
+})
+
+test('a drawn shape is moved, turned and deleted by its handles, but not while another is being drawn', async ({
+  page,
+  server,
+}) => {
+  server.store.rows('SPATIALINFO_HISTORY').push({
+    GUID: 'g1',
+    SJLYID: 'c1',
+    LAYERID,
+    BOUNDARY: JSON.stringify([SHAPE]),
+  })
+  const { ui, frame, drawn } = await openRanges(page, server.origin)
+  await expect.poll(drawn).toBe(1)
+  const pixel = (at: number[]) =>
+    frame.evaluate((position) => {
+      const [x, y] = window.map.getPixelFromCoordinate(position) as [number, number]
+      return { x, y: y + 48 }
+    }, at)
+  const extent = () => extents(frame)
+
+  const inside = await pixel([103.597, 30.993])
+  await ui.getByRole('button', { name: '多边形' }).click()
+  const before = await extent()
+  await page.touchscreen.tap(inside.x, inside.y)
+  await expect(ui.getByTitle('删除要素')).toBeHidden()
+  await ui.getByRole('button', { name: '结束绘画' }).click()
+  expect(await extent()).toEqual(before)
+
+  await page.touchscreen.tap(inside.x, inside.y)
+  await expect(ui.getByTitle('删除要素')).toBeVisible()
+  // The move handle lies in the middle of the shape's box.
+  const middle = await pixel([103.595, 30.995])
+  await page.mouse.move(middle.x, middle.y)
+  await page.mouse.down()
+  await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
+  await expect.poll(extent).not.toEqual(before)
+  await page.screenshot({ path: '/tmp/1.png' })
+  await page.mouse.up()
+
+  await ui.getByTitle('删除要素').click()
+  await expect.poll(drawn).toBe(0)
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect.poll(() => server.store.find('SPATIALINFO_HISTORY', 'GUID', 'g1')?.BOUNDARY).toBe('[]')
+})
+
+test('nothing drawn is lost: failed load, failed save, unreadable shapes, another layer', async ({ page, server }) => {
+  const odd = { GeoType: 'Polygon', Coordinates: 'POLYGON((1 2' }
+  const store = (GUID: string, list: unknown[]) =>
+    server.store.rows('SPATIALINFO_HISTORY').push({ GUID, SJLYID: 'c1', LAYERID, BOUNDARY: JSON.stringify(list) })
+  store('g1', [SHAPE, odd])
+  store('g2', [SHAPE])
+  const stored = (GUID: string) => JSON.parse(server.store.find('SPATIALINFO_HISTORY', 'GUID', GUID)!.BOUNDARY)
+  server.fail('GetDataLayer', { status: 500, times: 2 })
+
+  const { ui, drawn } = await openRanges(page, server.origin)
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(ui.getByRole('button', { name: '保存' })).toHaveCount(0)
+  await ui.getByRole('button', { name: '重新加载' }).click()
+  await expect.poll(drawn).toBe(2)
+
+  await drawPolygon(page)
+  server.fail('SaveFormSH', { status: 500, times: 1 })
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('保存失败！')).toBeVisible()
+  expect(await drawn()).toBe(3)
+  await ui.getByRole('checkbox', { name: '威胁范围' }).click()
+  await page.getByRole('button', { name: '继续画图' }).click()
+  expect(await drawn()).toBe(3)
+
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  expect(stored('g1')).toHaveLength(3)
+  expect(stored('g1')).toContainEqual(odd)
+  expect(stored('g2')).toEqual([SHAPE])
+
+  await ui.getByRole('checkbox', { name: '威胁范围' }).click()
+  await expect.poll(drawn).toBe(0)
+  await expect(ui.getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
+})
+
+test('a back press asks before it throws a drawing away', async ({ page, server }) => {
+  const { ui } = await openRanges(page, server.origin)
+  await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
+  await drawPolygon(page)
+  await page.goBack()
+  await page.getByRole('button', { name: '继续画图' }).click()
+  await expect(ui.getByRole('button', { name: '保存' })).toBeVisible()
+  await page.goBack()
+  await page.getByRole('button', { name: '不保存' }).click()
+  await expect(page.locator('iframe')).toHaveCount(0)
+
+  await openRanges(page, server.origin)
+  await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
+  await page.touchscreen.tap(100, 300)
+  await page.goBack()
+  await expect(page.locator('iframe')).toHaveCount(0)
+})
+
+test('without a network the ranges live in the local table', async ({ page, server }) => {
+  const sqlite3 = await sqlite3InitModule()
+  const db = new sqlite3.oo1.DB(':memory:')
+  db.exec(`create table shipped_complete (x); insert into shipped_complete values (1);
+    create table tbl_hazardbasicinfo (GUID text, UNIFIEDCODE text, ISUPLOAD text);
+    insert into tbl_hazardbasicinfo values ('p', '${POINT.UNIFIEDCODE}', '2')`)
+  const body = Buffer.from(sqlite3.capi.sqlite3_js_db_export(db.pointer!))
+  await page.context().route('**/uni_name.db', (route) => route.fulfill({ body }))
+  const rows = async (table: string) => {
+    const ran = await page.evaluate((name) => window.m.database.run({ sql: `select * from ${name}` }), table)
+    return ran.ok ? ran.rows : []
+  }
+  const offline = { loginflag: false }
+
+  const { ui } = await openRanges(page, server.origin, offline)
+  await drawPolygon(page)
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('范围表新增成功！')).toBeVisible()
+  const [row] = await rows('tbl_spatialinfo_history')
+  expect(row).toMatchObject({ SUBCODE: POINT.UNIFIEDCODE, SPATIALNAME: '灾害体范围', ISUPLOAD: '1', DATASTATUS: '1' })
+  expect((await rows('tbl_hazardbasicinfo'))[0]).toMatchObject({ ISUPLOAD: '3' })
+
+  const again = await openRanges(page, server.origin, offline)
+  await expect.poll(again.drawn).toBe(1)
+  await again.ui.getByRole('button', { name: '清除全部' }).click()
+  await again.ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('范围表修改成功！')).toBeVisible()
+  expect(await rows('tbl_spatialinfo_history')).toEqual([{ ...row, BOUNDARY: '[]', DATASTATUS: '2' }])
+  expect(server.calls('SPATIALINFO')).toEqual([])
 })

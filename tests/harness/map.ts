@@ -4,6 +4,7 @@
  */
 import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
+import { localCommon } from '@/common/script/db/localCommon'
 import { mapVectorEditorCtl, type VectorEditor } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
 import { readCatalogue } from '@/map/view/catalogue'
@@ -13,12 +14,17 @@ import { webviews } from '@/platform/webview'
 import '@/theme.css'
 
 startPages({
-  table: [['m/host', '灾害体范围', { quit: true }]],
+  table: [
+    ['m/home', '首页', { quit: true }],
+    ['m/host', '灾害体范围'],
+  ],
   load: () => Promise.resolve(defineComponent(() => () => h('div'))),
 })
 createApp(App).mount('#app')
 
-function open(name: string, id: string, extras: object) {
+async function open(name: string, id: string, extras: object) {
+  pages.push('m/host')
+  await new Promise((shown) => setTimeout(shown))
   const view = webviews.create(
     `../../hybrid/html/views/${name}/page`,
     id,
@@ -26,7 +32,6 @@ function open(name: string, id: string, extras: object) {
     extras,
   )
   view.loaded(() => view.show())
-  return view
 }
 
 async function editor(settings: Partial<EditorOptions>): Promise<VectorEditor | undefined> {
@@ -38,4 +43,4 @@ async function editor(settings: Partial<EditorOptions>): Promise<VectorEditor | 
   return mapVectorEditorCtl(place, { baseLayerList: [map, note], mapHeight: innerHeight - 48, ...settings })
 }
 
-Object.assign(window, { m: { open, editor, pages, webviews, database } })
+Object.assign(window, { m: { open, editor, pages, webviews, database, initDataBase: localCommon.initDataBase } })

@@ -293,6 +293,10 @@ function operations(e: EditorState) {
 }
 export type VectorEditor = ReturnType<typeof operations>
 
+const states = new WeakMap<VectorEditor, EditorState>()
+/** For what a page must know beyond the operations: whether something is drawn that it has not saved. */
+export const stateOf = (editor: VectorEditor) => states.get(editor)!
+
 /** Builds the editor in a container; without base maps there is only its layout, and nothing to call. */
 export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOptions>): VectorEditor | undefined {
   const options: EditorOptions = { ...defaluts(), ...settings }
@@ -309,5 +313,7 @@ export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOpti
   initTransform(e)
   initControls(e)
   hideEditBox(e)
-  return operations(e)
+  const ve = operations(e)
+  states.set(ve, e)
+  return ve
 }

@@ -3,6 +3,7 @@ import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import GeometryCollection from 'ol/geom/GeometryCollection.js'
 import { fromDrawFeature, toDrawFeature, type DrawFeature } from './drawFeature'
+import { completeSketch } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { AREA, addFeatureNameLayer, createMeasureTooltip, dropTips, showMeasureTooltip, writeName } from './tips'
 import { dropTransform } from './transform'
@@ -11,20 +12,23 @@ import { dropTransform } from './transform'
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)
 
-/** The drawn shapes as they are now; nothing on the map changes. */
-export const listFeatures = (e: EditorState): DrawFeature[] =>
-  e.vectorDrawSource.getFeatures().map((feature) => {
+/** The drawn shapes as they are now, one just being drawn included; the tips stay. */
+export function listFeatures(e: EditorState): DrawFeature[] {
+  completeSketch(e)
+  return e.vectorDrawSource.getFeatures().map((feature) => {
     const record = toDrawFeature(feature)
     origins.set(record, feature.get('origin'))
     return record
   })
+}
 
 /** The same, with the map tidied: marks, handles and tips go, the shapes stay. */
 export function getFeatrues(e: EditorState): DrawFeature[] {
+  const list = listFeatures(e)
   clearPointLayer(e)
   dropTransform(e)
   e.vectorDrawSource.getFeatures().forEach((feature) => dropTips(e, feature))
-  return listFeatures(e)
+  return list
 }
 
 /** Draws a list beside what is there, or instead of it. Entries that cannot be read are skipped and handed back. */
@@ -35,6 +39,7 @@ export function addDrawDataFeatrues(
   origin?: unknown,
 ): DrawFeature[] {
   if (isClear) {
+    e.polyDraw?.abortDrawing()
     dropTransform(e)
     clearPointLayer(e)
     e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))

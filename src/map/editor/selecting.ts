@@ -162,9 +162,14 @@ export function canFinishSketch(e: EditorState): boolean {
   return false
 }
 
+/** People often forget the last tap; a shape with enough corners counts as drawn. */
+export function completeSketch(e: EditorState) {
+  if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
+}
+
 /** "结束绘画": completes the sketch, ends the tool, smooths what was edited, asks for names. */
 export function finish(e: EditorState) {
-  if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
+  completeSketch(e)
   removeInteraction(e)
   clearPointLayer(e)
   hideTip(e)

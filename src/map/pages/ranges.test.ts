@@ -1,0 +1,87 @@
+import { describe, expect, it } from 'vitest'
+import type { DrawFeature } from '../editor/drawFeature'
+import {
+  LAYERS,
+  changedStatus,
+  onlineBody,
+  planSave,
+  readBoundary,
+  type LoadedRange,
+  type RangeHandover,
+} from './ranges'
+
+const handover = (Type: string | number): RangeHandover => ({
+  userInfo: {},
+  Code: 'source-record',
+  Type,
+  rowData: { UNIFIEDCODE: '510181010001', DISASTERNAME: '后山滑坡', DISASTERTYPE: '滑坡' },
+  isEdit: true,
+  loginflag: true,
+})
+
+it.each([
+  [7, { SUBCODE: '510181010001', SJLY: 7, SJLYID: 'source-record' }],
+  ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
+  ['4', { SUBCODE: 'source-record' }],
+])('data source %s is saved under the right record', (Type, own) => {
+  expect(onlineBody(handover(Type), LAYERS[1]!, '[]')).toEqual({
+    SPATIALNAME: '威胁范围',
+    LAYERID: LAYERS[1]!.LAYERID,
+    DESCRIBE: '后山滑坡',
+    SUBTYPE: '滑坡',
+    BOUNDARY: '[]',
+    ...own,
+  })
+})
+
+it.each([
+  [
+    { ISUPLOAD: '2', DATASTATUS: '4' },
+    { ISUPLOAD: '3', DATASTATUS: '5' },
+  ],
+  [{ ISUPLOAD: 1, DATASTATUS: 1 }, { DATASTATUS: '2' }],
+  [{ ISUPLOAD: '3', DATASTATUS: '2' }, { DATASTATUS: '2' }],
+])('a row with %o gets %o', (before, after) => expect(changedStatus(before)).toEqual(after))
+
+it.each([
+  ['', []],
+  ['[]', []],
+  ['{"a":1}', undefined],
+  ['[{"GeoT', undefined],
+])('boundary %s', (text, list) => expect(readBoundary(text)).toEqual(list))
+
+describe('what a save writes', () => {
+  const shape = (GeoType: string): DrawFeature => ({ GeoType, Coordinates: 'x' })
+  const [a, b, fresh, odd] = ['a', 'b', 'fresh', 'odd'].map(shape) as [
+    DrawFeature,
+    DrawFeature,
+    DrawFeature,
+    DrawFeature,
+  ]
+  const record = (key: string, drawn: DrawFeature[], kept: DrawFeature[] = []): LoadedRange => ({
+    stored: { key, BOUNDARY: '' },
+    drawn,
+    kept,
+  })
+  const first = record('1', [a], [odd])
+  const second = record('2', [b])
+  const origins = new Map([
+    [a, first],
+    [b, second],
+  ])
+  const plan = (shapes: DrawFeature[], records = [first, second]) =>
+    planSave(shapes, (one) => origins.get(one), records).map((write) => [
+      write.record?.stored.key,
+      ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
+    ])
+
+  it('new shapes join the first record; an unreadable entry goes back with them; others stay untouched', () => {
+    expect(plan([b, fresh, a])).toEqual([['1', 'fresh', 'a', 'odd']])
+  })
+  it('a shape deleted from the second record goes from there', () => {
+    expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
+  })
+  it('a layer without a record gets one, also for an empty drawing', () => {
+    expect(plan([], [])).toEqual([[undefined]])
+  })
+})
