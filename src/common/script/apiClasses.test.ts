@@ -1,12 +1,20 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { constructionentry } from './constructionentry'
+import { exam } from './exam'
+import { mainHome } from './mainHome'
 import { register } from './register'
 import { apiRequest } from './request'
 import { user } from './user'
 
 vi.mock('@/static/config/systemConfig', () => ({
   settingsReady: async () => true,
-  systemConfig: { baseUrl: 'http://back/', mediaUrl: 'http://media', nisjbrhc: 'NODE0001' },
+  systemConfig: {
+    baseUrl: 'http://back/',
+    mediaUrl: 'http://media',
+    nisjbrhc: 'NODE0001',
+    rootRegionCode: '51',
+    addressService: 'http://map',
+  },
 }))
 
 let sent: { line: string; body: unknown; authorization: string | null }
@@ -92,9 +100,39 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     () => user.XZQHtree({ token: 't' }, '52'),
     'GET http://back//blade-system/region/lazy-tree?parentCode=52',
   ],
+  [
+    'work types without a query are the certificate objects',
+    () => mainHome.getFZDXList({ token: 't' }),
+    'GET http://back//api/worktype/getPageList?category=1',
+  ],
+  [
+    'an address full of signs arrives whole; a theory class goes by `id`',
+    () => mainHome.clockInTheoryTrain({ token: 't' }, { clockInAddress: 'A&B #1', operReserveId: '7' }),
+    'POST http://back//api/ydxy/train/clockInTheoryTrain?clockInAddress=A&B #1&id=7',
+    {},
+  ],
+  [
+    'an ordinary fee request has an empty skip mark in the address only',
+    () => exam.examineCostQr({ token: 't' }, { payFee: 56, examineId: 'e', studentId: 's', payCategory: 2 }),
+    'POST http://back//api/payment/examineCostQr?payFee=56&examineId=e&studentId=s&payCategory=2&SkipDDZF=',
+    { payFee: 56, examineId: 'e', studentId: 's', payCategory: 2 },
+  ],
+  [
+    'an order is asked for under another name of the examination',
+    () => exam.queryByQrData_PL({ token: 't' }, { examineId: 42, payCategory: 2 }),
+    'POST http://back//api/payment/queryByQrData_PL?examineCostId=42&payCategory=2',
+    { examineId: 42, payCategory: 2 },
+  ],
 ])('%s', async (_, call, line, body) => {
   await call()
   expect(sent).toEqual({ line, body, authorization: 't' })
+})
+
+test('the region tree and the outside map service get no credentials', async () => {
+  await mainHome.trainparentCode()
+  expect(sent).toMatchObject({ line: expect.stringContaining('parentCode=51'), authorization: '' })
+  await mainHome.reverseLocation({ token: 't', BladeAuth: 'bearer x' }, { location: '1,2' })
+  expect(sent).toMatchObject({ line: 'GET http://map/reverse_geocoding/v3?location=1,2', authorization: '' })
 })
 
 test('a failing server: training calls hand its body on, hazard calls nothing, the media server an outcome', async () => {

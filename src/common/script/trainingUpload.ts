@@ -1,0 +1,17 @@
+import { files } from '@/platform/files'
+import type { LocalFile } from '@/platform/types'
+import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+import { session } from './session'
+
+/** Sends a file to the training back-end; its stored path, or nothing when it was not taken. */
+export async function uploadToTraining(file: LocalFile): Promise<string | undefined> {
+  await settingsReady()
+  const { token = '', BladeAuth = '', tenantId = '' } = session.training()
+  const reply = await files.upload(
+    `${systemConfig.baseUrl}api/file/upload`,
+    file,
+    {},
+    { Authorization: token, 'Blade-Auth': BladeAuth, 'tenant-Id': tenantId },
+  )
+  return (reply?.statusCode === 200 && reply.data?.success && reply.data.data?.link) || undefined
+}

@@ -1,0 +1,50 @@
+/* Names of the codes in training records. The same code reads differently from place to place, hence one table each. */
+import type { CardLine } from '@/components/list/RowCard.vue'
+import { sameCode } from '@/common/script/sameCode'
+
+type Names = Record<string, string>
+
+/** Classes of an organisation. */
+export const classKinds: Names = { 0: '初训', 1: '复训', 2: '换证' }
+/** Sign-ups and examinations. */
+export const examKinds: Names = { 0: '初考', 2: '换证' }
+/** Results. */
+export const resultKinds: Names = { 0: '初考', 1: '补考', 2: '换证' }
+
+export const subjects: Names = { 0: '理论', 1: '实操', 2: '理论+实操' }
+export const signupStates: Names = { 0: '待审核', 1: '审核不通过', 2: '待缴费', 3: '培训中', 4: '已达标' }
+export const examStates: Names = {
+  0: '未审核',
+  1: '审核中',
+  2: '审核通过',
+  3: '审核不通过',
+  4: '未缴费',
+  5: '已缴费',
+  6: '已出分',
+  7: '制证中',
+  8: '已制证',
+  9: '已领取',
+  10: '制证未通过',
+  11: '补考中',
+}
+export const results: Names = {
+  1: '合格',
+  2: '不合格',
+  3: '作弊',
+  4: '缺考',
+  5: '人脸识别不通过',
+  6: '自己结束了考试',
+  7: '强制交卷',
+}
+
+/** '' for an absent code and for one without a name. */
+export const nameOf = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
+
+export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => sameCode(c, code))
+
+/** Lines of a card from label and text. */
+export const linesOf = (texts: Record<string, unknown>): CardLine[] =>
+  Object.entries(texts).map(([label, text]) => ({ label, text }))
+
+/** Items that travel in one text, separated by '；'. */
+export const itemsOf = (text: string | null | undefined): string[] => (text ? text.split('；') : [])

@@ -1,0 +1,29 @@
+/* What a trainee may do about an examination in its present state. */
+import type { Examine } from '@/common/script/trainingRecords'
+import { localDate } from '@/common/script/dates'
+import { isOneOf } from '@/components/training/names'
+
+export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
+
+/** Whether the practical examination is part of it. */
+export const practical = (e: Examine) => isOneOf(e.examSubject, 1, 2)
+
+/** In the order of the buttons. */
+export function actionsOf(e: Examine): Action[] {
+  const entrusted = isOneOf(e.entrustPay, 1)
+  const due = isOneOf(e.auditstatus, 4)
+  const passed = Number(e.theoryScore) > 79 || Number(e.theoryMakeupScore) > 79
+  const practiceDue = passed && !isOneOf(e.scPayStatus, 1) && practical(e) && !entrusted
+  return [
+    ...(due && !entrusted ? (['checkTheory', 'payTheory', 'entrust'] as const) : []),
+    ...(due && entrusted ? (['takeBack'] as const) : []),
+    ...(practiceDue ? (['payPractice', 'checkPractice'] as const) : []),
+    ...(isOneOf(e.llPayStatus, 1) ? (['card'] as const) : []),
+  ]
+}
+
+/** From one hour before the theory examination on. An unreadable time refuses nobody. */
+export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
+  const start = localDate(examTheoryTime)
+  return start !== undefined && now > start.getTime() - 3_600_000
+}

@@ -1,0 +1,84 @@
+import { expect, it, vi } from 'vitest'
+import type { SignupProfile } from '@/common/script/trainingRecords'
+import { createProfileForm } from '@/components/profile/profileForm'
+import { blankProfile, signupBody, signupProfileForm, wholeYears } from './signupProfile'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
+vi.mock('@/common/script/session', () => ({ session: { training: () => ({}) } }))
+vi.mock('@/common/script/user', () => ({
+  user: { dictionary: async () => undefined, dictionarynew: async () => undefined },
+}))
+
+const certificate = { certId: 'C1', firstCertDate: 'a', nextReplyTime: 'b', beginTime: 'c', endTime: 'd' }
+const received = {
+  ...blankProfile,
+  name: '李晓雨',
+  identity: '510181199203154328',
+  idType: '1',
+  phone: '13800000001',
+  workMajor: '3',
+  major: '3',
+  technicalTitle: '1',
+  post: '1',
+  qualification: '2',
+  personalAvatar: 'upload/a.png',
+  firstCertificateDate: '2020-01-01',
+  certificateList: [certificate],
+  unknownToTheForm: { kept: true },
+}
+
+async function edit(profile: Partial<SignupProfile>, initial = false) {
+  const form = createProfileForm(
+    signupProfileForm(initial, async () => ({ ...received, ...profile })),
+    blankProfile,
+  )
+  await form.load()
+  return form
+}
+
+it('derives gender, birthday and age from an identity card, and the age alone from another document', async () => {
+  vi.useFakeTimers({ now: new Date('2024-03-15T08:00:00'), toFake: ['Date'] })
+  const card = await edit({ gender: 0, birthday: '' })
+  expect(card.record).toMatchObject({ gender: 1, birthday: '1992-03-15', age: 32 })
+  card.write('birthday', '1992-03-16')
+  expect(card.record.age).toBe(31)
+  const passport = await edit({ idType: 2, gender: 1, birthday: '2000-03-16' })
+  expect(passport.record).toMatchObject({ gender: 1, birthday: '2000-03-16', age: 23 })
+  vi.useRealTimers()
+})
+
+it('sends every field back, with the first certificate preselected', async () => {
+  const { record } = await edit({ positionYears: '150' })
+  expect(signupBody(record)).toMatchObject({
+    unknownToTheForm: { kept: true },
+    personalAvatar: 'http://app/upload/a.png',
+    countryCertificateId: 'C1',
+    firstCertificateDate: 'a',
+    renewalTypeYear: '',
+    positionYears: 99,
+  })
+  const without = await edit({ certificateList: [] })
+  expect(signupBody(without.record)).toMatchObject({
+    countryCertificateId: '',
+    firstCertificateDate: '2020-01-01',
+  })
+})
+
+it.each([
+  [{}, undefined],
+  [{ name: '' }, '请填写姓名'],
+  [{ idType: 2, gender: '' }, '请选择性别'],
+  [{ workMajor: '', major: '' }, '请选择从事专业'],
+  [{ idType: 2, gender: 0, birthday: '', age: 30 }, '请选择出生日期'],
+  [{ phone: '12800000001' }, '手机号码有误，请重填'],
+])('%o is answered with %s', async (change, message) => {
+  expect(await (await edit(change)).objection()).toBe(message)
+})
+
+it.each([
+  ['2.5', '2'],
+  ['25', '25'],
+  ['', ''],
+])('%s years in a post read %s', (typed, shown) => {
+  expect(wholeYears(typed)).toBe(shown)
+})

@@ -1,0 +1,19 @@
+/* The last code received, for when the next request fails. It is shown for the fee that it was made for and no other. */
+import { storage } from '@/platform/storage'
+
+interface Fee {
+  examineId: string
+  payCategory: string
+  payFee: string
+}
+
+const IMAGE = 'EWIMG'
+const FEE = 'EWIMGfee'
+const nameOf = (fee: Fee) => JSON.stringify([fee.examineId, fee.payCategory, fee.payFee])
+
+export function keepImage(fee: Fee, png: string): void {
+  storage.set(IMAGE, png)
+  storage.set(FEE, nameOf(fee))
+}
+
+export const keptImage = (fee: Fee): string => (storage.get(FEE) === nameOf(fee) ? storage.get<string>(IMAGE) : '')

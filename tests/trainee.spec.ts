@@ -1,0 +1,250 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const detail = 'pages/main/maindetail'
+
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+/** The card of a list whose heading holds the text. */
+const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).first()
+
+test.beforeEach(({ app }) => app.signIn('trainee'))
+
+test('home shows notices and organisations; the exams shortcut switches the tab', async ({ page, app, server }) => {
+  await app.open('pages/index')
+  await expect(page.getByText('关于开展本季度特种作业人员安全技术考试的通知')).toBeVisible()
+  await expect(page.locator('.notice')).toHaveCount(4)
+  await expect(page.locator('.cards > button')).toHaveCount(6)
+  const [notices] = server.calls('/notice/list')
+  expect(notices.headers['blade-auth']).toBeFalsy()
+  await button(page, '我的考试').click()
+  await expect(page.getByText('未缴费').first()).toBeVisible()
+  await page.getByRole('button', { name: '首页' }).click()
+  await expect(page.locator('.notice')).toHaveCount(4)
+  expect(server.calls('/notice/list')).toHaveLength(1)
+})
+
+test('31 notices come in three pages; a notice is shown formatted and harmless', async ({ page, app, server }) => {
+  const notice = server.store.find('notice', 'id', 'notice-31')!
+  notice.content =
+    '<p>请<b>按时</b>参加</p><script>window.hit=1</script><img src="x" onerror="window.hit=2">' +
+    '<a href="javascript:window.hit=3">坏链接</a><a href="https://example.com/a">网址</a><iframe src="/"></iframe>'
+  await app.open(`${detail}/notice/notice`)
+  await expect(page.getByRole('listitem').first()).toBeVisible()
+  for (let n = 0; n < 3; n++) {
+    await page.getByRole('listitem').last().scrollIntoViewIfNeeded()
+    await page.waitForTimeout(150)
+  }
+  await expect(page.getByRole('listitem')).toHaveCount(31)
+  expect(server.calls('/notice/list').map((c) => c.query.current)).toEqual(['1', '2', '3'])
+
+  await page.getByRole('listitem').last().click()
+  await expect(page.locator('.rich-text b')).toHaveText('按时')
+  await page.getByText('坏链接').click()
+  expect(await page.evaluate(() => (window as { hit?: number }).hit)).toBeUndefined()
+  await expect(page.locator('.rich-text iframe')).toHaveCount(0)
+  await expect(page.getByText('网址')).toHaveAttribute('href', 'https://example.com/a')
+})
+
+test('organisations are found by name and by the drawer', async ({ page, app, server }) => {
+  await app.open(`${detail}/Institutions`)
+  await expect(page.getByText('共搜索到 25 条结果')).toBeVisible()
+  await page.getByPlaceholder('请输入机构名称').fill('恒安')
+  expect(server.calls('trainOrganList')).toHaveLength(1)
+  await button(page, '搜索').click()
+  await expect(page.getByText('共搜索到 1 条结果')).toBeVisible()
+  await page.getByPlaceholder('请输入机构名称').fill('')
+  expect(server.calls('trainOrganList')).toHaveLength(2)
+
+  await page.getByRole('button', { name: '筛选' }).click()
+  await button(page, '主要负责人').click()
+  await button(page, '矿山单位主要负责人').click()
+  await button(page, '确认').click()
+  await expect.poll(() => server.calls('trainOrganList').length).toBe(3)
+  const { certObjectId, eligibleTypeId, operTypeId, auditStatus } = server.calls('trainOrganList')[2].query
+  expect([certObjectId, eligibleTypeId, operTypeId, auditStatus]).toEqual(['wt-2', 'wt-2-2', '', '2'])
+})
+
+/** From an organisation's class to the confirmation page, with everything filled in that a sign-up needs. */
+async function fillProfile(page: Page) {
+  await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
+  await expect(page.getByText('李晓雨')).toBeVisible()
+  const save = button(page, '保存')
+  await save.click()
+  await expect(page.getByText('请选择从事专业')).toBeVisible()
+  for (const label of ['从事专业', '专业', '技术职称', '职务', '学历']) {
+    await page.getByRole('button', { name: new RegExp(`^${label}`) }).click()
+    await page.getByRole('option').first().click()
+    await expect(page.getByRole('option').first()).toBeHidden()
+  }
+  await page.getByLabel('本岗位年限').fill('2.5')
+  await page.getByLabel('备注').click()
+  await expect(page.getByLabel('本岗位年限')).toHaveValue('2')
+  await save.click()
+  await expect(page.getByText('机构名称')).toBeVisible()
+}
+
+test('signing up for a training, and taking it back', async ({ page, app, server }) => {
+  server.store.rows('trainSignup').length = 0
+  server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
+  await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
+  await fillProfile(page)
+
+  const signUp = button(page, '报名')
+  await signUp.click()
+  await expect(page.getByText('请输入班级邀请码')).toBeVisible()
+  await page.getByPlaceholder('请输入班级邀请码').fill('BJ0000')
+  await signUp.click()
+  await expect(page.getByText('班级邀请码不正确')).toBeVisible()
+  await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
+
+  // No network in the middle of it: nothing is lost, and the next tap sends it.
+  server.fail('submitTrainSignup', { silent: true, times: 1 })
+  await signUp.click()
+  await expect.poll(() => server.calls('submitTrainSignup').length).toBe(1)
+  await expect(signUp).toHaveAttribute('aria-busy', 'false')
+  await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')
+
+  server.fail('submitTrainSignup', { delay: 600, times: 1 })
+  await signUp.click()
+  await signUp.click()
+  await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
+  await expect(page.getByText('报名成功！')).toBeVisible()
+  const sent = server.calls('submitTrainSignup')
+  expect(sent).toHaveLength(2)
+  expect(sent[1].body).toMatchObject({
+    trainTypeId: 'class-1-1',
+    bjInvitationCode: 'BJ1001',
+    positionYears: 2,
+    reviewValidDay: 1095,
+    certList: [{ id: 'cert-1-1' }],
+  })
+
+  const withdraw = card(page, '低压电工作业初训班').getByRole('button', { name: '撤回' })
+  await withdraw.click()
+  await expect(page.getByText('确认撤回报名培训？')).toBeVisible()
+  await button(page, '确定').click()
+  await expect(page.getByText('撤回成功！')).toBeVisible()
+  await expect(card(page, '低压电工作业初训班').getByRole('button', { name: '报名' })).toBeVisible()
+  expect(server.store.rows('trainSignup')).toHaveLength(0)
+})
+
+test('signing up for an examination reloads the list below', async ({ page, app, server }) => {
+  await app.open(`${detail}/testRegistration/testRegistration`)
+  const first = page.getByRole('article').first()
+  await first.getByRole('button', { name: '报名' }).click()
+  await expect(page.getByText('完成规定学时')).toBeVisible()
+  await button(page, '报名').click()
+  await expect(page.getByText('报名成功！')).toBeVisible()
+  await expect(first.getByText('审核中')).toBeVisible()
+  await expect(first.getByRole('button', { name: '报名' })).toHaveCount(0)
+  expect(server.calls('submitSignupSignup')[0].body).toEqual({
+    id: 'offer-1',
+    pxjgOrganizaId: 'organ-1',
+    sid: 'signup-1',
+  })
+})
+
+test('paying a fee by QR code', async ({ page, app, server }) => {
+  await app.open('pages/index', { data: 2 })
+  const first = page.getByRole('article').first()
+  await first.getByRole('button', { name: '理论缴费' }).click()
+  const code = page.getByRole('img', { name: '缴费二维码' })
+  await expect(code).toBeVisible()
+  expect(await code.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(100)
+
+  await button(page, '刷新二维码').click()
+  await expect(page.getByText(/1[78]\d秒后可重新点击！/)).toBeVisible()
+  expect(server.calls('examineCostQr')).toHaveLength(1)
+
+  await button(page, '缴费').click()
+  await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
+  await expect(page.getByText(/1\d\d秒后可重新点击！/)).toBeVisible()
+  expect(server.calls('examineCostQr')).toHaveLength(1)
+
+  // No answer is no refusal.
+  server.fail('examineCostQuery', { silent: true, times: 1 })
+  await button(page, '缴费').click()
+  await expect.poll(() => server.calls('examineCostQuery').length).toBe(2)
+  await expect(page.getByText('未缴费或缴费失败!')).toBeHidden()
+
+  const [order] = server.store.rows('payOrder')
+  await page.request.post(`${server.origin}/stand-in/pay/${order.id}`)
+  await button(page, '缴费').click()
+  await expect(page.getByText('缴费成功！')).toBeVisible()
+  await expect(first.getByText('￥56(已缴)')).toBeVisible()
+  await expect(first.getByRole('button', { name: '理论缴费' })).toHaveCount(0)
+})
+
+test('a failed QR request never shows the code of another fee', async ({ page, app, server }) => {
+  const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: 'A&payCategory=2', kstype: 0, payCategory: 1 }
+  const code = page.getByRole('img', { name: '缴费二维码' })
+  await app.open('pages/practical/PayCost/PayCost', fee)
+  await expect(code).toBeVisible()
+  await expect(page.getByText('A&payCategory=2')).toBeVisible()
+  const shown = await code.getAttribute('src')
+
+  server.fail('examineCostQr', { json: { code: 500, success: false, msg: '支付系统维护中' } })
+  await app.open('pages/practical/PayCost/PayCost', { ...fee, id: 'examine-6' })
+  await expect(page.getByText('支付系统维护中')).toBeVisible()
+  await expect(code).toHaveCount(0)
+  await app.open('pages/practical/PayCost/PayCost', fee)
+  await expect(code).toHaveAttribute('src', shown!)
+})
+
+test('an order that waits for its payer can be skipped', async ({ page, app, server }) => {
+  const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
+  await app.open('pages/practical/PayCost/PayCost', fee)
+  await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
+  const before = await page.getByRole('img', { name: '缴费二维码' }).getAttribute('src')
+  await app.open('pages/practical/PayCost/PayCost', fee)
+  await expect(page.getByText('正在等待用户支付')).toBeVisible()
+  await button(page, '确定').click()
+  await expect(page.getByRole('img', { name: '缴费二维码' })).not.toHaveAttribute('src', before!)
+  expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '1'])
+})
+
+test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
+  await app.open('pages/exam/exam')
+  const first = page.getByRole('article').first()
+  await first.getByRole('button', { name: '委托缴费' }).click()
+  await button(page, '确定').click()
+  await expect(page.getByText('委托成功！')).toBeVisible()
+  await expect(first.getByText('已委托')).toBeVisible()
+
+  const soon = new Date(Date.now() + 8 * 3_600_000 + 59 * 60_000).toISOString().slice(0, 19).replace('T', ' ')
+  server.store.find('examine', 'examineId', 'examine-1')!.examTheoryTime = soon
+  await page.reload()
+  await first.getByRole('button', { name: '取消委托' }).click()
+  await button(page, '确定').click()
+  await expect(page.getByText('考前一小时不可缴费')).toBeVisible()
+  expect(server.calls('updataEntrustPay')).toHaveLength(1)
+})
+
+test('the admission card is saved and opened; a broken download says so', async ({ page, app, server }) => {
+  await app.open('pages/exam/exam')
+  const paid = page.getByRole('article').filter({ hasText: '已缴费' }).first()
+  server.fail('/bladex/card/', { status: 500, text: '', times: 1 })
+  await paid.getByRole('button', { name: '下载准考证' }).click()
+  await expect(page.getByText('保存失败！')).toBeVisible()
+  await paid.getByRole('button', { name: '下载准考证' }).click()
+  await expect(page.getByText(/已保存在.+\.pdf/)).toBeVisible()
+})
+
+test('certificates and results', async ({ page, app, server }) => {
+  await app.open('pages/user/certificate/cardList')
+  await page.getByText('低压电工作业').click()
+  const picture = page.getByRole('img', { name: '证件图片' })
+  await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(100)
+  await button(page, '下载证书').click()
+  await expect(page.getByText('是否保存图片到手机？')).toBeVisible()
+  const saved = page.waitForEvent('download')
+  await button(page, '确定').click()
+  await saved
+  await expect(page.getByText('保存成功！')).toBeVisible()
+
+  await app.open('pages/user/performance/performance')
+  await expect(page.getByText('理论 85分，实操 90分').first()).toBeVisible()
+  await page.getByText('考试类型').first().click()
+  await page.locator('.van-dropdown-item__option', { hasText: '换证' }).click()
+  await expect.poll(() => server.calls('transcript/getPageList').at(-1)!.query.examType).toBe('2')
+})
