@@ -3,7 +3,7 @@ import { createApp, type Component } from 'vue'
 import App from './App.vue'
 import { appInit } from './appInit'
 import { session } from './common/script/session'
-import { installMembers } from './members'
+import { installMembers, startDatabase } from './members'
 import NotOffered from './NotOffered.vue'
 import { table } from './pages'
 import { messages } from './platform/messages'
@@ -35,3 +35,4 @@ startPages({
 app.mount('#app')
 void import('./localTables').then(({ startLocalTables }) => startLocalTables(app))
 keepBuild()
+addEventListener('load', () => void startDatabase(app), { once: true })

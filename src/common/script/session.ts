@@ -3,7 +3,6 @@ import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { storage } from '@/platform/storage'
-import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { useUserLog } from './userLog'
@@ -168,6 +167,5 @@ export const session: Session = {
   },
 }
 
-const messaging = (): Promise<Row> | undefined => import.meta.glob<Row>('./Im.ts')['./Im.ts']?.()
-const startMessaging = () => void messaging()?.then((im) => im.default())
-const endMessaging = () => void messaging()?.then((im) => im.end?.())
+const startMessaging = () => void import('./Im').then((im) => im.default())
+const endMessaging = () => void import('./Im').then((im) => im.end())

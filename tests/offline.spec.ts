@@ -1,0 +1,55 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+test.use({ serviceWorkers: 'allow' })
+
+const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
+const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
+const tabs = (page: Page) => page.getByRole('navigation').getByRole('button')
+
+/** Until the whole build is on the phone. */
+const installed = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
+
+/** People whom this phone knows. */
+const localUsers = (page: Page) =>
+  page.evaluate(
+    () =>
+      new Promise((done) => {
+        const { $db } = (document.querySelector('#app') as any).__vue_app__.config.globalProperties
+        $db.queryAll('select * from user', [], (ok: boolean, rows: unknown[]) => done(ok && rows.length))
+      }),
+  )
+
+test('whoever has signed in once gets in without a network', async ({ page, app, context, server }) => {
+  await app.open('pages/login/login')
+  await field(page, '请输入用户名或手机号').fill('diaocha')
+  await field(page, '请输入密码').fill('demo@2024')
+  await field(page, '请输入验证码').fill('1234')
+  await button(page, '登录').click()
+  await expect(tabs(page)).toHaveCount(4)
+  await installed(page)
+  await expect.poll(() => localUsers(page)).toBe(1)
+
+  await context.setOffline(true)
+  await app.open('pages/login/login')
+  // The token is still good: straight on, but with the local tables.
+  await expect(tabs(page)).toHaveCount(4)
+  expect(await page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
+
+  await page.evaluate(() =>
+    ['access_token', 'userInfo', 'isOnline', 'dataItem'].forEach((k) => localStorage.removeItem(`app:${k}`)),
+  )
+  await app.open('pages/login/login')
+  await button(page, '离线登录').click()
+  await field(page, '请输入用户名或手机号').fill('diaocha')
+  await field(page, '请输入密码').fill('demo@2025')
+  await button(page, '离 线 登 录').click()
+  await expect(page.getByText('账户不存在！')).toBeVisible()
+  await field(page, '请输入密码').fill('demo@2024')
+  await button(page, '离 线 登 录').click()
+  await expect(tabs(page)).toHaveCount(4)
+  const user = await page.evaluate(() => JSON.parse(localStorage.getItem('app:userInfo')!))
+  expect(user).toMatchObject({ userName: 'diaocha', RealName: '陈志强', xzqhcode: '510181' })
+  expect(user).not.toHaveProperty('userpwd')
+  expect(server.calls('/settings.json').length).toBeGreaterThan(0)
+})
