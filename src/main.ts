@@ -3,7 +3,7 @@ import { createApp, type Component } from 'vue'
 import App from './App.vue'
 import { appInit } from './appInit'
 import { session } from './common/script/session'
-import { installMembers, startDatabase } from './members'
+import { installMembers } from './members'
 import NotOffered from './NotOffered.vue'
 import { table } from './pages'
 import { messages } from './platform/messages'
@@ -33,6 +33,6 @@ startPages({
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })
 app.mount('#app')
-void import('./localTables').then(({ startLocalTables }) => startLocalTables(app))
 keepBuild()
-addEventListener('load', () => void startDatabase(app), { once: true })
+// The first page needs no local tables.
+addEventListener('load', () => void import('./localTables').then((tables) => tables.startLocalTables(app)))

@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import type { App } from 'vue'
 import { expect, test } from './fixture'
 
 test.use({ serviceWorkers: 'allow' })
@@ -15,12 +16,14 @@ const localUsers = (page: Page) =>
   page.evaluate(
     () =>
       new Promise((done) => {
-        const { $db } = (document.querySelector('#app') as any).__vue_app__.config.globalProperties
-        $db.queryAll('select * from user', [], (ok: boolean, rows: unknown[]) => done(ok && rows.length))
+        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+          .globalProperties
+        $db.queryAll('select * from user', [], (ok, rows) => done(ok && (rows as unknown[]).length))
       }),
   )
 
 test('whoever has signed in once gets in without a network', async ({ page, app, context, server }) => {
+  test.slow() // the whole build goes onto the phone
   await app.open('pages/login/login')
   await field(page, '请输入用户名或手机号').fill('diaocha')
   await field(page, '请输入密码').fill('demo@2024')

@@ -10,6 +10,7 @@ test.use({ serviceWorkers: 'allow' })
 test('a new build is fetched with progress, takes over, and is not asked for again when it bears the old version', async ({
   page,
 }) => {
+  test.slow() // the whole build goes onto the phone
   const folder = mkdtempSync(join(tmpdir(), 'update-'))
   cpSync(dist, folder, { recursive: true })
   let server = await createServer({ dist: folder })
