@@ -1,13 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
-const open = async (page: Page, name: string) => {
-  // The settings lie beside the app, not beside this page.
-  await page.route('**/tests/harness/settings.json', (route) =>
-    route.fulfill({ status: 302, headers: { location: '/settings.json' } }),
-  )
-  await page.goto(`/tests/harness/widgets.html#/w/${name}`)
-}
+const open = (page: Page, name: string) => page.goto(`/tests/harness/widgets.html#/w/${name}`)
 /* eslint-disable @typescript-eslint/no-explicit-any -- what the test page hangs on its window */
 const server = (page: Page, change: object) => page.evaluate((c) => Object.assign((window as any).t.server, c), change)
 const asked = (page: Page) => page.evaluate(() => (window as any).t.server.asked.splice(0))
@@ -191,6 +185,20 @@ test.describe('region picker', () => {
     await confirm(page).click()
     await expect(heard(page)).toContainText('area ["北京市","市辖区","东城区"')
   })
+})
+
+test('region picker: without a network the areas come from the phone', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await open(page, 'pieces')
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await page.reload()
+  await page.getByRole('button', { name: '灾害地区' }).click()
+  await page.getByText('河北省').click()
+  await page.getByText('唐山市').click()
+  await expect(page.getByRole('button', { name: '确定' })).toBeEnabled()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByTestId('heard')).toContainText('area ["河北省","唐山市","路南区"')
+  expect(server.calls('GetAllByParentCodesExtWithAuth').length).toBeLessThan(5)
 })
 
 test('condition drawer: a new certificate object takes back what was chosen below it', async ({ page, app }) => {

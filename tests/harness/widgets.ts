@@ -2,6 +2,7 @@
 import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
+import { startLocalTables } from '@/localTables'
 import { pages, startPages, type PageTable } from '@/platform/pages'
 import '@/theme.css'
 import { server } from './widgets/server'
@@ -14,9 +15,13 @@ const table: PageTable = [
   ['w/conditions', '筛选条件'],
 ]
 
+// The app's files lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { t: { server, pages } })
 startPages({
   table,
   load: async (route) => (await files[`./widgets/${route.slice(2)}.vue`]()).default,
 })
-createApp(App).use(createPinia()).mount('#app')
+const app = createApp(App).use(createPinia())
+startLocalTables(app)
+app.mount('#app')
