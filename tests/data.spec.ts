@@ -86,44 +86,50 @@ test('a second window asks first, and the first may come back', async ({ page: f
   expect(await late).toMatchObject({ ok: true })
 })
 
-test('a file cut short is rebuilt without a network, its rows and the file itself are kept', async ({
-  page,
-  server,
-}) => {
-  await page.evaluate(() =>
-    database.batch(
-      Array.from({ length: 300 }, (_, n) => ({
-        sql: 'insert into tbl_hc (HCYJ) values (?)',
-        values: [`${n}-`.repeat(90)],
-      })),
-    ),
-  )
-  // A page of the same origin without the app: nobody holds the file.
-  await page.goto('/settings.json')
-  await page.evaluate(async () => {
-    const root = await navigator.storage.getDirectory()
-    const pool = await (await root.getDirectoryHandle('.database')).getDirectoryHandle('.opaque')
-    let biggest: FileSystemFileHandle | undefined
-    let size = 0
-    for await (const handle of (pool as unknown as { values(): AsyncIterable<FileSystemFileHandle> }).values()) {
-      const file = await handle.getFile()
-      if (file.size > size) [biggest, size] = [handle, file.size]
-    }
-    const out = await biggest!.createWritable({ keepExistingData: true })
-    await out.truncate(size - 60000)
-    await out.close()
-  })
+for (const harm of ['cut short', 'overwritten in the middle'] as const)
+  test(`a file ${harm} is rebuilt without a network; its rows and the file itself are kept`, async ({
+    page,
+    server,
+  }) => {
+    await page.evaluate(() =>
+      database.batch(
+        Array.from({ length: 300 }, (_, n) => ({
+          sql: 'insert into tbl_hc (HCYJ) values (?)',
+          values: [`${n}-`.repeat(90)],
+        })),
+      ),
+    )
+    // A page of the same origin without the app: nobody holds the file.
+    await page.goto('/settings.json')
+    await page.evaluate(async (harm) => {
+      const root = await navigator.storage.getDirectory()
+      const pool = await (await root.getDirectoryHandle('.database')).getDirectoryHandle('.opaque')
+      let biggest: FileSystemFileHandle | undefined
+      let size = 0
+      for await (const handle of (pool as unknown as { values(): AsyncIterable<FileSystemFileHandle> }).values()) {
+        const file = await handle.getFile()
+        if (file.size > size) [biggest, size] = [handle, file.size]
+      }
+      const out = await biggest!.createWritable({ keepExistingData: true })
+      if (harm === 'cut short') await out.truncate(size - 60000)
+      else await out.write({ type: 'write', position: size - 50000, data: new Uint8Array(9000).fill(7) })
+      await out.close()
+    }, harm)
 
-  server.fail('uni_name.db', { silent: true })
-  await page.goto(address)
-  const [{ n }] = await rows(page, 'select count(*) as n from tbl_hc')
-  expect(n).toBeGreaterThan(50)
-  expect(n).toBeLessThan(300)
-  await expect(page.getByText(`找回 ${n} 条记录`)).toBeVisible()
-  const kept = await page.evaluate(() => files.list('_doc'))
-  expect(kept).toEqual([expect.stringMatching(/^uni_name\.broken-\d+\.db$/)])
-  expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
-})
+    server.fail('uni_name.db', { silent: true })
+    await page.goto(address)
+    const count = () => run(page, 'select count(HCYJ) as n from tbl_hc')
+    // Damage inside the file shows only when somebody reads there; the next statement finds it mended.
+    if (harm !== 'cut short') expect(await count()).toMatchObject({ error: expect.stringContaining('已损坏') })
+    const counted = await count()
+    const n = counted.ok && counted.rows[0].n
+    expect(n).toBeGreaterThan(50)
+    expect(n).toBeLessThan(300)
+    await expect(page.getByText(`找回 ${n} 条记录`)).toBeVisible()
+    const kept = await page.evaluate(() => files.list('_doc'))
+    expect(kept).toEqual([expect.stringMatching(/^uni_name\.broken-\d+\.db$/)])
+    expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
+  })
 
 test('without the shipped file people are told, and the next statement tries again', async ({
   page,

@@ -210,11 +210,13 @@ export function rescue(
 function toFullLength(bytes: Uint8Array): Uint8Array {
   if (bytes.length < 100) return bytes
   const head = new DataView(bytes.buffer, bytes.byteOffset, 100)
-  const length = head.getUint32(28) * (head.getUint16(16) === 1 ? 65536 : head.getUint16(16))
+  const page = head.getUint16(16) === 1 ? 65536 : head.getUint16(16)
+  const length = head.getUint32(28) * page
   // A header that lies must not ask for more memory than the phone has.
   if (length <= bytes.length || length > 512 * 1024 * 1024) return bytes
   const full = new Uint8Array(length)
-  full.set(bytes)
+  // Half a page would give rows with half their values.
+  full.set(bytes.subarray(0, bytes.length - (bytes.length % page)))
   return full
 }
 
