@@ -189,16 +189,17 @@ test.describe('region picker', () => {
 
 test('region picker: without a network the areas come from the phone', async ({ page, app, server }) => {
   await app.signIn('field')
+  server.fail('GetAllByParentCodesExtWithAuth', { silent: true })
   await open(page, 'pieces')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await page.reload()
   await page.getByRole('button', { name: '灾害地区' }).click()
   await page.getByText('河北省').click()
   await page.getByText('唐山市').click()
+  await page.getByText('路南区').click()
   await expect(page.getByRole('button', { name: '确定' })).toBeEnabled()
   await page.getByRole('button', { name: '确定' }).click()
-  await expect(page.getByTestId('heard')).toContainText('area ["河北省","唐山市","路南区"')
-  expect(server.calls('GetAllByParentCodesExtWithAuth').length).toBeLessThan(5)
+  await expect(page.getByTestId('heard')).toContainText('area ["河北省","唐山市","路南区","学院南路街道"]')
 })
 
 test('condition drawer: a new certificate object takes back what was chosen below it', async ({ page, app }) => {
