@@ -48,6 +48,11 @@ export const tapUntil = (tap: Locator, shown: string) =>
 /** The same from the back key. */
 export const backUntil = (page: Page, shown: string) => tapUntil(page.locator('html'), shown)
 
+const late = (seconds: number) =>
+  new Promise<never>((_, failed) => {
+    setTimeout(() => failed(new Error(`No end after ${seconds} seconds.`)), seconds * 1000).unref()
+  })
+
 async function main() {
   const root = join(import.meta.dirname, '../..')
   execFileSync(process.execPath, [join(root, 'tools/build.js'), 'bench'], { stdio: ['ignore', 'ignore', 'inherit'] })
@@ -62,7 +67,7 @@ async function main() {
     const { default: measure } = (await import(`./${name}`)) as { default: Measure }
     server.reset()
     try {
-      await measure({
+      const done = measure({
         server,
         async open() {
           const context = await browser.newContext({
@@ -82,6 +87,7 @@ async function main() {
           console.log(`${what.padEnd(58)} ${figure.padStart(10)}${aim ? `   aim ${aim} ${unit}` : ''}`)
         },
       })
+      await Promise.race([done, late(120)])
     } catch (error) {
       console.log(`${name}: could not be measured. ${error instanceof Error ? error.message.split('\n')[0] : error}`)
       process.exitCode = 1

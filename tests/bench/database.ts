@@ -1,3 +1,4 @@
+import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'
 
@@ -5,7 +6,18 @@ declare const database: Database
 
 const count = 10_000
 
+async function shippedFile(): Promise<Buffer> {
+  const sqlite3 = await sqlite3InitModule()
+  const db = new sqlite3.oo1.DB(':memory:')
+  db.exec('create table whole (x); insert into whole values (1)')
+  const file = sqlite3.capi.sqlite3_js_db_export(db.pointer!)
+  db.close()
+  return Buffer.from(file)
+}
+
 const rows: Measure = async ({ server, open, report }) => {
+  const file = await shippedFile()
+  server.on('GET', '/tests/harness/shipped.db', () => ({ raw: file }))
   const { page } = await open()
   await page.goto(`${server.origin}/tests/harness/data.html`)
   await page.waitForFunction(() => 'database' in window)

@@ -1,0 +1,82 @@
+/*
+ * Runs deploy/nginx.conf in front of the stand-in with a certificate of its own, and signs in through it with the dummies
+ * that a deployed app holds. Needs nginx, openssl and a built client: node tools/build.js && npx tsx tools/tryDeployment.ts
+ */
+import { execFileSync, spawn } from 'node:child_process'
+import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { createServer as listen, type AddressInfo } from 'node:net'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, expect } from '@playwright/test'
+import { demoPassword } from '../backend/seed/accounts'
+import { createServer } from '../backend/server'
+import { settings } from '../backend/settings'
+import config from '../playwright.config'
+
+const root = join(import.meta.dirname, '..')
+const folder = mkdtempSync(join(tmpdir(), 'qelvora-'))
+chmodSync(folder, 0o755) // nginx's workers read the settings as a user of their own
+const freePort = () =>
+  new Promise<number>((done) => {
+    const probe = listen().listen(0, () => {
+      const { port } = probe.address() as AddressInfo
+      probe.close(() => done(port))
+    })
+  })
+
+const server = await createServer({ record: true })
+const [plain, secure] = [await freePort(), await freePort()]
+const put = (name: string, text: string) => writeFileSync(join(folder, name), text)
+
+const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
+  .replaceAll('127.0.0.1:8080', new URL(server.origin).host.replace('localhost', '127.0.0.1'))
+  .replace('listen 80;', `listen ${plain};`)
+  .replace('listen 443 ssl', `listen ${secure} ssl`)
+  .replaceAll('/etc/ssl/qelvora', join(folder, 'own'))
+  .replace('/srv/qelvora', join(root, 'dist'))
+  .replace('/etc/qelvora', folder)
+const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
+  .replace(/"Basic [^"]+"/, `"${settings.gdToken}"`)
+  .replace('"flow-data-key"', `"${settings.flowDataKey}"`)
+  .replace('"tile-key"', `"${settings.tileKey}"`)
+put('settings.json', JSON.stringify({ ...settings, gdToken: 'Basic -', flowDataKey: '-', tileKey: '-' }))
+put(
+  'nginx.conf',
+  `pid ${folder}/pid; error_log stderr; daemon off; events {} http { include /etc/nginx/mime.types; access_log off;
+client_body_temp_path ${folder}/body; proxy_temp_path ${folder}/proxy; ${secrets}\n${conf} }`,
+)
+const certificate = ['-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', '-subj', '/CN=localhost']
+execFileSync('openssl', ['req', ...certificate, '-keyout', `${folder}/own.key`, '-out', `${folder}/own.crt`], {
+  stdio: 'ignore',
+})
+
+const nginx = spawn('nginx', ['-p', folder, '-c', join(folder, 'nginx.conf')], { stdio: 'inherit' })
+const browser = await chromium.launch(config.use!.launchOptions)
+try {
+  const page = await browser.newPage({ ignoreHTTPSErrors: true })
+  const origin = `https://localhost:${secure}`
+  await expect(async () => void (await page.goto(origin))).toPass({ timeout: 10_000 })
+  await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
+  await page.getByPlaceholder('请输入密码').fill(demoPassword)
+  await page.getByPlaceholder('请输入验证码').fill('1234')
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await expect(page.locator('nav').getByText('我的')).toBeVisible({ timeout: 20_000 })
+
+  const status = (path: string) => page.evaluate(async (path) => (await fetch(path)).status, path)
+  expect(await status('/tiles/DataServer?T=vec_c&L=3&X=6&Y=1&tk=-')).toBe(200)
+  expect(await status('/Vorandel.Server/Service/DOM/dom.ashx?T=x&L=0&X=0008&Y=0003')).toBe(200)
+  const socket = (url: string) =>
+    new Promise<boolean>((done) => {
+      const socket = new WebSocket(url)
+      socket.onopen = () => done(true)
+      socket.onerror = () => done(false)
+    })
+  expect(await page.evaluate(socket, `${origin.replace('http', 'ws')}/im`)).toBe(true)
+  expect(server.calls('/blade-auth/oauth/token').at(-1)?.headers.authorization).toBe(settings.gdToken)
+  console.log('Signed in through nginx; tiles and messaging answer.')
+} finally {
+  await browser.close()
+  nginx.kill()
+  await server.close()
+  rmSync(folder, { recursive: true, force: true })
+}
