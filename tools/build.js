@@ -5,7 +5,17 @@ import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from '
 import { join } from 'node:path'
 import { root } from './install.js'
 
-const sources = ['src', 'hybrid', 'public', 'index.html', 'vite.config.ts', 'package.json', 'package-lock.json']
+const sources = [
+  'src',
+  'hybrid',
+  'public',
+  'backend/seed',
+  'tools/shippedDatabase.ts',
+  'index.html',
+  'vite.config.ts',
+  'package.json',
+  'node_modules/.package-lock.json',
+]
 
 function* files(path) {
   if (!existsSync(path)) return

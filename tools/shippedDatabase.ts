@@ -4,7 +4,7 @@
  */
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import { dictionaries } from '../backend/dictionary'
+import { dictionaries } from '../backend/seed/dictionaries'
 import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'

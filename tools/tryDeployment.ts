@@ -76,7 +76,9 @@ try {
   console.log('Signed in through nginx; tiles and messaging answer.')
 } finally {
   await browser.close()
+  const ended = new Promise((done) => nginx.once('exit', done))
   nginx.kill()
+  await ended
   await server.close()
   rmSync(folder, { recursive: true, force: true })
 }

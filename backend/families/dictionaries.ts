@@ -1,5 +1,5 @@
 /* Code lists of both back-ends. */
-import { dictionaries } from '../dictionary'
+import { dictionaries } from '../seed/dictionaries'
 import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
 import { trainingDictionaries } from '../seed/codeLists'
 import type { Family } from '../types'

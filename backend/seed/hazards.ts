@@ -1,9 +1,9 @@
 /* Hazard points with their survey records, survey projects, patrol tasks and checks. The same at every start. */
-import { dictionaries, itemOf } from '../dictionary'
 import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
+import { dictionaries } from './dictionaries'
 import { places } from './places'
 
 export const projectTypes = {
@@ -14,6 +14,12 @@ export const projectTypes = {
   Z: '1:1万地质灾害调查与风险区划',
   S: '1:5万地灾调查风险评价',
   E: '巡排查',
+}
+
+/** The n-th code of a list, counted round. */
+function itemOf(list: string, n: number): string {
+  const codes = Object.keys(dictionaries[list])
+  return codes[n % codes.length]
 }
 
 const guid = (kind: string, n: number) =>
@@ -88,7 +94,7 @@ const landslide = (n: number): Rec => ({
   SCALELEVEL: itemOf('PREDICTIVESCALELEVEL', n),
   ALTTOP: String(1180 + n),
   ALTBOTOM: String(1040 + n),
-  ZHDADDREASON: n % 3 ? (Object.values(dictionaries.XCDYY ?? {})[0] ?? '') : '',
+  ZHDADDREASON: n % 3 ? Object.values(dictionaries.XCDYY)[0] : '',
   LITHOLOGY: '粉质粘土夹碎石',
   STRATIGRAPHICTIME: 'Q4',
   STRATUMDIRECTION: String(100 + n),
