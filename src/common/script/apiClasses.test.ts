@@ -1,9 +1,13 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { constructionentry } from './constructionentry'
 import { exam } from './exam'
+import { hazardApi } from './hazardApi'
+import { hazardBasicInfoApi } from './hazardBasicInfoApi'
+import { hazardFormApi, slopeApi } from './hazardFormApi'
 import { mainHome } from './mainHome'
 import { register } from './register'
 import { apiRequest } from './request'
+import { screenApi } from './screenApi'
 import { user } from './user'
 
 vi.mock('@/static/config/systemConfig', () => ({
@@ -122,6 +126,47 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     () => exam.queryByQrData_PL({ token: 't' }, { examineId: 42, payCategory: 2 }),
     'POST http://back//api/payment/queryByQrData_PL?examineCostId=42&payCategory=2',
     { examineId: 42, payCategory: 2 },
+  ],
+  [
+    'a survey record of a new point has an empty key',
+    () => slopeApi.saveDisaster('t', { UNIFIEDCODE: '1' }, ''),
+    'POST http://back//api/TBL_SLOPEApi/SaveEntity?keyValue=',
+    { UNIFIEDCODE: '1' },
+  ],
+  [
+    'a patrol record lies in the history of its kind',
+    () => hazardFormApi.SaveQuickDataFormDC('t', 'g&1', { GUID: 'g&1' }, 'AVALANCHE'),
+    'POST http://back//api/TBL_AVALANCHE_HISTORYApi/SaveWithSH?keyValue=g&1',
+    { GUID: 'g&1' },
+  ],
+  [
+    'a quick report is asked for by the name of the kind',
+    () => hazardFormApi.GetFormJson('t', '崩塌', '7'),
+    'GET http://back//api/TBL_QUICKREPORTApi/GetDetailInfoByDc?type=崩塌&sjlyid=7',
+  ],
+  [
+    'only the newest come first; the filter travels whole',
+    () =>
+      hazardBasicInfoApi.GetPageListJson(1, 10, 't', { sidx: 'COUNTY', sord: 'desc', txt_Key: '', level: undefined }),
+    'POST http://back//api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson',
+    { page: 1, rows: 10, sidx: 'COUNTY', sord: 'asc', queryJson: '{"sidx":"COUNTY","sord":"desc","txt_Key":""}' },
+  ],
+  [
+    'a project name full of signs stays inside the query',
+    () => screenApi.GetProjectTree('t', { PROJECTNAME: 'A&B #1', IsNeedAll: 1 }),
+    'GET http://back//api/JYGC_PROJECTBASEINFOApi/GetProjectTree?queryJson={"PROJECTNAME":"A&B #1","IsNeedAll":1}',
+  ],
+  [
+    "a report sends its own key as the point's code, and no field that the server does not know",
+    () => hazardApi.saveDisaster('t', { GUID: 'g', DISASTERCODE: '510181010001', RECEIVEUNIT: '站' }),
+    'POST http://back//api/TBL_YJZH_DANGECASEINFOApi/SaveForm?keyValue=',
+    { UNIFIEDCODE: 'g', DISASTERCODE: '510181010001' },
+  ],
+  [
+    'a file is deleted by a POST to the media server',
+    () => hazardApi.deleteDmt('t', 'b&1'),
+    'POST http://media/api/MultMedia/RemoveFileInfo?id=b&1',
+    {},
   ],
 ])('%s', async (_, call, line, body) => {
   await call()

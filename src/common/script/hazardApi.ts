@@ -1,0 +1,189 @@
+import type { SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { hazardGet, hazardList, hazardPost } from './hazardCall'
+import { body, body200, endpoint } from './request'
+
+/** A file as the media server lists it. */
+export interface MediaFile {
+  /** Full address. */
+  SAVEPATH: string
+  id: string
+  /** With its dot. */
+  ExtName: string
+  /** Key of the link to the record; deletes the file. */
+  businessID: string
+}
+/** Attachments of one record: "path;key;extension" each, the path below the hazard back-end. */
+export type MediaPaths = string[]
+
+/** What a report of a disaster or a danger sends. */
+const REPORT = [
+  ...['ISZAIQINGORXIANQING', 'OCCURTIME', 'DANGECASETITLE', 'DISASTRENAME', 'DISASTERCODE', 'DISASTRETYPE'],
+  ...['HAPPENPLACE', 'LONGITUDE', 'LATITUDE', 'ALARMSOURCE', 'RECEIVEDATE', 'PHONE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL'],
+  ...['THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS', 'ALARMDETAIL', 'ALARMPERSON', 'ALARMTIME'],
+  ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTY', 'COUNTYNAME', 'TOWN', 'TOWNNAME'],
+]
+const reportBody = (report: Row): Row => ({
+  UNIFIEDCODE: report.GUID,
+  ...Object.fromEntries(REPORT.map((field) => [field, report[field]])),
+})
+
+const keyValue = (keyValue: string) => ({ keyValue })
+const UNIFIEDCODE = (UNIFIEDCODE: string) => ({ UNIFIEDCODE })
+type Key = [key: string]
+type Code = [UNIFIEDCODE: string]
+
+/** Reports, hazard points, attachments, devices, prevention documents and the way through an approval. */
+export class hazardApi {
+  static gethomeList = hazardList<[ignored: unknown, filter: Row]>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',
+    (_, filter) => ({
+      sidx: filter.sidx,
+      queryJson: JSON.stringify({
+        SELECTQUERYCONTENT: filter.ALARMLEVEL,
+        DISASTERTYPE: filter.DISASTRETYPE,
+        ZXQMC: filter.DANGECASETITLE,
+      }),
+    }),
+  )
+  /** Who started an approval. */
+  static GetSBR = hazardGet<[BUSINESSID: string], { resultcode: number; resultdata: Row[] }>(
+    '/api/TBL_HAZARDBASICINFOApi/GetSBR',
+    (BUSINESSID) => ({ BUSINESSID }),
+  )
+  static getdisaster = endpoint<[page: number, rows: number, token: string, name: string], unknown>({
+    method: 'GET',
+    path: '/api/TBL_HAZARDBASICINFOApi/GetPageListJson',
+    data: (page, rows, _, DISASTERNAME) => ({
+      page,
+      rows,
+      sidx: 'CREATETIME',
+      sord: 'desc',
+      queryJson: { DISASTERNAME },
+    }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: body200,
+  })
+  static GetZHDPageListJson = hazardList<[query: Row]>(
+    '/api/TBL_HAZARDBASICINFO_YJApi/GetZHDPageListJson',
+    (query) => ({ sidx: 'UNIFIEDCODE', queryJson: JSON.stringify(query) }),
+  )
+  static getdisasterNew = hazardList<[name: string]>(
+    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
+    (DISASTERNAME) => ({ sidx: 'CREATETIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
+  )
+  /** `resultdata`: the key for the report's files. */
+  static saveDisaster = hazardPost<[report: Row]>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
+    () => ({ keyValue: '' }),
+    reportBody,
+  )
+  /** The report as it is given. */
+  static saveDisaster2 = hazardPost<[report: Row]>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
+    () => ({ keyValue: '' }),
+    (report) => report,
+  )
+  static getzhddetail = hazardGet<Code, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetFormJson', keyValue)
+  static getdisasterdetail = hazardGet<Key, Row | null>('/api/TBL_YJZH_DANGECASEINFOApi/GetFormJson', keyValue)
+  static getMedia = hazardGet<Key, MediaPaths>('/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (guid) => ({ guid }))
+  static getMediaImg = endpoint<[token: string, belongObjectGuid: string, moduleId: string], MediaFile[] | undefined>({
+    method: 'POST',
+    at: 'media',
+    path: '/api/MultMedia/FindMedInfoList',
+    data: (_, belongObjectGuid, moduleId) => ({ moduleId, belongObjectGuid }),
+    as: (token) => ({ token }),
+    reply: body200,
+  })
+  /** 0: the file is gone. `id`: the file's `businessID`. */
+  static deleteDmt = endpoint<[token: string, id: string], number | undefined>({
+    method: 'POST',
+    at: 'media',
+    path: '/api/MultMedia/RemoveFileInfo',
+    address: (_, id) => [['id', id]],
+    data: () => ({}),
+    as: (token) => ({ token }),
+    reply: body200,
+  })
+  static removemedia = hazardGet<[Guid: string, DeleteFileId: string, moduleId: string], unknown>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/DeleteFiles',
+    (Guid, DeleteFileId, _moduleId) => ({ DeleteFileId, Guid, _moduleId }),
+  )
+  /** Devices of a point. */
+  static gettype = hazardGet<Code, Row[]>(
+    '/api/MonitorpointinfoApi/GetDeviceInfoByHarzard',
+    (unifycode) => ({ unifycode }),
+    body,
+  )
+  static getdevicels = hazardGet<[query: Row], { rows: Row[] }>(
+    '/api/TBL_JC_OMBROMETERRECORD/GetPageListJson',
+    (queryJson) => ({ page: 1, rows: 10, queryJson }),
+    body,
+  )
+  static getsbdetail = hazardGet<[id: string], Row | null>(
+    (id) => `/api/MonitorpointinfoApi/GetDevicesByID/${encodeURIComponent(id)}`,
+    undefined,
+    body,
+  )
+  static getlplane = hazardGet<Code, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue, body)
+  static getwcdata = hazardGet<Code, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue, body)
+  static getjbobj = hazardGet<Code, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity', UNIFIEDCODE, body)
+  static getmoveavoidlist = hazardList<[UNIFIEDCODE: string, DISASTERNAME: string]>(
+    '/api/TBL_BQBRApi/GetPageListJson',
+    (UNIFIEDCODE, DISASTERNAME) => ({ sidx: 'DEMOLITIONTIME', queryJson: { UNIFIEDCODE, DISASTERNAME } }),
+    body,
+  )
+  static getmoveavoiddetail = hazardGet<Key, Row | null>('/api/TBL_BQBRApi/GetFormJson', keyValue, body)
+  static getBQBRdetailForZHD = hazardGet<Code, Row | null>(
+    '/api/TBL_BQBRPROJECTINFO/GetEntityByUNIFIEDCODE',
+    UNIFIEDCODE,
+    body,
+  )
+  /** The whole list. */
+  static getbzbmlist = hazardPost<[query: Row], Row[]>(
+    '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
+    (queryJson) => ({ queryJson }),
+    (query) => query,
+    body,
+  )
+  static getbzmbdetail = hazardGet<Key, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetFormJson3', keyValue, body)
+  static getmplist = hazardGet<Code, Row[]>(
+    '/api/TBL_ZLGC/GetZLGTJResult',
+    (code) => ({ queryJson: UNIFIEDCODE(code) }),
+    body,
+  )
+  static getmpdetail = hazardGet<Key, Row | null>('/api/TBL_ZLGC/GetXMLX', keyValue, body)
+  static getZLGCdetailForZHD = hazardGet<Code, Row | null>(
+    '/api/TBL_ZLGCPROJECTINFOApi/GetEntityByUNIFIEDCODE',
+    UNIFIEDCODE,
+    body,
+  )
+  static getFZYAdetailForZHD = hazardGet<Code, Row | null>(
+    '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB',
+    keyValue,
+    body,
+  )
+  static getApplyList = hazardList<[ignored: unknown, filter: Row]>(
+    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonOfCreator',
+    (_, { sidx, MODIFYTYPE, AUDITSTATUS }) => ({ sidx, queryJson: JSON.stringify({ MODIFYTYPE, AUDITSTATUS }) }),
+  )
+  static getBuzinesGuid = hazardGet<[item: Row], SaveResult>(
+    '/api/TBL_AUDITINFOApi/getBuzinesGuid',
+    ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
+    body,
+  )
+  /** `resultdata`: the levels that an approval goes through. */
+  static GetAuditoByLC = hazardGet<[item: Row], SaveResult>(
+    '/api/TBL_AUDITORSApi/GetAuditoByLC',
+    ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
+    body,
+  )
+  static GetFlowList = endpoint<[queryJson: string, page: number, token: string], unknown>({
+    method: 'POST',
+    path: '/api/TBL_AUDITINFOApi/GetFlowList',
+    address: (queryJson) => [['queryJson', queryJson]],
+    data: (_, page) => ({ page, rows: 10, sidx: 'GUID', sord: 'desc', records: 0, total: 0, queryJson: '' }),
+    as: (_queryJson, _page, token) => ({ token }),
+    reply: body200,
+  })
+}

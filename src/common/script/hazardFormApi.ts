@@ -1,0 +1,54 @@
+import type { SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { hazardGet, hazardPost } from './hazardCall'
+
+/** The current survey record of a point; each kind has its own table. */
+const surveyApi = (table: string) => ({
+  /** `keyValue`: the code that the record was opened with; '' for a new one. */
+  saveDisaster: hazardPost<[record: Row, keyValue: string]>(
+    `/api/TBL_${table}Api/SaveEntity`,
+    (_, keyValue) => ({ keyValue }),
+    (record) => record,
+  ),
+  GetST: hazardGet<[UNIFIEDCODE: string], Row | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({ keyValue })),
+})
+export type SurveyApi = ReturnType<typeof surveyApi>
+
+export const avalancheApi = surveyApi('AVALANCHE')
+export const debrisflowApi = surveyApi('DEBRISFLOW')
+export const collapseApi = surveyApi('COLLAPSE')
+export const landSettlementApi = surveyApi('LANDSETTLEMENT')
+export const landCrackApi = surveyApi('LANDCRACK')
+export const slopeApi = surveyApi('SLOPE')
+const landslipApi = surveyApi('LANDSLIP')
+
+type Save = [key: string, record: Row, tableCode: string]
+
+/** Survey records as quick reports, patrols and survey projects keep them, for all kinds; and the landslide's own. */
+export class hazardFormApi {
+  static SaveQuickDataFormDC = hazardPost<Save>(
+    (_key, _record, table) => `/api/TBL_${table}_HISTORYApi/SaveWithSH`,
+    (keyValue) => ({ keyValue }),
+    (_, record) => record,
+  )
+  static SaveDCXMDataFormDC = hazardPost<Save>(
+    (_key, _record, table) => `/api/TBL_DCXM_${table}Api/SaveBySH`,
+    (keyValue) => ({ keyValue }),
+    (_, record) => record,
+  )
+  static saveDisaster = landslipApi.saveDisaster
+  static GetST = landslipApi.GetST
+  /** Made out of a quick report or a patrol; the record lies in `resultdata`. */
+  static GetFormJson = hazardGet<[kindName: string, sjlyid: string], SaveResult>(
+    '/api/TBL_QUICKREPORTApi/GetDetailInfoByDc',
+    (type, sjlyid) => ({ type, sjlyid }),
+  )
+  static GetEntityByUNIFIEDCODE = hazardGet<[UNIFIEDCODE: string], SaveResult>(
+    '/api/TBL_HAZARDBASICINFOApi/GetEntityByUNIFIEDCODE',
+    (UNIFIEDCODE) => ({ UNIFIEDCODE }),
+  )
+  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], Row | null>(
+    (table) => `/api/TBL_DCXM_${table}Api/GetFormJson`,
+    (_, keyValue) => ({ keyValue }),
+  )
+}
