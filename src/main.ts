@@ -34,5 +34,4 @@ startPages({
 })
 app.mount('#app')
 keepBuild()
-// The first page needs no local tables.
-addEventListener('load', () => void import('./localTables').then((tables) => tables.startLocalTables(app)))
+addEventListener('load', () => void import('./afterFirstPage').then((rest) => rest.startTheRest(app)))

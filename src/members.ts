@@ -4,13 +4,11 @@ import { apiRequest } from './common/script/request'
 import { useUserLog } from './common/script/userLog'
 import { util } from './common/script/util'
 import { bus } from './platform/bus'
-import { device } from './platform/device'
 
 /** Services under one name in every template. Code imports them from their modules. */
 const members = () => ({
   $md5: md5,
   $store: useUserLog(),
-  $recorderManager: { start: device.record },
   $eventHub: bus,
   $util: util,
   $http: apiRequest.http,

@@ -6,7 +6,7 @@ test.use({ serviceWorkers: 'allow' })
 
 const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-const tabs = (page: Page) => page.getByRole('navigation').getByRole('button')
+const tabs = (page: Page) => page.locator('.menu-bar button')
 
 /** Until the whole build is on the phone. */
 const installed = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))

@@ -15,7 +15,7 @@ async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', c
   await button(page, '登录').click()
 }
 
-const tabs = (page: Page) => page.getByRole('navigation').getByRole('button')
+const tabs = (page: Page) => page.locator('.menu-bar button')
 
 test('a trainee signs in, is remembered, and is let in again at the next start', async ({ page, app }) => {
   await app.open('pages/login/login')
