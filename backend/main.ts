@@ -32,6 +32,8 @@ Qelvora:  ${server.origin}
 演示账户（密码均为 ${demoPassword}，图形验证码 1234，短信验证码 ${smsCode}）
 ${accounts.join('\n')}
 
+审核报名、支付考试费、移动签到地点： ${server.origin}/stand-in
+
 Ctrl+C ends the server; its data starts afresh each time.`)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)

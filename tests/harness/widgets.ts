@@ -13,6 +13,7 @@ const table: PageTable = [
   ['w/form', '滑坡调查表', { buttons: ['保存'] }],
   ['w/pieces', '小部件'],
   ['w/conditions', '筛选条件'],
+  ['w/profile', '个人信息', { bar: 'blue' }],
 ]
 
 // The app's files lie where the app itself would stand.
