@@ -27,14 +27,13 @@ async function open(options: Options) {
 const server = await open(await client())
 const accounts = people.filter((p) => p.about).map((p) => `  ${p.account.padEnd(10)} ${p.about}`)
 console.log(`
-Qelvora:  ${server.origin}
+Qelvora runs at ${server.origin}
 
-演示账户（密码均为 ${demoPassword}，图形验证码 1234，短信验证码 ${smsCode}）
+Demo accounts, all with the password ${demoPassword} (picture code 1234, SMS code ${smsCode}):
 ${accounts.join('\n')}
 
-审核报名、支付考试费、移动签到地点： ${server.origin}/stand-in
-
-Ctrl+C ends the server; its data starts afresh each time.`)
+Pay orders, review sign-ups and move the class site: ${server.origin}/stand-in
+Ctrl+C ends it; its data starts afresh each time.`)
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const)
   process.on(signal, () => void server.close().then(() => process.exit(0)))

@@ -151,7 +151,10 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     sessions,
     maxUpload: defaultMaxUpload,
     on(method, pattern, handler) {
-      routes.push({ method, ...compile(pattern), handler })
+      const route = { method, ...compile(pattern), handler }
+      if (routes.some((r) => r.method === method && r.pattern.source === route.pattern.source))
+        throw new Error(`${method} ${pattern} is answered twice`)
+      routes.push(route)
     },
     onSocket(path, handler) {
       sockets.set(path, handler)

@@ -38,7 +38,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000001',
     account: 'xueyuan',
-    about: '学员（培训、报名、考试、证书）',
+    about: 'trainee',
     name: '李晓雨',
     phone: '13800000001',
     idCard: '510181199203154328',
@@ -47,7 +47,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000002',
     account: 'kaoping',
-    about: '考评员（登录时选“考评员账户”）',
+    about: 'examiner; tick “考评员账户” when signing in',
     name: '王建国',
     phone: '13800000002',
     idCard: '510104197811023516',
@@ -66,7 +66,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000004',
     account: 'diaocha',
-    about: '地灾调查员，县级（都江堰市）',
+    about: 'hazard surveyor of a county',
     name: '陈志强',
     phone: '13800000004',
     idCard: '510181198809174417',
@@ -76,7 +76,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000005',
     account: 'shiji',
-    about: '地灾管理，市级（成都市）',
+    about: 'hazard staff of a city',
     name: '刘芳',
     phone: '13800000005',
     idCard: '510106198012126627',
@@ -86,7 +86,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000006',
     account: 'shengji',
-    about: '地灾管理，省级（四川省）',
+    about: 'hazard staff of a province',
     name: '周伟',
     phone: '13800000006',
     idCard: '510107197505084416',
@@ -96,7 +96,7 @@ export const people: Person[] = [
   {
     userId: '1200000000000000007',
     account: 'guojia',
-    about: '地灾管理，国家级',
+    about: 'hazard staff of the country',
     name: '孙丽',
     phone: '13800000007',
     idCard: '110101197203088826',
