@@ -49,7 +49,10 @@ const accounts: Family = (server) => {
     const person = find((a) => a.idCard === idCard)
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
-    return apiResult(refusal ? { success: false, errorMessage: refusal } : { success: true })
+    if (refusal) return apiResult({ success: false, errorMessage: refusal })
+    // An examiner may score whom he has checked.
+    if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
+    return apiResult({ success: true })
   })
   server.on('POST', `${base}/faceLoginTimeUpdate`, (c) => {
     requireClient(c)

@@ -1,7 +1,7 @@
-/* Courses, theory classes and clock-ins of trainees, and an examiner's arrangements. */
-import type { ArrangeExaminer, AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/script/assumedTraining'
+/* Courses, theory classes and clock-ins of trainees. */
+import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/script/assumedTraining'
 import type { OperTrain } from '../../src/common/script/trainingRecords'
-import { day, hour, minute, timeOf, timeText } from '../clock'
+import { timeOf, timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'
 import { newId, over, paged, span, trainingData } from '../trainingData'
@@ -187,51 +187,6 @@ const courses: Family = (server) => {
         .map((r) => store.find('theoryClass', 'id', r.id)?.hours),
     ]
     return apiResult({ sumHours: hours.reduce((sum, h) => sum + Number(h ?? 0), 0) })
-  })
-
-  // ---- an examiner's arrangements
-  const arrangement = (account: Account, id: unknown) =>
-    rows('arrangeexaminer').find((r) => r.userId === account.userId && r.id === id)
-  server.on('GET', '/ksjg/arrangeexaminer/detail', (c) => {
-    const found = arrangement(requireUser(c), c.query('id'))
-    return found ? apiResult(found) : apiRefusal('考评安排不存在')
-  })
-  server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
-    const found = arrangement(requireUser(c), c.body.id)
-    if (!found) return apiRefusal('考评安排不存在')
-    // The record comes back whole; only the answer to the task and the two clock-ins change it.
-    const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
-    if (startLongitude && !found.startClockInTime)
-      Object.assign(found, { startLongitude, startLatitude, startClockInTime: timeText() })
-    else if (endLongitude && !found.endClockInTime)
-      Object.assign(found, { endLongitude, endLatitude, endClockInTime: timeText() })
-    else if (String(found.status) === '0' && ['1', '2'].includes(String(status))) found.status = Number(status)
-    else return apiRefusal('该安排已处理')
-    return apiResult(null)
-  })
-  server.seed((fresh) => {
-    const examiner = server.accounts.find((a) => a.role === 'pky')
-    if (!examiner) return
-    fresh.rows('arrangeexaminer').push(
-      // Two tasks to answer, one accepted and begun.
-      ...[2 * day, 3 * day, -10 * minute].map((start, n): ArrangeExaminer & { userId: string } => ({
-        id: `arrange-${n + 1}`,
-        userId: examiner.userId,
-        name: `低压电工作业实操考试（第${n + 1}场）`,
-        address: '成都市高新区天府大道北段12号',
-        longitude: 104.0657,
-        latitude: 30.6594,
-        startTime: timeText(start),
-        endTime: timeText(start + 4 * hour),
-        status: start < 0 ? 1 : 0,
-        startLongitude: '',
-        startLatitude: '',
-        endLongitude: '',
-        endLatitude: '',
-        startClockInTime: '',
-        endClockInTime: '',
-      })),
-    )
   })
 }
 

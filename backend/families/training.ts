@@ -126,7 +126,7 @@ const training: Family = (server) => {
       age: '',
       personalAvatar: '',
       phone: account.phone,
-      companyName: '四川蜀电建设有限公司',
+      companyName: store.find('temuserinfo', 'userId', account.userId)?.companyName ?? '四川蜀电建设有限公司',
       companyPhone: '028-86001234',
       startWorkTime: '2015-07-01',
       positionYears: 3,

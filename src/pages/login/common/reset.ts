@@ -2,7 +2,6 @@ import { session } from '@/common/script/session'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 
-export const NO_ANSWER = '网络异常，请稍后重试'
 export const say = (text: string) => messages.toast(text, { at: 'centre', ms: 2000 })
 
 /** Names the account and leads back to the sign-in page, where nothing of the old password is left. */
