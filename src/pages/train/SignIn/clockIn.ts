@@ -1,0 +1,75 @@
+/* Three kinds of clock-in behind one page: what each reads, when it may be made, and what it sends. */
+import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/script/assumedTraining'
+import { localDate } from '@/common/script/dates'
+import { metresBetween } from '@/common/script/distance'
+import { mainHome } from '@/common/script/mainHome'
+import { placeText } from '@/common/script/places'
+import { session } from '@/common/script/session'
+import type { ApiResult } from '@/common/types'
+import type { Fix } from '@/platform/types'
+
+/** Metres from the site. */
+const FURTHEST = 4000
+
+type Site = Pick<ClockInRecord, 'name' | 'address' | 'longitude' | 'latitude' | 'startTime' | 'endTime'>
+type Answer = Promise<ApiResult | undefined>
+
+export interface ClockIn {
+  site: Site
+  /** Clock-ins to make, with the time of those that were made. */
+  steps: { name: string; time: string }[]
+  send(at: Fix): Answer
+}
+
+/** What stands against a clock-in before anybody is located. */
+export function tooEarlyOrDone({ site, steps }: ClockIn, now = new Date()): string | undefined {
+  if (steps.every((step) => step.time)) return '您已签到，请勿重复签到'
+  const start = localDate(site.startTime)
+  return start && now < start ? '未到签到时间，请稍后再签到' : undefined
+}
+
+/** What stands against clocking in from there. Whoever cannot be placed is refused. */
+export function tooFar(site: Site, at: Fix | undefined): string | undefined {
+  if (!at) return '未能获取您的位置，请打开定位后重试'
+  const metres = metresBetween(site, at)
+  if (metres === undefined) return '签到地点缺少坐标，无法签到'
+  return metres > FURTHEST ? '请在4km范围内打卡!' : undefined
+}
+
+const ofClass = (
+  r: ClockInRecord,
+  send: (rec: { clockInAddress: string; operReserveId: string }) => Answer,
+): ClockIn => ({
+  site: r,
+  steps: [{ name: '签到', time: r.clockInTime }],
+  send: (at) => send({ clockInAddress: placeText(at), operReserveId: r.operReserveId }),
+})
+
+const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
+  site: r,
+  steps: [
+    { name: '签到', time: r.startClockInTime },
+    { name: '签退', time: r.endClockInTime },
+  ],
+  send: ({ longitude, latitude }) =>
+    mainHome.arrangeexaminerDK(session.training(), {
+      ...r,
+      ...(r.startClockInTime
+        ? { endLongitude: longitude, endLatitude: latitude }
+        : { startLongitude: longitude, startLatitude: latitude }),
+    }),
+})
+
+export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | undefined> {
+  const as = session.training()
+  if (kind === 'examiner') {
+    const reply = await mainHome.arrangeexaminerDetail(as, id)
+    return reply?.success && reply.data ? ofExaminer(reply.data) : undefined
+  }
+  const [read, send] =
+    kind === 'theory'
+      ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
+      : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
+  const reply = await read(as, id)
+  return reply?.success && reply.data ? ofClass(reply.data, (rec) => send(session.training(), rec)) : undefined
+}

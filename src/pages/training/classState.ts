@@ -1,0 +1,23 @@
+import type { TheoryClass } from '@/common/script/assumedTraining'
+import { localDate } from '@/common/script/dates'
+
+/** How long before its start a class is announced as near. */
+const NEAR = 60 * 60 * 1000
+
+/** Where a class stands; '' when its times cannot be read. */
+export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime' | 'endTime'>, now = new Date()) {
+  const start = localDate(startTime)?.getTime()
+  const end = localDate(endTime)?.getTime()
+  const time = now.getTime()
+  if (start === undefined) return ''
+  if (time < start) return start - time > NEAR ? '未开始' : '即将开始'
+  return end !== undefined && time >= end ? '已结束' : '已开始'
+}
+
+export const stateColours: Record<ReturnType<typeof classState>, string> = {
+  '': '',
+  未开始: 'var(--ink-2)',
+  即将开始: 'var(--warn)',
+  已开始: 'var(--good)',
+  已结束: 'var(--ink-2)',
+}
