@@ -49,6 +49,9 @@ export interface TheoryClass {
   clockInTime: string
 }
 
+/** `status` of a booked practical course. */
+export const bookingStates = { 0: '未签到', 1: '已签到' }
+
 /** Clock-in state of one practical or theory class. */
 export interface ClockInRecord {
   /** What a clock-in is sent with: the booking of a practical class, the theory class itself. */

@@ -1,0 +1,109 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+/** Where the demo training's classes are held. */
+const site = { longitude: 104.0657, latitude: 30.6594 }
+const button = (page: Page, name: string) =>
+  page.locator('.page:not([inert])').getByRole('button', { name, exact: true })
+const card = (page: Page, text: string) =>
+  page.locator('.page:not([inert])').getByRole('article').filter({ hasText: text }).first()
+
+test.use({ geolocation: site, permissions: ['geolocation'] })
+test.beforeEach(({ app }) => app.signIn('trainee'))
+
+test('a course is booked once and moves to the booked ones', async ({ page, app, server }) => {
+  await app.open('pages/index', { data: 1 })
+  await card(page, '培训中').getByRole('button', { name: '实操' }).click()
+  await card(page, '作业现场隐患排查').click()
+  await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
+  server.fail('reserveOperTrain', { delay: 500, times: 1 })
+  await button(page, '预约').click()
+  await button(page, '预约').click()
+  await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
+  await expect(page.getByText('预约成功！')).toBeVisible()
+  expect(server.calls('reserveOperTrain')).toHaveLength(1)
+  await expect(card(page, '电动机控制线路接线')).toBeVisible()
+  await expect(card(page, '作业现场隐患排查')).toHaveCount(0)
+
+  await card(page, '灭火器的选择和使用').click()
+  await button(page, '预约').click()
+  await expect(page.getByText('课程名额已满')).toBeVisible()
+  await page.goBack()
+
+  await page.getByRole('tab', { name: '已预约' }).click()
+  await expect(card(page, '作业现场隐患排查')).toBeVisible()
+  await card(page, '作业现场隐患排查').click()
+  await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
+  await expect(button(page, '预约')).toHaveCount(0)
+})
+
+test('clocking in: refused without a position and from afar, taken at the site, shown in the list', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  await app.open('pages/training/training')
+  await card(page, '电工基础知识').getByRole('button', { name: '签到', exact: true }).click()
+
+  await context.clearPermissions()
+  await button(page, '签到').click()
+  await expect(page.getByText('未能获取您的位置，请打开定位后重试')).toBeVisible({ timeout: 30_000 })
+  await context.grantPermissions(['geolocation'])
+
+  await context.setGeolocation({ ...site, latitude: site.latitude + 0.037 })
+  await button(page, '签到').click()
+  await expect(page.getByText('请在4km范围内打卡!')).toBeVisible()
+  expect(server.calls('clockInTheoryTrain')).toHaveLength(0)
+
+  await context.setGeolocation({ ...site, latitude: site.latitude + 0.035 })
+  // The phone may repeat a position for five seconds.
+  await expect(async () => {
+    await button(page, '签到').click()
+    await expect(page.getByText('签到成功！')).toBeVisible({ timeout: 2000 })
+  }).toPass()
+  await expect(page.getByText('已完成签到')).toBeVisible()
+  const [sent] = server.calls('clockInTheoryTrain')
+  expect(sent.query).toEqual({ id: 'theory-2', clockInAddress: expect.stringContaining('成都市') })
+  await page.goBack()
+  await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
+})
+
+test('clocking in: refused before the start; a lost answer is made up for', async ({ page, app, server }) => {
+  await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-2' })
+  await button(page, '签到').click()
+  await expect(page.getByText('未到签到时间，请稍后再签到')).toBeVisible()
+
+  await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-1' })
+  server.fail('clockInOperTrain', { silent: true, times: 1 })
+  await button(page, '签到').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  // It had arrived all the same.
+  server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'
+  await button(page, '签到').click()
+  await expect(page.getByText('已完成签到')).toBeVisible()
+  await app.open('pages/practical/recordinfo', { id: 'course-1' })
+  await expect(page.getByText('2024-05-01 09:00:00')).toBeVisible()
+})
+
+test('a finished training is rated once', async ({ page, app, server }) => {
+  await app.open('pages/index', { data: 1 })
+  const finished = card(page, '已达标')
+  await finished.getByRole('button', { name: '评分' }).click()
+  await button(page, '提交').click()
+  await expect(page.getByText('请选择评分')).toBeVisible()
+  await page
+    .getByRole('radio')
+    .nth(3)
+    .click({ position: { x: 4, y: 18 } })
+  await page.getByPlaceholder('请输入您的评价').fill('讲得清楚')
+  await button(page, '提交').click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  expect(server.calls('setTrainScore')[0].body).toEqual({
+    evaluation: '讲得清楚',
+    score: 3.5,
+    trainTypeId: expect.any(String),
+  })
+  await expect(finished).toBeVisible()
+  await expect(finished.getByRole('button', { name: '评分' })).toHaveCount(0)
+})
