@@ -17,7 +17,7 @@ const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' })
 function browser() {
   const chromium = () => process.env.CHROMIUM || output('sh', ['-c', 'command -v chromium || command -v google-chrome'])
   const font = () => output('sh', ['-c', 'fc-list :lang=zh family'])
-  const missing = [!chromium() && 'chromium', !font() && 'fonts-wqy-microhei'].filter(Boolean)
+  const missing = [...(chromium() ? [] : ['chromium']), ...(font() ? [] : ['fonts-wqy-microhei', 'fontconfig'])]
   if (!missing.length) return true
   const sudo =
     process.getuid?.() === 0 ? [] : output('sh', ['-c', 'sudo -n true 2>/dev/null && echo yes']) ? ['sudo'] : undefined
