@@ -123,7 +123,7 @@ test('with SMS codes switched on, the code takes the place of the captcha', asyn
   await expect(tabs(page)).toHaveCount(4)
 })
 
-test('phone and SMS code', async ({ page, app }) => {
+test('phone and SMS code', async ({ page, app, server }) => {
   await app.open('pages/login/login')
   await button(page, '手机登录').click()
   await field(page, '请输入手机号').fill('1380000000')
@@ -133,6 +133,9 @@ test('phone and SMS code', async ({ page, app }) => {
   await button(page, '获取验证码').click()
   await expect(page.getByText('验证码已发送')).toBeVisible()
   await field(page, '请输入验证码').fill('123456')
+  server.fail('loginPhone', { silent: true, times: 1 })
+  await button(page, '登录').click()
+  await expect(page.getByText('登陆失败')).toBeVisible()
   await button(page, '登录').click()
   await expect(tabs(page)).toHaveCount(4)
   expect(await stored(page, 'userflag')).toEqual({ phone: '13800000001', flagSelect: true })
@@ -154,6 +157,22 @@ test('a session that the server no longer knows ends on one sign-in page, not in
   await signIn(page)
   await expect(tabs(page)).toHaveCount(4)
   await expect(page.locator('.page')).toHaveCount(1)
+})
+
+test('a full store is told, and nobody is half signed in', async ({ page, app }) => {
+  await app.open('pages/login/login')
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await page.evaluate(() => {
+    for (let size = 1 << 22; size; size >>= 1)
+      try {
+        localStorage.setItem(`filler${size}`, 'x'.repeat(size))
+      } catch {
+        // the next one is smaller
+      }
+  })
+  await signIn(page)
+  await expect(page.getByText('手机存储空间不足，请清理后重试')).toBeVisible()
+  expect(await stored(page, 'access_token')).toBe('')
 })
 
 test('tabs follow the menu and its event; the home stays as it was', async ({ page, app }) => {

@@ -25,8 +25,12 @@ export const hasDictionaries = () => Object.keys(all()).length > 0
 /** Takes the server's dictionaries as they came. */
 export function keepDictionaries(answer: { Result?: Dictionaries } | undefined): boolean {
   if (typeof answer?.Result !== 'object' || !answer.Result) return false
-  storage.set(KEY, answer)
   known = answer.Result
+  try {
+    storage.set(KEY, answer)
+  } catch {
+    // No room: they serve until the app closes, and come again at the next start.
+  }
   return true
 }
 

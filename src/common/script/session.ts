@@ -100,9 +100,14 @@ export const session: Session = {
   hazard: (): Credentials => ({ token: session.user().token ?? '' }),
 
   async start(reply, password, typed) {
-    for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-    // Whole from here on, whatever happens to the rest.
-    keepUser({ ...reply }, 1)
+    try {
+      for (const [key, value] of Object.entries(reply)) storage.set(key, value)
+      // Whole from here on, whatever happens to the rest.
+      keepUser({ ...reply }, 1)
+    } catch (error) {
+      storage.remove('access_token')
+      throw error
+    }
     const record = hazardRecord(reply.account)
     const found = await within(record, PATIENCE)
     if (found) keepUser({ ...reply, ...found }, 1)

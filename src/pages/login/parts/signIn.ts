@@ -29,6 +29,28 @@ export function useSignInPage(): void {
   void versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') })
 }
 
+/** Runs a sign-in under its indicator, which goes on every outcome. */
+export async function signingIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
+  const done = messages.loading('正在登录...')
+  try {
+    return await attempt()
+  } catch (error) {
+    if (!(error instanceof DOMException && error.name === 'QuotaExceededError')) throw error
+    low('手机存储空间不足，请清理后重试')
+    return undefined
+  } finally {
+    done()
+  }
+}
+
+/** A fresh position for later check-ins. It asks nobody: a refusal here would block them. */
+export async function warmPosition(): Promise<void> {
+  const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
+  if (permission?.state !== 'granted') return
+  const { device } = await import('@/platform/device')
+  await device.locate({ datum: 'wgs84', address: true })
+}
+
 /** Asks for the camera before a page that needs it; a refusal is told. */
 export async function withCamera(open: () => void): Promise<void> {
   const { device } = await import('@/platform/device')

@@ -1,0 +1,94 @@
+import { createPinia, setActivePinia } from 'pinia'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+
+const seen = vi.hoisted(() => ({
+  stored: {} as Record<string, unknown>,
+  opened: [] as string[],
+  wait: 0,
+  calls: 0,
+  signedOut: true,
+}))
+const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
+
+vi.mock('@/platform/storage', () => ({
+  storage: {
+    get: (key: string) => seen.stored[key] ?? '',
+    set: (key: string, value: unknown) => (seen.stored[key] = value),
+    remove: (key: string) => delete seen.stored[key],
+  },
+}))
+vi.mock('@/platform/pages', () => ({ pages: { relaunch: (url: string) => seen.opened.push(url) } }))
+vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
+vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }) } }))
+vi.mock('./Im', () => ({ default: () => undefined, end: () => undefined }))
+vi.mock('./userLogin', async (real) => ({
+  ...(await real<object>()),
+  userLogin: {
+    getTokenMD5: (_: unknown, token: string) => (seen.calls++, after({ data: `hazard of ${token}` })),
+    loginout: async () => (seen.calls++, { success: seen.signedOut, message: '退出登录失败!' }),
+    getinfo: async () => ({ data: { userId: '9', realName: '陈志强', F_XZQHCODE: '510181' } }),
+    getXZQHName: async () => ({ data: [{ F_AreaName: '都江堰市' }] }),
+    getDataItem: async () => ({ data: { Success: true, Result: { SJLY: { '1': '速报' } } } }),
+  },
+}))
+const { session } = await import('./session')
+const { dictionary } = await import('./dictionary')
+const reply = {
+  access_token: 'a',
+  token_type: 'bearer',
+  account: 'diaocha',
+  user_id: '7',
+  isOnline: 'no',
+  userInfo: 'no',
+}
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  setActivePinia(createPinia())
+  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0 })
+})
+afterEach(() => vi.useRealTimers())
+
+test('the session holds the token reply, the hazard record and the dictionaries; our own keys win', async () => {
+  void session.start(reply)
+  await vi.runAllTimersAsync()
+  expect(session.mode).toBe('online')
+  expect(session.user()).toMatchObject({ token: 'hazard of a', RealName: '陈志强', xzqhname: '都江堰市', user_id: '7' })
+  expect([session.userId(), session.hazard().token, dictionary.name('SJLY', 1)]).toEqual(['9', 'hazard of a', '速报'])
+  expect(await session.hazardReady()).toBe(true)
+})
+
+test('a slow hazard side holds nobody up; its record is added when it comes', async () => {
+  seen.wait = 9000
+  void session.start(reply)
+  await vi.advanceTimersByTimeAsync(5100)
+  expect(seen.opened).toEqual(['/pages/index'])
+  expect(session.user().token).toBeUndefined()
+  const ready = session.hazardReady()
+  await vi.advanceTimersByTimeAsync(4000)
+  expect(await ready).toBe(true)
+  expect(session.user().RealName).toBe('陈志强')
+  expect(seen.calls).toBe(1)
+})
+
+test('a record that comes after the account has changed is dropped', async () => {
+  seen.wait = 9000
+  void session.start(reply)
+  await vi.advanceTimersByTimeAsync(5100)
+  Object.assign(seen.stored, { access_token: 'b', userInfo: { account: 'other' } })
+  await vi.runAllTimersAsync()
+  expect(session.user()).toEqual({ account: 'other' })
+})
+
+test('signing out: a refusal keeps the session, an offline one asks nobody', async () => {
+  vi.stubGlobal('localStorage', { removeItem: () => undefined })
+  Object.assign(seen.stored, { access_token: 'a', isOnline: 1, userInfo: { token: 't' } })
+  seen.signedOut = false
+  await session.end()
+  expect([session.mode, seen.opened]).toEqual(['online', []])
+
+  Object.assign(seen.stored, { isOnline: 2 })
+  await session.end()
+  expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
+  expect([seen.opened, seen.calls]).toEqual([['/pages/login/login'], 1])
+})
