@@ -1,10 +1,10 @@
 /* The media server: files are uploaded first and bound to their record once that is saved. */
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
-import { apiResult, requireUser } from '../reply'
+import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser } from '../reply'
 import { shared } from '../settings'
 import type { Rec } from '../store'
-import type { Answer, Call, Family } from '../types'
+import type { Answer, Call, Family, Handler, Upload } from '../types'
 
 /** File nodes of the hazard side's attachments, in the order in which they are shown. */
 const nodes = [
@@ -33,6 +33,12 @@ const media: Family = (server) => {
     transformationFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
   })
 
+  function keep(file: Upload, name: string, node: string): string {
+    const guid = randomUUID()
+    const path = `media/2024/${node.slice(-4) || 'file'}/${guid}${extname(name).toLowerCase()}`
+    files().push({ guid, name, node, path, type: file.type, data: file.data, at: Date.now() })
+    return guid
+  }
   /** Binding one file twice to a record leaves one: the client sends its list in two requests. */
   function bind(list: Rec[]) {
     for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
@@ -60,12 +66,21 @@ const media: Family = (server) => {
     const file = c.uploads.find((f) => f.field === 'file')
     if (!c.account) return refused(c)!
     if (!file?.data.length) return { status: 400, json: '文件为空' }
-    const guid = randomUUID()
-    const name = c.query('FileName') || file.name
-    const path = `media/2024/${c.query('Nodeid').slice(-4) || 'file'}/${guid}${extname(name).toLowerCase()}`
-    files().push({ guid, name, node: c.query('Nodeid'), path, type: file.type, data: file.data, at: Date.now() })
-    return { json: [guid] }
+    return { json: [keep(file, c.query('FileName') || file.name, c.query('Nodeid'))] }
   })
+
+  // Files of a saved record, sent with its key: reports and monitoring points, and what was kept offline.
+  const report: Handler = (c) => {
+    requireHazard(c)
+    const [file] = c.uploads
+    const owner = c.query('Guid')
+    if (!file?.data.length || !owner) return hazardRefusal('文件为空')
+    const fileinfoguid = keep(file, c.query('_fileName') || file.name, c.query('_typeCode'))
+    bind([{ moduleid: c.query('_moduleId'), belongobjectid: owner, fileinfoguid }])
+    return hazardResult(fileinfoguid)
+  }
+  server.on('POST', '/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia', report)
+  server.on('POST', '/api/MultimediaApi/ReportMultimedia', report)
 
   // Addresses are not secret but not to be guessed either: pictures are shown without a header.
   server.on('GET', '/mediadown/*', (c) => {

@@ -1,0 +1,118 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const field = (page: Page, name: string) => page.getByPlaceholder(name).locator('visible=true')
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const toast = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
+const NEW = 'Neu#2025x'
+
+/** Fills the identity tab up to the face check. The person is the one of the seed. */
+async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '李晓雨') {
+  await page.getByRole('tab', { name: '身份证修改密码' }).click()
+  await field(page, '请输入身份证号码').fill(identity)
+  await field(page, '请输入姓名').fill(name)
+  await field(page, '请输入新手机号').fill('13900000009')
+  await field(page, '请输入设置密码').fill(NEW)
+  await field(page, '请输入确认密码').fill(NEW)
+  await press(page, '确定')
+}
+const live = (page: Page) => expect(page.locator('video')).toHaveJSProperty('readyState', 4)
+
+async function signIn(page: Page, password: string) {
+  await field(page, '请输入用户名或手机号').fill('xueyuan')
+  await field(page, '请输入密码').fill(password)
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await field(page, '请输入验证码').fill('1234')
+  await press(page, '登录')
+}
+
+test('a forgotten password is set anew by identity and face; the old one is gone', async ({ page, app, server }) => {
+  const person = server.accounts.find((a) => a.account === 'xueyuan')!
+  person.idCard = '51018119920315432X'
+  await app.open('pages/login/common/Forget')
+  await toFaceCheck(page)
+  await live(page)
+  expect(await page.evaluate(() => location.href)).not.toContain('newPassword')
+  await press(page, '开始验证')
+  await toast(page, '账户名为：xueyuan')
+  expect(person.phone).toBe('13900000009')
+  await press(page, '确定')
+  await signIn(page, 'demo@2024')
+  await toast(page, '用户名或密码错误')
+  await signIn(page, NEW)
+  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+})
+
+test('a face that does not match is told, and the camera runs again; a refused reset leaves a way on', async ({
+  page,
+  app,
+  server,
+}) => {
+  const person = server.accounts.find((a) => a.account === 'xueyuan')!
+  person.face = '人脸与身份信息不符'
+  await app.open('pages/login/common/Forget')
+  await toFaceCheck(page, person.idCard)
+  await live(page)
+  await press(page, '开始验证')
+  await toast(page, '人脸与身份信息不符')
+  await live(page)
+
+  person.face = true
+  server.fail('updateIdentityPassword', { json: { code: 400, success: false, msg: '系统维护中' }, times: 1 })
+  await press(page, '开始验证')
+  await toast(page, '系统维护中')
+  await expect(page.locator('video')).toHaveCount(0)
+  await press(page, '开始验证')
+  await live(page)
+  await press(page, '开始验证')
+  await toast(page, '账户名为：xueyuan')
+})
+
+test('a refused camera says so and can be opened when it is allowed', async ({ page, app }) => {
+  await page.addInitScript(() => {
+    const real = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
+    Object.assign(window, { allowed: false })
+    navigator.mediaDevices.getUserMedia = (wanted) =>
+      (window as { allowed?: boolean }).allowed ? real(wanted) : Promise.reject(new DOMException('', 'NotAllowedError'))
+  })
+  await app.open('pages/login/common/identityAuth', {
+    data: JSON.stringify({ newPassword: 'x', identity: '1', cellNumber: '1', realName: '李' }),
+  })
+  await expect(page.getByRole('alert')).toContainText('无法打开摄像头')
+  await press(page, '开始验证')
+  await toast(page, '请先进行人脸识别')
+  await page.evaluate(() => Object.assign(window, { allowed: true }))
+  await press(page, '重新打开')
+  await live(page)
+})
+
+test('a password is set anew by SMS code', async ({ page, app, server }) => {
+  await app.open('pages/login/common/Forget')
+  await field(page, '请输入手机号').fill('13999999999')
+  await press(page, '获取验证码')
+  await toast(page, '此手机号未注册')
+  await expect(page.getByRole('button', { name: '获取验证码' })).toBeEnabled()
+
+  await field(page, '请输入手机号').fill('13800000002')
+  await press(page, '获取验证码')
+  await toast(page, '发送短信成功')
+  await expect(page.getByRole('button', { name: /^5\ds$/ })).toBeDisabled()
+  await field(page, '请输入短信验证码').fill('123456')
+  await field(page, '请输入设置密码').fill('12345678')
+  await field(page, '请输入确认密码').fill(NEW)
+  await press(page, '确定')
+  await toast(page, '密码长度大于8并且至少包含一个数字、字母、特殊字符!')
+  await field(page, '请输入设置密码').fill(NEW)
+  await press(page, '确定')
+  // The number belongs to an examiner.
+  await toast(page, '密码修改失败或账号不存在!')
+  await page.getByText('是否考评员账户').click()
+  await press(page, '确定')
+  await toast(page, '账户名为：kaoping')
+  const sent = server.calls('updatePassword').at(-1)!.body
+  expect(JSON.stringify(sent)).not.toContain(NEW)
+  expect(sent).toMatchObject({ smsCode1: '', smscode: '123456' })
+
+  await page.goBack()
+  await expect(field(page, '请输入用户名或手机号')).toBeVisible()
+})

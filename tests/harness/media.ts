@@ -1,0 +1,72 @@
+/* Pages that hold attachments as the app's forms do, before those exist. */
+import { createPinia } from 'pinia'
+import { createApp, defineComponent, h, ref, type Component } from 'vue'
+import App from '@/App.vue'
+import { appInit } from '@/appInit'
+import MediaDetail from '@/components/m-video/mediaDetail.vue'
+import Medialy from '@/components/m-video/medialy.vue'
+import OfflineMedia from '@/components/m-video/offlineMedia.vue'
+import { localCommon } from '@/common/script/db/localCommon'
+import { pages, startPages, usePage, type PageTable } from '@/platform/pages'
+import { storage } from '@/platform/storage'
+import '@/theme.css'
+
+const table: PageTable = [
+  ['m/list', '记录', { quit: true }],
+  ['m/form', '表单'],
+  ['m/offline', '离线'],
+  ['m/pickers', '选择'],
+]
+const button = (text: string, onClick: () => void) => h('button', { onClick }, text)
+const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as never)
+
+const views: Record<string, Component> = {
+  'm/list': defineComponent(() => () => card(button('新增', () => pages.push('m/form')))),
+  // ?keys=a,b  keys that the save answers with; id, type as the component takes them; closed: the panel was never opened
+  'm/form': defineComponent(() => {
+    const { id = '', type = '', keys = 'rec-1', closed } = usePage().query
+    const commonMedia = ref<InstanceType<typeof MediaDetail>>()
+    const owner = ref(id)
+    const save = () => {
+      for (const key of keys.split(',')) void commonMedia.value!.getAddBusinessInfoAll(key)
+      pages.back()
+    }
+    return () => [
+      card(
+        h('div', { style: closed && 'display:none' }, h(MediaDetail, { ref: commonMedia, id: owner.value, type })),
+        button('保存', save),
+        button('换记录', () => (owner.value = 'rec-late')),
+      ),
+    ]
+  }),
+  'm/offline': defineComponent(() => {
+    const { id = '' } = usePage().query
+    return () => card(h(OfflineMedia, { UNIFIEDCODE: id, type: 'landslip' }))
+  }),
+  'm/pickers': defineComponent(() => {
+    const picker = ref<InstanceType<typeof Medialy>>()
+    const list = ref<{ src: string }[]>([])
+    const told = ref(0)
+    const send = async () => {
+      for (const { src } of list.value) await picker.value!.uploadmedia(storage.get('userInfo').token, 'case-1', src)
+    }
+    return () =>
+      card(
+        h(Medialy, {
+          ref: picker,
+          moduleId: 'module-1',
+          typeCode: 'type-1',
+          GUID: 'point-1',
+          onGetImlist: (given: { src: string }[]) => (list.value = given),
+          onWatchEvent: () => told.value++,
+        }),
+        h('output', `${list.value.length} 个文件，${told.value} 段录音`),
+        button('上传', send),
+      )
+  }),
+}
+
+appInit()
+localCommon.initDataBase()
+startPages({ table, load: (route) => Promise.resolve(views[route]!), staying: () => {} })
+createApp(App).use(createPinia()).mount('#app')

@@ -1,0 +1,233 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const harness = '/tests/harness/media.html'
+type Picked = { name: string; mimeType: string; buffer: Buffer }
+
+const tab = (page: Page) => page.locator('.page:not([inert])')
+const group = (page: Page, name: string) =>
+  tab(page)
+    .locator('section')
+    .filter({ has: page.getByRole('heading', { name, exact: true }) })
+const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
+const film: Picked = { name: '滑坡.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not really a film') }
+
+async function photo(page: Page, name: string, width = 400, height = 300): Promise<Picked> {
+  const text = await page.evaluate(
+    ([width, height, name]) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width, height })
+      const pen = canvas.getContext('2d')!
+      for (let i = 0; i < 400; i++) {
+        pen.fillStyle = `hsl(${(i * 47 + name.length * 90) % 360} 60% 55%)`
+        pen.fillRect(Math.random() * width, Math.random() * height, width / 5, height / 5)
+      }
+      return canvas.toDataURL('image/jpeg', 1)
+    },
+    [width, height, name] as const,
+  )
+  return { name, mimeType: 'image/jpeg', buffer: Buffer.from(text.split(',')[1]!, 'base64') }
+}
+
+/** Taps the add tile and answers what it asks on the way to the chooser. */
+async function pick(page: Page, from: ReturnType<typeof group>, answers: string[], files: Picked[]) {
+  await from.getByRole('button', { name: '添加文件' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  for (const answer of answers) await page.getByText(answer, { exact: true }).click()
+  await (await chooser).setFiles(files)
+}
+const album = ['从相册选择']
+
+async function hold(page: Page, on: ReturnType<Page['locator']>, ms: number) {
+  await on.scrollIntoViewIfNeeded()
+  const { x, y, width, height } = (await on.boundingBox())!
+  await page.mouse.move(x + width / 2, y + height / 2)
+  await page.mouse.down()
+  await page.waitForTimeout(ms)
+  await page.mouse.up()
+}
+
+test.beforeEach(({ app }) => app.signIn('field'))
+
+test('what was taken in a form is bound to the record saved a moment later, and shown again', async ({
+  page,
+  server,
+}) => {
+  await page.goto(`${harness}#/m/list`)
+  await press(page, '新增')
+  const photos = group(page, '现场照片')
+  await pick(page, photos, album, [await photo(page, '全景.jpg', 4000, 3000), await photo(page, '近景.jpg')])
+  await expect(photos.locator('.veil')).toHaveCount(0)
+
+  await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
+  const record = page.getByRole('button', { name: '长按录音' })
+  await hold(page, record, 300)
+  await says(page, '录音时间太短，请按住按钮说话')
+  await hold(page, record, 1800)
+  await press(page, '确定')
+  await expect(group(page, '录音').getByText(/^录音.*\.(m4a|webm)$/)).toBeVisible()
+
+  // The page closes while the film is still on its way.
+  server.fail('UplodaFile', { delay: 1500 })
+  await pick(page, group(page, '视频'), [], [film])
+  await press(page, '保存')
+  await expect(page.getByText('新增')).toBeVisible()
+  const bound = () => server.store.rows('mediaBinding').filter((b) => b.owner === 'rec-1')
+  await expect.poll(() => bound().length).toBe(4)
+
+  await page.goto('about:blank')
+  await page.goto(`${harness}#/m/form?id=rec-1&type=detail`)
+  const shown = group(page, '现场照片').locator('img[loading]')
+  await expect(shown).toHaveCount(2)
+  const sides = () => shown.evaluateAll((all) => all.map((img) => (img as HTMLImageElement).naturalWidth))
+  await expect.poll(sides).toEqual([2048, 400])
+  await expect(group(page, '视频').getByText('滑坡.mp4')).toBeVisible()
+
+  // View only: nothing to add, nothing to delete.
+  await expect(photos.getByRole('button', { name: '添加文件' })).toBeDisabled()
+  await hold(page, shown.first(), 1300)
+  await expect(page.getByRole('button', { name: '删除' })).toHaveCount(0)
+  await shown.last().click()
+  await expect(page.locator('.van-image-preview')).toContainText('2 / 2')
+  await page.goBack()
+  await expect(page.locator('.van-image-preview')).toBeHidden()
+  await expect(group(page, '视频')).toBeVisible()
+})
+
+test('a save whose answer names several records binds the files to each of them', async ({ page, server }) => {
+  await page.goto(`${harness}#/m/list`)
+  await press(page, '新增')
+  await page.goto('about:blank')
+  await page.goto(`${harness}#/m/form?keys=a,b`)
+  await pick(page, group(page, '现场照片'), album, [await photo(page, '一.jpg')])
+  await press(page, '保存')
+  const owners = () => server.store.rows('mediaBinding').map((b) => b.owner)
+  await expect.poll(owners).toEqual(['a', 'b'])
+})
+
+test('a failed upload says so and is tried again, at the latest after the record was saved', async ({
+  page,
+  server,
+}) => {
+  await page.goto(`${harness}#/m/list`)
+  await press(page, '新增')
+  const photos = group(page, '现场照片')
+  server.fail('UplodaFile', { silent: true, times: 1 })
+  await pick(page, photos, album, [await photo(page, '一.jpg')])
+  await says(page, '上传失败！')
+  await photos.getByText('重新上传').click()
+  await expect(photos.locator('.veil')).toHaveCount(0)
+
+  // An error page with status 200 is no key of a file.
+  server.fail('UplodaFile', { text: '<html>502</html>' })
+  await pick(page, photos, album, [await photo(page, '二.jpg')])
+  await expect(photos.getByText('重新上传')).toBeVisible()
+  await press(page, '保存')
+  await says(page, '有附件还没有保存到服务器，请检查网络后重试。')
+  expect(server.store.rows('mediaBinding')).toHaveLength(1)
+  server.fail('UplodaFile', {})
+  await press(page, '重试')
+  await expect.poll(() => server.store.rows('mediaBinding').length).toBe(2)
+})
+
+test('files that cannot be taken are named, the others stay', async ({ page, server }) => {
+  server.maxUpload = 200_000
+  await page.goto(`${harness}#/m/form`)
+  const photos = group(page, '现场照片')
+  const good = await photo(page, '一.JPG')
+  await pick(page, photos, album, [good, { name: 'x.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF') }, good])
+  await says(page, '请选择图片')
+  await expect(photos.locator('img[loading]')).toHaveCount(1)
+  await pick(page, photos, album, [{ name: '空.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(0) }])
+  await says(page, '文件是空的，请重新选择：空.jpg')
+  await pick(page, group(page, '视频'), [], [{ ...film, buffer: Buffer.alloc(300_000, 1) }])
+  await says(page, '文件超过服务器允许的大小：滑坡.mp4')
+  await expect(group(page, '视频').getByText('文件太大')).toBeVisible()
+})
+
+test('a long press offers to delete; a record key that comes late keeps what waits', async ({ page, server }) => {
+  await page.goto(`${harness}#/m/form`)
+  const photos = group(page, '现场照片')
+  await pick(page, photos, album, [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
+  await expect(photos.locator('.veil')).toHaveCount(0)
+  await press(page, '换记录')
+  await expect.poll(() => server.calls('GetNodeANDFilebyMark').length).toBe(2)
+  await expect(photos.locator('img[loading]')).toHaveCount(2)
+
+  await hold(page, photos.locator('img[loading]').first(), 1200)
+  server.fail('removeFileimginfo', { status: 500, times: 1 })
+  await press(page, '删除')
+  await says(page, '确定要删除吗？')
+  await press(page, '确定')
+  await says(page, '删除失败！')
+  await press(page, '删除')
+  await press(page, '确定')
+  await says(page, '删除成功！')
+  await expect(photos.getByText('一.jpg')).toHaveCount(0)
+  await press(page, '保存')
+  await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
+  expect(server.store.rows('mediaFile').map((f) => f.name)).toEqual(['二.jpg'])
+})
+
+test('without a server, files and rows stay together on the phone', async ({ page }) => {
+  const open = async (id: string) => {
+    await page.goto('about:blank')
+    await page.goto(`${harness}#/m/offline?id=${id}`)
+  }
+  await open('haz-1')
+  await pick(page, group(page, '照片'), album, [await photo(page, '裂缝.jpg'), await photo(page, '裂缝.jpg')])
+  await expect(group(page, '照片').getByText('裂缝.jpg')).toHaveCount(2)
+  await pick(page, group(page, '多媒体'), ['视频'], [film])
+  await expect(group(page, '多媒体').getByText('滑坡.mp4')).toBeVisible()
+
+  await open('haz-2')
+  await expect(group(page, '照片')).toBeVisible()
+  await page.waitForTimeout(300)
+  await expect(page.getByText('裂缝.jpg')).toHaveCount(0)
+
+  await open('haz-1')
+  const shown = group(page, '照片').locator('img[loading]')
+  await expect(shown).toHaveCount(2)
+  await expect(shown.first()).toHaveJSProperty('naturalWidth', 400)
+  await hold(page, shown.first(), 1200)
+  await press(page, '删除')
+  await says(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
+  await press(page, '确定')
+  await expect(shown).toHaveCount(1)
+  const kept = await page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory()
+    const folder = await (await root.getDirectoryHandle('_doc')).getDirectoryHandle('media')
+    let n = 0
+    for await (const _ of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) n++
+    return n
+  })
+  expect(kept).toBe(2)
+})
+
+test('files picked before a record exists are sent for it; a recording goes up at once', async ({ page, server }) => {
+  await page.goto(`${harness}#/m/pickers`)
+  const all = tab(page)
+  await pick(page, all, ['图片', ...album], [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
+  await says(page, '2 个文件')
+  await hold(page, all.locator('img[loading]').first(), 1200)
+  await press(page, '删除')
+  await press(page, '确定')
+  await says(page, '1 个文件')
+
+  server.fail('ReportMultimedia', { silent: true, times: 1 })
+  await press(page, '上传')
+  await press(page, '重试')
+  const sent = () => server.store.rows('mediaBinding').map((b) => [b.owner, b.module, b.node])
+  await expect.poll(sent).toEqual([['case-1', 'module-1', 'type-1']])
+
+  await all.getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('录音', { exact: true }).click()
+  await hold(page, page.getByRole('button', { name: '长按录音' }), 1500)
+  server.fail('ReportMultimedia', { status: 500, times: 1 })
+  await press(page, '确定')
+  await says(page, '上传失败！')
+  await press(page, '确定')
+  await says(page, '上传成功！')
+  await says(page, '1 段录音')
+  expect(sent().at(-1)).toEqual(['point-1', 'module-1', 'E0A8A83B-3714-4D04-901F-4D20A6605343'])
+})
