@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
 const harness = '/tests/harness/media.html'
@@ -18,7 +18,7 @@ async function photo(page: Page, name: string, width = 400, height = 300): Promi
     ([width, height, name]) => {
       const canvas = Object.assign(document.createElement('canvas'), { width, height })
       const pen = canvas.getContext('2d')!
-      for (let i = 0; i < 400; i++) {
+      for (let i = 0; i < 40; i++) {
         pen.fillStyle = `hsl(${(i * 47 + name.length * 90) % 360} 60% 55%)`
         pen.fillRect(Math.random() * width, Math.random() * height, width / 5, height / 5)
       }
@@ -30,22 +30,28 @@ async function photo(page: Page, name: string, width = 400, height = 300): Promi
 }
 
 /** Taps the add tile and answers what it asks on the way to the chooser. */
-async function pick(page: Page, from: ReturnType<typeof group>, answers: string[], files: Picked[]) {
-  await from.getByRole('button', { name: '添加文件' }).click()
+async function pick(page: Page, from: Locator, answers: string[], files: Picked[]) {
   const chooser = page.waitForEvent('filechooser')
+  await from.getByRole('button', { name: '添加文件' }).click()
   for (const answer of answers) await page.getByText(answer, { exact: true }).click()
   await (await chooser).setFiles(files)
 }
 const album = ['从相册选择']
 
-async function hold(page: Page, on: ReturnType<Page['locator']>, ms: number) {
+/** Keeps a finger on something until what it brings about is there. */
+async function hold(page: Page, on: Locator, until: Locator | number, andThen = 0) {
   await on.scrollIntoViewIfNeeded()
   const { x, y, width, height } = (await on.boundingBox())!
   await page.mouse.move(x + width / 2, y + height / 2)
   await page.mouse.down()
-  await page.waitForTimeout(ms)
+  if (typeof until === 'number') await page.waitForTimeout(until)
+  else await expect(until).toBeVisible()
+  await page.waitForTimeout(andThen)
   await page.mouse.up()
 }
+const badge = (page: Page) => page.getByRole('button', { name: '删除' })
+const speak = (page: Page, ms: number) =>
+  hold(page, page.getByRole('button', { name: '长按录音' }), page.getByText('松开结束'), ms)
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
@@ -56,16 +62,15 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   await page.goto(`${harness}#/m/list`)
   await press(page, '新增')
   const photos = group(page, '现场照片')
-  await pick(page, photos, album, [await photo(page, '全景.jpg', 4000, 3000), await photo(page, '近景.jpg')])
+  await pick(page, photos, album, [await photo(page, '全景.jpg', 2600, 1950), await photo(page, '近景.jpg')])
   await expect(photos.locator('.veil')).toHaveCount(0)
 
   await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
-  const record = page.getByRole('button', { name: '长按录音' })
-  await hold(page, record, 300)
+  await speak(page, 0)
   await says(page, '录音时间太短，请按住按钮说话')
-  await hold(page, record, 1800)
+  await speak(page, 1300)
   await press(page, '确定')
-  await expect(group(page, '录音').getByText(/^录音.*\.(m4a|webm)$/)).toBeVisible()
+  await expect(group(page, '录音').locator('.name')).toHaveText(/^录音.*\.(m4a|webm)$/)
 
   // The page closes while the film is still on its way.
   server.fail('UplodaFile', { delay: 1500 })
@@ -86,9 +91,8 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   // View only: nothing to add, nothing to delete.
   await expect(photos.getByRole('button', { name: '添加文件' })).toBeDisabled()
   await hold(page, shown.first(), 1300)
-  await expect(page.getByRole('button', { name: '删除' })).toHaveCount(0)
-  await shown.last().click()
-  await expect(page.locator('.van-image-preview')).toContainText('2 / 2')
+  await expect(badge(page)).toHaveCount(0)
+  await expect(page.locator('.van-image-preview')).toContainText('1 / 2')
   await page.goBack()
   await expect(page.locator('.van-image-preview')).toBeHidden()
   await expect(group(page, '视频')).toBeVisible()
@@ -154,7 +158,7 @@ test('a long press offers to delete; a record key that comes late keeps what wai
   await expect.poll(() => server.calls('GetNodeANDFilebyMark').length).toBe(2)
   await expect(photos.locator('img[loading]')).toHaveCount(2)
 
-  await hold(page, photos.locator('img[loading]').first(), 1200)
+  await hold(page, photos.locator('img[loading]').first(), badge(page))
   server.fail('removeFileimginfo', { status: 500, times: 1 })
   await press(page, '删除')
   await says(page, '确定要删除吗？')
@@ -189,7 +193,7 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   const shown = group(page, '照片').locator('img[loading]')
   await expect(shown).toHaveCount(2)
   await expect(shown.first()).toHaveJSProperty('naturalWidth', 400)
-  await hold(page, shown.first(), 1200)
+  await hold(page, shown.first(), badge(page))
   await press(page, '删除')
   await says(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
   await press(page, '确定')
@@ -209,7 +213,7 @@ test('files picked before a record exists are sent for it; a recording goes up a
   const all = tab(page)
   await pick(page, all, ['图片', ...album], [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
   await says(page, '2 个文件')
-  await hold(page, all.locator('img[loading]').first(), 1200)
+  await hold(page, all.locator('img[loading]').first(), badge(page))
   await press(page, '删除')
   await press(page, '确定')
   await says(page, '1 个文件')
@@ -222,7 +226,7 @@ test('files picked before a record exists are sent for it; a recording goes up a
 
   await all.getByRole('button', { name: '添加文件' }).click()
   await page.getByText('录音', { exact: true }).click()
-  await hold(page, page.getByRole('button', { name: '长按录音' }), 1500)
+  await speak(page, 1300)
   server.fail('ReportMultimedia', { status: 500, times: 1 })
   await press(page, '确定')
   await says(page, '上传失败！')

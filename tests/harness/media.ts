@@ -1,12 +1,11 @@
 /* Pages that hold attachments as the app's forms do, before those exist. */
-import { createPinia } from 'pinia'
 import { createApp, defineComponent, h, ref, type Component } from 'vue'
 import App from '@/App.vue'
-import { appInit } from '@/appInit'
 import MediaDetail from '@/components/m-video/mediaDetail.vue'
 import Medialy from '@/components/m-video/medialy.vue'
 import OfflineMedia from '@/components/m-video/offlineMedia.vue'
-import { localCommon } from '@/common/script/db/localCommon'
+import { startLocalTables } from '@/localTables'
+import { apiRequest } from '@/common/script/request'
 import { pages, startPages, usePage, type PageTable } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import '@/theme.css'
@@ -66,7 +65,10 @@ const views: Record<string, Component> = {
   }),
 }
 
-appInit()
-localCommon.initDataBase()
+// Settings and shipped data lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
+apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), staying: () => {} })
-createApp(App).use(createPinia()).mount('#app')
+const app = createApp(App)
+startLocalTables(app)
+app.mount('#app')

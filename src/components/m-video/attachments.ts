@@ -140,7 +140,7 @@ export function useAttachments() {
     return done
   }
 
-  function add(group: Group, chosen: LocalFile[]) {
+  function add(node: string, chosen: LocalFile[]) {
     for (const local of chosen) {
       const file: Attachment = reactive({
         id: ++made,
@@ -149,11 +149,12 @@ export function useAttachments() {
         ext: local.ext.toLowerCase(),
         bussinessGuid: '',
         imgBS: '',
-        node: group.nodeID,
+        node,
         local,
       })
       added.push(file)
-      group.files.push(file)
+      // The groups may have been loaded anew while the person was choosing.
+      groups.value.find((g) => g.nodeID === node)?.files.push(file)
       void enqueue(file)
     }
   }
