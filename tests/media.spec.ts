@@ -201,9 +201,9 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   const kept = await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory()
     const folder = await (await root.getDirectoryHandle('_doc')).getDirectoryHandle('media')
-    let n = 0
-    for await (const _ of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) n++
-    return n
+    const names: string[] = []
+    for await (const name of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name)
+    return names.length
   })
   expect(kept).toBe(2)
 })

@@ -3,7 +3,7 @@
  * and sends {event: 'ready' | 'message' | 'kicked', data} by itself. A person proves who he is with a signature,
  * which is given for the caller's own identity only.
  *
- * login userId userSig · profile nick · createGroup name members · group groupId · members groupId
+ * login userId userSig since · profile nick · createGroup name members · group groupId · members groupId
  * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload
  */
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
@@ -55,6 +55,13 @@ const messaging: Family = (server) => {
       if (person !== from) online.get(person)?.send(JSON.stringify({ event: 'message', data: [message] }))
     return message
   }
+
+  /** What others sent to a person since a moment, that one included. */
+  const since = (me: string, time: number) =>
+    store()
+      .rows('imMessage')
+      .filter((m) => m.time >= time && m.from !== me)
+      .filter((m) => m.to === me || store().find('imGroup', 'groupID', m.to)?.members.includes(me))
 
   const does: Record<string, (me: string, ask: Rec) => unknown> = {
     profile: (me, { nick }) => store().put('imUser', 'userID', { userID: me, nick: String(nick ?? '') }),
@@ -127,6 +134,8 @@ const messaging: Family = (server) => {
           online.set(me, socket)
           answer({ ok: true })
           socket.send(JSON.stringify({ event: 'ready' }))
+          const missed = ask.since ? since(me, Number(ask.since)) : []
+          if (missed.length) socket.send(JSON.stringify({ event: 'message', data: missed }))
           return
         }
         if (!me) throw new Error('请先登录')

@@ -51,7 +51,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   function receive(text: string) {
     const given = JSON.parse(text) as Answer | Event
     if ('id' in given) {
-      waiting.get(given.id)?.(given as Done<never>)
+      const { id, ...answer } = given
+      waiting.get(id)?.(answer as Done<never>)
     } else if (given.event === 'message') {
       const data = given.data.filter((m) => !known.has(m.ID))
       for (const { ID, time } of data) {
@@ -150,7 +151,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     groupProfile: (groupId) => call('group', { groupId }),
     async members(groupId, count = 100, offset = 0) {
       const all = await call<ImMember[]>('members', { groupId, count, offset })
-      return all.ok ? { ok: true, data: all.data.slice(0, count) } : all
+      return all.ok ? { ok: true, data: all.data.slice(offset, offset + count) } : all
     },
     addMembers: (groupId, members) => call('addMembers', { groupId, members }),
     removeMembers: (groupId, members, reason) => call('removeMembers', { groupId, members, reason }),

@@ -1,0 +1,115 @@
+import type { Page, WebSocketRoute } from '@playwright/test'
+import WebSocket from 'ws'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
+import type * as Im from '../src/common/script/Im'
+import { expect, test } from './fixture'
+
+declare const im: typeof Im & { heard: string[] }
+
+const field = '1200000000000000004'
+const heard = (page: Page) => page.evaluate(() => im.heard)
+
+/** Another person, on the wire. */
+async function colleague(origin: string) {
+  const { userInfo } = (await openSession(origin, 'shiji', demoPassword)) as { userInfo: Record<string, string> }
+  const headers = { authorization: userInfo.token! }
+  const { Result } = await (await fetch(`${origin}/api/im/signature`, { headers })).json()
+  const socket = new WebSocket(`${origin.replace('http', 'ws')}/im`)
+  await new Promise((open) => socket.once('open', open))
+  let id = 0
+  const ask = (name: string, args: object) => {
+    const mine = ++id
+    socket.send(JSON.stringify({ id: mine, do: name, ...args }))
+    // eslint-disable-next-line @typescript-eslint/no-explicit-any
+    return new Promise<any>((done) =>
+      socket.on('message', (raw) => {
+        const answer = JSON.parse(String(raw))
+        if (answer.id === mine) done(answer.data)
+      }),
+    )
+  }
+  await ask('login', { userId: userInfo.userId, userSig: Result.userSig })
+  const { groupID } = await ask('createGroup', { name: '滑坡会商', members: [field] })
+  return {
+    userId: userInfo.userId!,
+    groupID: groupID as string,
+    say: (text: string) => ask('send', { to: groupID, payload: { text } }),
+    close: () => socket.close(),
+  }
+}
+
+test('signing in opens the messaging session under the own name', async ({ page, app, server }) => {
+  await app.open('pages/login/login')
+  await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
+  await page.getByPlaceholder('请输入密码').fill(demoPassword)
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await page.getByPlaceholder('请输入验证码').fill('1234')
+  await page.getByRole('button', { name: '登录', exact: true }).click()
+  await expect.poll(() => server.store.find('imUser', 'userID', field)?.nick).toBe('陈志强')
+})
+
+test('messages arrive until the session ends, also those sent while the connection was down', async ({
+  page,
+  app,
+  server,
+}) => {
+  const lines: WebSocketRoute[] = []
+  await page.routeWebSocket(/\/im$/, (line) => {
+    line.connectToServer()
+    lines.push(line)
+  })
+  await app.signIn('field')
+  await page.goto('/tests/harness/im.html')
+  const other = await colleague(server.origin)
+  const group = other.groupID
+  // A consultation page asks for the client; nobody has signed in since the app started.
+  expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(true)
+  await other.say('一')
+  await expect.poll(() => heard(page)).toEqual(['一'])
+
+  await lines[0]!.close({ code: 4000 })
+  await other.say('二')
+  await expect.poll(() => heard(page)).toEqual(['一', '二'])
+  expect(lines).toHaveLength(2)
+
+  const said = await page.evaluate(async (group) => {
+    const client = (await im.imClient())!
+    const sent = await client.sendText(group, '三')
+    const last = await client.messages(group, '', 2)
+    const first = last.ok && (await client.messages(group, last.data.next, 2))
+    const texts = (page: typeof last | false) =>
+      page && page.ok && [page.data.list.map((m) => m.payload.text), page.data.complete]
+    return [sent.ok, texts(last), texts(first), await client.groupProfile('other')]
+  }, group)
+  expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
+
+  await page.evaluate(() => im.end())
+  await other.say('四')
+  await page.waitForTimeout(500)
+  expect(await heard(page)).toEqual(['一', '二'])
+  other.close()
+})
+
+test('nobody gets a signature for somebody else; without an online session there is no client', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await page.goto('/tests/harness/im.html')
+  const signatures = (id: string) =>
+    page.evaluate(async (id) => Boolean(await (await im.imClient())!.genTestUserSig(id)), id)
+  expect(await signatures(field)).toBe(true)
+  for (const id of ['1200000000000000005', 'System']) expect(await signatures(id)).toBe(false)
+
+  await page.evaluate(() => {
+    im.end()
+    localStorage.setItem('app:isOnline', '2')
+  })
+  expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(false)
+  // A trainee has no account on the hazard side.
+  await app.signIn('trainee')
+  expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(false)
+  expect(server.calls('im/signature')).toHaveLength(4)
+})
