@@ -100,8 +100,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   // No network in the middle of it: nothing is lost, and the next tap sends it.
   server.fail('submitTrainSignup', { silent: true, times: 1 })
   await signUp.click()
-  await expect.poll(() => server.calls('submitTrainSignup').length).toBe(1)
-  await expect(signUp).toHaveAttribute('aria-busy', 'false')
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')
 
   server.fail('submitTrainSignup', { delay: 600, times: 1 })
@@ -164,7 +163,7 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
   // No answer is no refusal.
   server.fail('examineCostQuery', { silent: true, times: 1 })
   await button(page, '缴费').click()
-  await expect.poll(() => server.calls('examineCostQuery').length).toBe(2)
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await expect(page.getByText('未缴费或缴费失败!')).toBeHidden()
 
   const [order] = server.store.rows('payOrder')

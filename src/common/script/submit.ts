@@ -1,8 +1,15 @@
 import { type Ref, ref } from 'vue'
 import { messages } from '@/platform/messages'
+import { pages } from '@/platform/pages'
+import type { PageRef } from '@/platform/types'
 
 /** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
 export const NO_ANSWER = '网络异常，请稍后重试'
+
+/** Says so on the page that asked. A lost session has told its own words and put the sign-in page on top. */
+export function tellNoAnswer(page: PageRef): void {
+  if (pages.stack.at(-1) === page) messages.toast(NO_ANSWER)
+}
 
 /** One action runs once: a second tap while it runs only says so. Free again on every outcome. */
 export function useSubmit(): {
