@@ -69,7 +69,13 @@ step(
       '--reporter=json',
       `--outputFile.json=${join(reports, 'unit.json')}`,
     ),
-  read('unit.json', (r) => ({ passed: r.numPassedTests, failed: r.numFailedTests })),
+  read('unit.json', (r) => {
+    // A file that breaks before its tests has none to count.
+    const broken = r.testResults.filter(
+      (f) => f.status === 'failed' && !f.assertionResults.some((t) => t.status === 'failed'),
+    )
+    return { passed: r.numPassedTests, failed: r.numFailedTests + broken.length }
+  }),
 )
 step(
   'browser tests',
