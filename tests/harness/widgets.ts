@@ -14,6 +14,7 @@ const table: PageTable = [
   ['w/pieces', '小部件'],
   ['w/conditions', '筛选条件'],
   ['w/profile', '个人信息', { bar: 'blue' }],
+  ['w/maps', '灾害点'],
 ]
 
 // The app's files lie where the app itself would stand.
