@@ -25,13 +25,22 @@ const HAZARD =
 
 const app = createApp(App).use(createPinia()).provide(TABS, tabOf)
 installMembers(app)
+let rest: Promise<void> | undefined
+const startTheRest = () =>
+  (rest ??= import('./afterFirstPage').then(
+    (later) => later.startTheRest(app),
+    () => (rest = undefined), // the next page tries again
+  ))
 appInit()
 startPages({
   table,
-  load: async (route) => (await files[`./${route}.vue`]?.())?.default ?? NotOffered,
+  load: async (route) => {
+    const file = await files[`./${route}.vue`]?.()
+    setTimeout(startTheRest) // once the page is on the screen
+    return file?.default ?? NotOffered
+  },
   before: (route) => (HAZARD.test(route) ? session.hazardReady() : undefined),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })
 app.mount('#app')
 keepBuild()
-addEventListener('load', () => void import('./afterFirstPage').then((rest) => rest.startTheRest(app)))
