@@ -16,7 +16,7 @@ async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '
   await field(page, '请输入确认密码').fill(NEW)
   await press(page, '确定')
 }
-const live = (page: Page) => expect(page.locator('video')).toHaveJSProperty('readyState', 4)
+const live = (page: Page) => expect(page.locator('video')).toHaveJSProperty('readyState', 4, { timeout: 20_000 })
 
 async function signIn(page: Page, password: string) {
   await field(page, '请输入用户名或手机号').fill('xueyuan')

@@ -34,6 +34,9 @@ async function stream(constraints: MediaStreamConstraints) {
 
 const end = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
 
+/** Some phones hand out a camera that another app holds: it stays black. */
+const FIRST_PICTURE = 15_000
+
 async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined> {
   const open = (to: typeof facing) =>
     stream({ video: { facingMode: to, width: { ideal: 1280 }, height: { ideal: 720 } } })
@@ -55,6 +58,17 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   }
   show()
   el.append(video)
+  const stop = () => {
+    stopped = true
+    end(live)
+    video.srcObject = null
+    video.remove()
+  }
+  const pictured = await new Promise<boolean>((done) => {
+    video.onloadeddata = () => done(true)
+    setTimeout(() => done(false), FIRST_PICTURE)
+  })
+  if (!pictured) return void stop()
 
   return {
     get facing() {
@@ -84,12 +98,7 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
       if (!blob) throw new Error('No picture came from the camera')
       return files.write(`tmp/${Date.now()}.jpg`, blob)
     },
-    stop() {
-      stopped = true
-      end(live)
-      video.srcObject = null
-      video.remove()
-    },
+    stop,
   }
 }
 

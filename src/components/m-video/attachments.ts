@@ -2,6 +2,7 @@
    which may be after the page has closed: nothing here needs the component any more. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord, type MediaBindingDto } from '@/common/script/constructionentry'
+import { displayAddress } from '@/common/script/displayAddress'
 import { headersFor, parseResult } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
 import { files } from '@/platform/files'
@@ -41,12 +42,6 @@ const credentials = (): Credentials => ({
   token: user().token,
   BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
 })
-
-/** The server names files by paths with backslashes; the last four segments lead to the file. */
-export function displayAddress(serverPath: string | null | undefined): string {
-  const segments = (serverPath ?? '').split('\\').slice(-4)
-  return segments.some(Boolean) ? systemConfig.mediaDown + segments.map(encodeURIComponent).join('/') : ''
-}
 
 let made = 0
 const stored = (f: FileRecord): Attachment => ({

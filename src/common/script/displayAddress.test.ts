@@ -1,0 +1,11 @@
+import { expect, test, vi } from 'vitest'
+import { displayAddress } from './displayAddress'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mediaDown: 'https://files/' } }))
+
+test.each([
+  ['D:\\store\\media\\2024\\05\\a.jpg', 'https://files/media/2024/05/a.jpg'],
+  ['2024\\a.jpg', 'https://files/2024/a.jpg'],
+  ['media\\2024\\05\\裂缝 #2.jpg', 'https://files/media/2024/05/%E8%A3%82%E7%BC%9D%20%232.jpg'],
+  [null, ''],
+])('%s is shown from %s', (path, address) => expect(displayAddress(path)).toBe(address))
