@@ -95,7 +95,13 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   await expect(page.locator('.van-image-preview')).toContainText('1 / 2')
   await page.goBack()
   await expect(page.locator('.van-image-preview')).toBeHidden()
-  await expect(group(page, '视频')).toBeVisible()
+  await group(page, '录音').getByRole('button', { name: /^录音/ }).click()
+  const sound = page.getByRole('dialog', { name: '播放' }).locator('video')
+  await expect.poll(() => sound.evaluate((el: HTMLVideoElement) => el.currentTime)).toBeGreaterThan(0)
+  await page.goBack()
+  await expect(sound).toHaveCount(0)
+  await group(page, '视频').getByRole('button', { name: '滑坡.mp4' }).click()
+  await says(page, '无法播放此文件')
 })
 
 test('a save whose answer names several records binds the files to each of them', async ({ page, server }) => {
