@@ -37,6 +37,8 @@ const keepWalls = {
         source.startsWith('@/') ? resolve(root, 'src', source.slice(2)) : resolve(dirname(context.filename), source),
       )
       const target = roomOf(to)
+      // The stand-in's seeds say what the real server would.
+      if (target === 'backend' && from.endsWith('.test.ts')) return
       if (!target && to.startsWith('src/')) {
         // main.ts, App.vue and the page table put the rooms together; only they may.
         if (room !== 'src/pages') context.report({ node, message: `${room} may not import ${to}` })

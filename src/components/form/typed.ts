@@ -7,3 +7,15 @@ export function decimal(text: string): string {
   const [whole, ...rest] = text.replace(/[^\d.]/g, '').split('.')
   return rest.length ? `${whole}.${rest.join('')}` : whole
 }
+
+/** What an input holds after a key press. Refused characters never appear, and the caret stays where the person types. */
+export function typedText(event: Event, keep: (text: string) => string): string {
+  const input = event.target as HTMLInputElement
+  const text = keep(input.value)
+  if (text !== input.value) {
+    const caret = Math.max(0, (input.selectionStart ?? text.length) - (input.value.length - text.length))
+    input.value = text
+    input.setSelectionRange(caret, caret)
+  }
+  return text
+}

@@ -198,5 +198,8 @@ export function useAttachments() {
     return untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
   }
 
-  return { groups, failed, load, add, retry: enqueue, remove, bind }
+  /** Files that belong to no record yet. */
+  const waiting = () => added.some((file) => !bound.has(file))
+
+  return { groups, failed, load, add, retry: enqueue, remove, bind, waiting }
 }

@@ -1,0 +1,50 @@
+import type { Query, Row } from '@/platform/types'
+import type { RecordSource } from '../records'
+
+/** What the page around an embedded form tells it. */
+export interface HostSettings {
+  UNIFIEDCODE?: string
+  SJLY?: string
+  SJLYID?: string
+  /** Not empty: the form belongs to a patrol. */
+  origin?: string
+  /** The declaration whose record this is. */
+  DECLAREID?: string
+}
+
+export interface Opening {
+  /** Nothing: a new record. */
+  read?: RecordSource
+  /** Where it will be saved, which is another question than where it came from. */
+  save: RecordSource
+  /** What the opener knows of a new record. */
+  preset: Row
+}
+
+const given = (row: Row): Row => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
+
+/** A page: a record out of a list, or a new point, of a project unless the opener says otherwise. */
+export function openedByPage(q: Query, online: boolean): Opening {
+  const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
+  const edits = online ? !!sjly : !!UNIFIEDCODE
+  const ofProject = q.projectType !== ''
+  const preset = ofProject ? given({ F_PROJECTID: q.PROJECTID, F_PROJECTNAME: q.PROJECTNAME }) : {}
+  if (!edits) return { save: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
+  const source = { sjly, sjlyid, UNIFIEDCODE }
+  // On the phone a record keeps the source that it was downloaded with.
+  if (!online) return { read: source, save: { UNIFIEDCODE }, preset }
+  return { read: source, save: { ...source, sjly: ofProject ? '3' : sjly }, preset }
+}
+
+/** Within another page. `keepsSource`: a trait of the form. */
+export function openedByHost(host: HostSettings, online: boolean, keepsSource = false): Opening {
+  const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
+  if (DECLAREID) {
+    const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
+    return { read: source, save: source, preset: {} }
+  }
+  const source: RecordSource = { UNIFIEDCODE }
+  if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
+  const patrol = online && host.origin && !(keepsSource && UNIFIEDCODE)
+  return { read: UNIFIEDCODE ? source : undefined, save: patrol ? { ...source, sjly: '2' } : source, preset: {} }
+}

@@ -1,0 +1,39 @@
+import { expect, test, vi } from 'vitest'
+import { keyToSave, recordToSave } from './saving'
+
+vi.useFakeTimers({ now: new Date(2024, 6, 16, 3) })
+
+const came = {
+  GUID: 'g',
+  F_DCXMID: 'x',
+  FILLTABLEDATE: '2024-03-05 08:00:00',
+  SURFACETYPE4: 'B',
+  UNKNOWN: [1],
+  GAP: null,
+}
+
+test('what a form does not know goes back as it came', () => {
+  expect(recordToSave(came, { UNIFIEDCODE: 'c' })).toEqual(came)
+})
+
+test('a survey without a date is of today, here', () => {
+  expect(recordToSave({ FILLTABLEDATE: '' }, {})).toEqual({ FILLTABLEDATE: '2024-07-16' })
+})
+
+test.each([
+  ['of a project', '3', { SJLY: '3', SJLYID: 's', COUNTY: '510181', COUNTYCODE: '510181', MODIFYTYPE: 'U' }, 'x'],
+  ['of a patrol', '2', { SJLY: '2', SJLYID: 's', COUNTY: '510181', GUID: 'z' }, 'z'],
+  ['of the point', '4', { COUNTY: '510181' }, 'c'],
+] as const)('a record %s', (_, sjly, more, key) => {
+  const record = { ...came, COUNTY: '510181' }
+  const save = { sjly, sjlyid: 's', UNIFIEDCODE: 'c' }
+  const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
+  expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
+  const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
+  expect(keyToSave(family, save, came, host)).toBe(key)
+  expect(keyToSave(family, { sjly }, undefined)).toBe('')
+})
+
+test('a new record of a project has no source id, not an empty one', () => {
+  expect(recordToSave({ FILLTABLEDATE: 'd' }, { sjly: '3' })).toEqual({ FILLTABLEDATE: 'd', SJLY: '3' })
+})

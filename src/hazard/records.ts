@@ -1,0 +1,85 @@
+/* Survey records where they are kept: on the server in a table by the record's source, or on the phone. */
+import { hazardFormApi } from '@/common/script/hazardFormApi'
+import { localRecords } from '@/common/script/db/localRecords'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { HazardResult, SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import type { HazardKind } from './kinds'
+
+/** Which record of a point: what it came from (`SJLY`), its id there, and the point. */
+export interface RecordSource {
+  sjly?: string
+  sjlyid?: string
+  UNIFIEDCODE?: string
+}
+export interface FoundRecord {
+  /** Nothing: the point has no such record yet. */
+  record?: Row
+  /** The files of the record are kept under it. */
+  mediaKey: string
+}
+
+/** Quick reports and patrols; survey projects; the point's own record, for all other sources. */
+export type Family = 'history' | 'project' | 'base'
+export const familyOf = (sjly: unknown): Family =>
+  (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
+
+type Answer<T> = Promise<HazardResult<T> | undefined>
+const families: {
+  [family in Family]: {
+    key: string
+    read(kind: HazardKind, token: string, of: Required<RecordSource>): Promise<{ ok?: boolean; record?: Row | null }>
+    save(kind: HazardKind, token: string, key: string, record: Row): Answer<SaveResult>
+  }
+} = {
+  history: {
+    key: 'GUID',
+    async read(kind, token, { sjlyid }) {
+      const reply = await hazardFormApi.GetFormJson(token, kind.name, sjlyid)
+      return { ok: reply?.Success, record: reply?.Result?.resultdata }
+    },
+    save: (kind, token, key, record) => hazardFormApi.SaveQuickDataFormDC(token, key, record, kind.tableCode),
+  },
+  project: {
+    key: 'F_DCXMID',
+    async read(kind, token, { sjlyid }) {
+      const reply = await hazardFormApi.GetDZJson(token, kind.tableCode, sjlyid)
+      return { ok: reply?.Success, record: reply?.Result }
+    },
+    save: (kind, token, key, record) => hazardFormApi.SaveDCXMDataFormDC(token, key, record, kind.tableCode),
+  },
+  base: {
+    key: 'UNIFIEDCODE',
+    async read(kind, token, { UNIFIEDCODE }) {
+      const reply = await kind.api.GetST(token, UNIFIEDCODE)
+      return { ok: reply?.Success, record: reply?.Result }
+    },
+    save: (kind, token, key, record) => kind.api.saveDisaster(token, record, key),
+  },
+}
+/** Field that names a record within its family. */
+export const keyOf = (family: Family): string => families[family].key
+
+const token = () => session.hazard().token ?? ''
+const text = (value: unknown) => String(value ?? '')
+
+/** Nothing: the server did not answer, or refused. */
+export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
+  const { key, read } = families[familyOf(of.sjly)]
+  const { ok, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
+  return ok ? { record: record ?? undefined, mediaKey: text(record?.[key]) } : undefined
+}
+
+export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord> {
+  const record = UNIFIEDCODE ? await localRecords.find(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
+  return { record, mediaKey: text(record?.GUID) }
+}
+
+export type Sent = { ok: true; keys: string[] } | { ok: false; message: string }
+/** `key`: of the record to change; '' makes a new one. The keys are those of what was saved. */
+export async function saveOnServer(kind: HazardKind, family: Family, key: string, record: Row): Promise<Sent> {
+  const reply = await families[family].save(kind, token(), key, record)
+  if (!saved(reply)) return { ok: false, message: text(reply?.Result?.message) }
+  return { ok: true, keys: text(reply!.Result.resultdata).split(',').filter(Boolean) }
+}

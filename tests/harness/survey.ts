@@ -1,0 +1,23 @@
+/* The app's own pages above one that can hold a survey form within itself. Tests open pages through `window.t`. */
+import { createPinia } from 'pinia'
+import { createApp, type Component } from 'vue'
+import App from '@/App.vue'
+import { startLocalTables } from '@/localTables'
+import { installMembers } from '@/members'
+import { table } from '@/pages'
+import { pages, startPages } from '@/platform/pages'
+import '@/theme.css'
+import host from './survey/host.vue'
+
+// The app's files lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
+const files = import.meta.glob<{ default: Component }>(['/src/pages/application/**/*.vue', '!**/parts/**'])
+Object.assign(window, { t: { pages } })
+startPages({
+  table: [['host', '巡查'], ...table],
+  load: async (route) => (await files[`/src/${route}.vue`]?.())?.default ?? host,
+})
+const app = createApp(App).use(createPinia())
+installMembers(app)
+startLocalTables(app)
+app.mount('#app')

@@ -1,0 +1,271 @@
+import type { Locator, Page } from '@playwright/test'
+import type { App } from 'vue'
+import type { Bus, Pages, Row } from '../src/platform/types'
+import { expect, test } from './fixture'
+
+const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+declare const t: { pages: Pages }
+declare const host: {
+  settings: { value: Row }
+  form: { value: { Savedata(): Promise<unknown> } }
+  emit: Bus['emit']
+}
+
+/** Opens a page above another, as a list would. */
+async function open(page: Page, route: string, query: Row = {}) {
+  if (!page.url().includes('/tests/harness/')) {
+    await page.goto('/tests/harness/survey.html')
+    await expect(page.getByText('列表')).toBeVisible()
+  }
+  await page.evaluate(([route, query]) => void t.pages.push(route, query), [route, query] as const)
+}
+const form = (page: Page): Locator => page.locator(`.page[data-route="${FORM}"]`)
+const row = (page: Page, field: string) => form(page).locator(`[data-field="${field}"]`)
+const fill = (page: Page, field: string, text: string) => row(page, field).locator('input, textarea').fill(text)
+const section = (page: Page, title: string) => form(page).getByRole('button', { name: title, exact: true })
+const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true })
+async function pick(page: Page, field: string, ...names: string[]) {
+  await row(page, field).click()
+  for (const name of names) await page.getByRole('option', { name, exact: true }).click()
+}
+async function addPhoto(page: Page) {
+  await section(page, '多媒体').click()
+  await form(page).getByRole('button', { name: '添加文件' }).nth(1).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+}
+/** What the page with the codes answers. */
+const giveCode = (page: Page, UNIFIEDCODE: string) =>
+  page.evaluate(
+    (code) => {
+      const { $eventHub } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+        .globalProperties
+      $eventHub.emit('getCODE', code)
+    },
+    { UNIFIEDCODE, ...area },
+  )
+const area = {
+  ...{ PROVINCE: '510000', PROVINCENAME: '四川省', CITY: '510100', CITYNAME: '成都市' },
+  ...{ COUNTY: '510181', COUNTYNAME: '都江堰市' },
+}
+const localRows = (page: Page, sql: string) =>
+  page.evaluate(
+    (sql) =>
+      new Promise<Row[]>((done) => {
+        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+          .globalProperties
+        $db.queryAll(sql, [], (_ok, rows) => done(rows as Row[]))
+      }),
+    sql,
+  )
+const ofList = (record: Row) => ({
+  ...{ sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' },
+})
+
+test('a record that nobody touched goes back as it came', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]
+  Object.assign(record, {
+    FILLTABLEDATE: '2024-03-05 08:00:00',
+    SURFACETYPE4: 'B',
+    LANDSLIPKIND: 'B ',
+    OWN: [1],
+    GAP: null,
+  })
+  Object.assign(record, { DANGERLEVEL: 'Z', MICROTOPOGRAPHY: 'B,Q' })
+  const came = structuredClone(record)
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  await expect(row(page, 'FILLTABLEDATE')).toHaveText(/2024-03-05$/)
+  await expect(row(page, 'LANDSLIPKIND').getByLabel('碎块石')).toBeChecked()
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([came])
+})
+
+test('a new point with a photo; a refused save keeps everything', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
+  await save(page).click()
+  await expect(page.getByText('请输入名称！')).toBeVisible()
+  await fill(page, 'DISASTERUNITNAME', '新滑坡')
+
+  await row(page, 'UNIFIEDCODE').click()
+  await expect(page.locator(`.page[data-route="${CODE_PAGE}"]`)).toBeVisible()
+  await page.goBack()
+  await giveCode(page, '510181019001')
+  await expect(row(page, 'UNIFIEDCODE')).toContainText('510181019001')
+  await pick(page, 'TOWNNAME', '灌口街道')
+  await pick(page, 'TOWNNAME', '银杏街道')
+  await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市银杏街道')
+  await fill(page, 'LONGITUDE', '103.6')
+  await fill(page, 'LATITUDE', '31')
+  await pick(page, 'ZHDADDREASON', '其他')
+  await form(page).getByLabel('其他新增原因').fill('群众报告')
+
+  // The check opens the section of what is missing.
+  await save(page).click()
+  await expect(page.getByText('请选择灾情等级！')).toBeVisible()
+  await pick(page, 'DISASTERLEVEL', '小型')
+  await pick(page, 'THREATENOBJECT', '公路', '县城')
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(row(page, 'THREATENOBJECT')).toContainText('县城,公路')
+  await fill(page, 'THREATENPEOPLE', '1-2.5')
+  await fill(page, 'THREATENASSETS', '12.3.4a')
+  await addPhoto(page)
+
+  server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '统一编号重复！' } }, times: 1 })
+  await save(page).click()
+  await expect(page.getByText('保存失败！统一编号重复！')).toBeVisible()
+  server.fail('SaveBySH', { delay: 500 })
+  await save(page).click()
+  await save(page).click({ force: true })
+  await expect(form(page)).toHaveCount(0)
+
+  expect(server.calls('SaveBySH')).toHaveLength(2)
+  const point = server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', '510181019001')!
+  expect(point).toMatchObject({
+    ...{ DISASTERUNITNAME: '新滑坡', F_PROJECTID: 'p', DISTRICTCODE: '510181', TOWNNAME: '银杏街道' },
+    ...{ THREATENOBJECT: 'A,L', THREATENPEOPLE: '125', THREATENASSETS: '12.34', ZHDADDREASON: '群众报告' },
+    ...{ DISASTERLEVEL: 'D', SURFACETYPE1: '' },
+  })
+  await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
+})
+
+test('rows that repeat: what a record holds, up to the limit', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]
+  Object.assign(record, {
+    SURFACETYPE1: '',
+    SURFACETYPE2: '',
+    SURFACETYPE3: '',
+    SURFACELENGTH3: '7',
+    SPACEBETWEEN4: '',
+  })
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  await section(page, '滑坡环境').click()
+  const types = form(page).getByRole('button', { name: /^类型\d/ })
+  await expect(types).toHaveCount(3)
+  const add = form(page).getByRole('button', { name: '新增' })
+  await add.click()
+  await expect(types).toHaveCount(4)
+  await fill(page, 'SPACEBETWEEN4', '9')
+  await add.click()
+  await expect(page.getByText('最多新增4条数据！')).toBeVisible()
+  await page.getByRole('button', { name: '确定' }).click()
+  await save(page).click()
+  await expect.poll(() => record.SPACEBETWEEN4).toBe('9')
+  expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
+})
+
+test('without a network: a new point with a photo, then a change', async ({ page, app }) => {
+  await app.signIn('field')
+  await open(page, 'host')
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  await expect(row(page, 'DISASTERUNITNAME')).toBeVisible()
+  await expect(row(page, 'TOWNNAME')).toHaveCount(0)
+  await giveCode(page, '510181019002')
+  await fill(page, 'DISASTERUNITNAME', '离线滑坡')
+  await fill(page, 'LONGITUDE', '103.6')
+  await fill(page, 'LATITUDE', '31')
+  await pick(page, 'FD', '6度分带')
+  await section(page, '滑坡危害').click()
+  await pick(page, 'DISASTERLEVEL', '中型')
+  await fill(page, 'THREATENPEOPLE', '3')
+  await fill(page, 'THREATENASSETS', '5')
+  await addPhoto(page)
+  await expect(form(page).getByRole('button', { name: '后缘.png' })).toBeVisible()
+  await save(page).click()
+  await expect(page.getByText('新增成功！')).toBeVisible()
+  await save(page).click({ force: true })
+  await expect(form(page)).toHaveCount(0)
+
+  const points = 'select * from tbl_landslip_history'
+  const [point, ...others] = await localRows(page, points)
+  expect(others).toEqual([])
+  expect(point).toMatchObject({ ISUPLOAD: '1', DATASTATUS: '1', MODIFYTYPE: 'A', SJLY: '3', COUNTYCODE: '510181' })
+  expect(await localRows(page, 'select * from mediaTable')).toMatchObject([{ unifiedcode: point.GUID }])
+  const listed = 'select * from tbl_hazardbasicinfo_history'
+  expect(await localRows(page, listed)).toMatchObject([{ DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' }])
+
+  await open(page, FORM, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE })
+  // What the table has no column for is kept as well.
+  await expect(row(page, 'FD')).toContainText('6度分带')
+  await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
+  await section(page, '多媒体').click()
+  await expect(form(page).getByRole('button', { name: '后缘.png' })).toBeVisible()
+  await giveCode(page, '510181019003')
+  await save(page).click()
+  await expect(page.getByText('编辑成功！')).toBeVisible()
+  expect(await localRows(page, points)).toMatchObject([{ UNIFIEDCODE: '510181019003', ISUPLOAD: '1', DATASTATUS: '2' }])
+  expect(await localRows(page, listed)).toMatchObject([{ UNIFIEDCODE: '510181019003' }])
+})
+
+test('what was typed comes back after the phone threw the page away, and is gone when it was saved or given up', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  await fill(page, 'MAPNAME', '新图幅')
+  await page.waitForTimeout(600)
+  await page.reload()
+  await expect(page.getByText('上次填写的内容没有保存，是否恢复？')).toBeVisible()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
+
+  await page.goBack()
+  await page.getByRole('button', { name: '继续填写' }).click()
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  expect(record.MAPNAME).toBe('新图幅')
+
+  await open(page, FORM, ofList(record))
+  await fill(page, 'MAPNAME', '又一幅')
+  await page.goBack()
+  await page.getByRole('button', { name: '离开' }).click()
+  await expect(form(page)).toHaveCount(0)
+  await open(page, FORM, ofList(record))
+  await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
+  await expect(page.getByText('是否恢复')).toHaveCount(0)
+  // Untouched, it is left without a question.
+  await page.goBack()
+  await expect(form(page)).toHaveCount(0)
+})
+
+test('within a patrol: the record of the point is read, the patrol saves its own', async ({ page, app, server }) => {
+  const record = server.store.rows('LANDSLIP')[0]
+  await app.signIn('field')
+  await open(page, 'host', { origin: 'st', UNIFIEDCODE: record.UNIFIEDCODE })
+  const name = page.locator('[data-field="DISASTERUNITNAME"] input')
+  await expect(name).toHaveValue(record.DISASTERUNITNAME)
+  await page.evaluate(() => {
+    host.emit('setName', '声明里的名称')
+    host.emit('setPEO', '')
+    host.emit('setDJ', 'A')
+    host.emit('setLonlat', { LONGITUDE: '103.7', LATITUDE: '31.1' })
+  })
+  await expect(name).toHaveValue('声明里的名称')
+  // The key comes with the save of the patrol, in the same breath.
+  await page.evaluate(() => {
+    host.settings.value.ZhdGuid = 'history-1'
+    return host.form.value.Savedata()
+  })
+  expect(server.store.find('LANDSLIP_HISTORY', 'GUID', 'history-1')).toMatchObject({
+    ...{ UNIFIEDCODE: record.UNIFIEDCODE, DISASTERUNITNAME: '声明里的名称', DISASTERLEVEL: 'A', LONGITUDE: '103.7' },
+    ...{ THREATENPEOPLE: record.THREATENPEOPLE, SJLY: '2' },
+  })
+  await expect(name).toBeVisible()
+
+  await page.evaluate(() => void (host.settings.value.type = 'browse'))
+  await expect(name).not.toBeEditable()
+  await page.locator('[data-field="UNIFIEDCODE"]').click()
+  await expect(page.locator(`.page[data-route="${CODE_PAGE}"]`)).toHaveCount(0)
+})
