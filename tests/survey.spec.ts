@@ -33,7 +33,8 @@ async function pick(page: Page, field: string, ...names: string[]) {
 }
 async function addPhoto(page: Page) {
   await section(page, '多媒体').click()
-  await form(page).getByRole('button', { name: '添加文件' }).nth(1).click()
+  const photos = form(page).locator('.survey-media section', { hasText: /照片/ })
+  await photos.getByRole('button', { name: '添加文件' }).click()
   const chooser = page.waitForEvent('filechooser')
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
