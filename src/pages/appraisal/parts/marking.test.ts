@@ -1,0 +1,14 @@
+import { expect, it } from 'vitest'
+import { scoreOf } from './marking'
+
+const items = [
+  { id: 'a', text: '', points: '20', veto: 0 },
+  { id: 'b', text: '', points: 90, veto: '0' },
+  { id: 'v', text: '', points: 5, veto: '1' },
+]
+it.each([
+  [[], 100],
+  [['a'], 80],
+  [['a', 'b'], 0],
+  [['v'], 0],
+])('missing %j scores %i', (missed, score) => expect(scoreOf(items, missed)).toBe(score))

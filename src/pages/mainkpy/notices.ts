@@ -1,0 +1,9 @@
+import { examiner } from '@/common/script/examiner'
+import { rowsOf } from '@/components/training/pages'
+import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+
+/** Notices for examiners, read with the client credential alone. */
+export async function examinerNotices(current: number, size: number) {
+  await settingsReady()
+  return rowsOf(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))
+}
