@@ -1,0 +1,35 @@
+/* What the profiles of trainees and examiners have in common. */
+import { ageOf, identityFacts } from '@/common/script/identity'
+import type { Option } from '@/common/types'
+import type { RegionChoice } from '@/components/region/pickerAddress.vue'
+import type { Row } from '@/platform/types'
+
+export const genders: Option[] = [
+  { key: '0', value: '男' },
+  { key: '1', value: '女' },
+]
+
+/** Code lists that the server answers flat. */
+export const flat = (dictionary: string) => ({ dictionary, shape: 'flat' as const })
+
+/** The fields that keep a chosen region, by code and name. */
+export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
+  province: province?.value ?? '',
+  provincename: province?.title ?? '',
+  city: city?.value ?? '',
+  cityname: city?.title ?? '',
+  county: area?.value ?? '',
+  countyname: area?.title ?? '',
+})
+export const regionText = (r: Row): string =>
+  [r.provincename, r.cityname, r.countyname].map((name) => name ?? '').join('')
+
+/** Gender, birthday (in that field) and age, as a resident identity card tells them. */
+export function fromIdentity(number: unknown, birthday: string): Row {
+  const facts = identityFacts(String(number ?? ''))
+  return facts ? { gender: String(facts.gender), [birthday]: facts.birthday, ...ageFrom(facts.birthday) } : {}
+}
+export function ageFrom(birthday: unknown): Row {
+  const age = ageOf(birthday)
+  return age === undefined ? {} : { age: String(age) }
+}

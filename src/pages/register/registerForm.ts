@@ -1,0 +1,100 @@
+/* A new trainee: the fields, and what is asked of the server before the face check. */
+import { identityObjection, passwordObjection } from '@/common/script/identityChecks'
+import { register } from '@/common/script/register'
+import { sameCode } from '@/common/script/sameCode'
+import { session } from '@/common/script/session'
+import { NO_ANSWER } from '@/common/script/submit'
+import { util } from '@/common/script/util'
+import { ageFrom, flat, fromIdentity, genders } from '@/components/profile/personal'
+import type { ProfileForm } from '@/components/profile/profileForm'
+import { messages } from '@/platform/messages'
+
+export const blank = {
+  /** Spelt as the server spells it. */
+  userNmae: '',
+  cellNumber: '',
+  smsCode: '',
+  password: '',
+  checkPass: '',
+  companyName: '',
+  idType: '1',
+  identityNumber: '',
+  realName: '',
+  gender: '',
+  birthday: '',
+  age: '',
+  nation: '',
+}
+export type NewTrainee = typeof blank
+
+const resident = (r: NewTrainee) => sameCode(r.idType, 1)
+
+async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
+  if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
+  const free = await register.CheckPhone(session.training(), { phone })
+  if (!free?.success) return free?.msg || NO_ANSWER
+  if (!free.data) return '此手机号已被注册,请重新输入一个手机号'
+  const sent = await register.getSMSCode(session.training(), { phone })
+  if (!sent?.success || !sent.data) return sent?.msg || NO_ANSWER
+  messages.toast('发送短信成功')
+  return undefined
+}
+
+/** An availability check: `data` true means free. */
+const free = async (asked: ReturnType<typeof register.CheckName>, taken: string) => {
+  const reply = await asked
+  if (!reply?.success) return reply?.msg || NO_ANSWER
+  return reply.data ? undefined : taken
+}
+
+export const registerForm: ProfileForm<NewTrainee> = {
+  fields: [
+    { kind: 'text', label: '用户名', field: 'userNmae', star: true, placeholder: '请输入用户名' },
+    { kind: 'phone', label: '手机号', field: 'cellNumber', star: true, maxlength: 11, placeholder: '请输入手机号' },
+    { kind: 'smsCode', label: '短信验证码', field: 'smsCode', star: true, placeholder: '请输入', send: sendCode },
+    { kind: 'password', label: '设置密码', field: 'password', star: true, placeholder: '请输入设置密码' },
+    { kind: 'password', label: '确认密码', field: 'checkPass', star: true, placeholder: '请输入确认密码' },
+    { kind: 'text', label: '姓名', field: 'realName', star: true, placeholder: '请输入姓名' },
+    { kind: 'pick', label: '证件类型', field: 'idType', star: true, options: flat('idType') },
+    {
+      kind: 'text',
+      label: '证件号码',
+      field: 'identityNumber',
+      star: true,
+      placeholder: '请输入证件号码',
+      leave: (number) => String(number ?? '').toUpperCase(),
+    },
+    { kind: 'pick', label: '性别', field: 'gender', options: genders, lockedWhen: resident },
+    { kind: 'date', label: '出生日期', field: 'birthday', lockedWhen: resident },
+    { kind: 'pick', label: '民族', field: 'nation', options: flat('Nation') },
+    { kind: 'text', label: '所在企业名称', field: 'companyName' },
+  ],
+  load: async () => blank,
+  derive: [
+    {
+      from: ['identityNumber', 'idType'],
+      apply: (r) => (resident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+    },
+    { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
+  ],
+  checks: [
+    { refuse: (r) => !r.userNmae.trim(), message: '请输入用户名' },
+    { refuse: (r) => !util.isPoneAvailable(r.cellNumber), message: '请输入正确的手机号' },
+    { refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
+    { refuse: (r) => !r.password, message: '请输入设置密码' },
+    { refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
+    { refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber), message: '请输入正确格式的身份证号' },
+    { refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
+  ],
+  remoteChecks: [
+    async (r) => passwordObjection(r.password, r.checkPass),
+    ({ identityNumber }) =>
+      free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), '身份证号已注册'),
+    async (r) => (resident(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
+    (r) =>
+      free(
+        register.CheckName(session.training(), { name: r.userNmae.trim() }),
+        '此用户名已被注册,请重新输入一个用户名',
+      ),
+  ],
+}
