@@ -20,6 +20,8 @@ export type ProfileField<R> = {
   field: Keys<R>
   /** Shown, not changed; the value is sent all the same. */
   lockedWhen?(r: R): boolean
+  /** Not shown; the value is sent all the same. */
+  hiddenWhen?(r: R): boolean
   /** What becomes of the text when the person leaves the field. */
   leave?(value: unknown): unknown
 } & (

@@ -1,0 +1,132 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
+const card = (page: Page, ...texts: string[]) =>
+  texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
+const confirm = (page: Page) => page.getByRole('button', { name: '确定', exact: true }).click()
+
+test.use({ geolocation: { longitude: 104.0657, latitude: 30.6594 }, permissions: ['geolocation', 'camera'] })
+test.beforeEach(({ app }) => app.signIn('examiner'))
+
+test('a task is accepted, another refused; the home counts anew', async ({ page, app, server }) => {
+  await app.open('pages/index')
+  await expect(page.getByRole('heading', { name: /考评任务\s*2/ })).toBeVisible()
+  await page.getByText('低压电工作业实操考试（第1场）').click()
+  await card(page, '第1场').getByRole('button', { name: '接受' }).click()
+  await confirm(page)
+  await expect(page.getByText('已接受考评任务')).toBeVisible()
+  await expect(card(page, '第1场')).toHaveCount(0)
+  server.fail('arrangeexaminer/update', { silent: true, times: 1 })
+  for (const told of ['网络异常，请稍后重试', '已拒绝考评任务']) {
+    await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
+    await confirm(page)
+    await expect(page.getByText(told)).toBeVisible()
+  }
+  expect(server.store.rows('arrangeexaminer').map((a) => a.status)).toEqual([1, 2, 1])
+  await page.goBack()
+  await expect(page.getByText('暂无待处理的考评任务')).toBeVisible()
+  await page.getByRole('button', { name: '考评', exact: true }).click()
+  await expect(card(page, '第1场')).toBeVisible()
+})
+
+/** Writes something on the open pad. */
+async function sign(page: Page, who: string) {
+  await button(page, who).click()
+  const pad = page.locator('.van-signature canvas')
+  await pad.evaluate((canvas) => {
+    const { left, top } = canvas.getBoundingClientRect()
+    const touch = (type: string, x: number, y: number) => {
+      const at = new Touch({ identifier: 1, target: canvas, clientX: left + x, clientY: top + y })
+      canvas.dispatchEvent(new TouchEvent(type, { touches: [at], changedTouches: [at], cancelable: true }))
+    }
+    touch('touchstart', 20, 20)
+    touch('touchmove', 120, 90)
+    touch('touchmove', 200, 40)
+    touch('touchend', 200, 40)
+  })
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(button(page, who).getByAltText('已签字')).toBeVisible()
+  await expect(pad).toHaveCount(0)
+}
+
+test('from the site to one signed marking sheet, saved once', async ({ page, app, server }) => {
+  await app.open('pages/index', { data: 3 })
+  const exam = card(page, '第3场')
+  await exam.getByRole('button', { name: '签到' }).click()
+  await button(page, '签到').click()
+  await expect(page.getByText('签到成功！')).toBeVisible()
+  expect(server.calls('arrangeexaminer/update')[0].body).toMatchObject({
+    id: 'arrange-3',
+    startLongitude: 104.0657,
+    startLatitude: 30.6594,
+  })
+  await expect(button(page, '签退')).toBeVisible()
+  await page.goBack()
+
+  await exam.getByRole('button', { name: '考评', exact: true }).click()
+  await expect(card(page, '罗建军').getByRole('button')).toHaveCount(0)
+  // The face of another person: no sheet.
+  await card(page, '冯军').getByRole('button').click()
+  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await button(page, '开始验证').click()
+  await expect(page.getByText('人脸与身份信息不匹配')).toBeVisible()
+  await page.goBack()
+
+  await card(page, '何静', '安全用具使用').getByRole('button').click()
+  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await button(page, '开始验证').click()
+  await page.getByText('工具选择错误').click()
+  await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+  await button(page, '提交').click()
+  await expect(page.getByText('请考评员签字')).toBeVisible()
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+  // What was signed has changed.
+  await page.getByText('操作顺序颠倒').click()
+  await expect(top(page).getByAltText('已签字')).toHaveCount(0)
+  // The phone closes the app and brings it back.
+  await page.reload()
+  await expect(top(page).getByText('70', { exact: true })).toBeVisible()
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+
+  // The answer is lost: the second try finds the sheet saved.
+  await page.route('**/saveMarkingSheet', async (route) => {
+    await route.fetch()
+    await route.abort()
+    await page.unroute('**/saveMarkingSheet')
+  })
+  await button(page, '提交').click()
+  await confirm(page)
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await button(page, '提交').click()
+  await confirm(page)
+  await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
+  expect(server.store.rows('markingSheet')).toHaveLength(1)
+  await expect(card(page, '何静', '作业现场应急处置')).toBeVisible()
+  await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
+
+  await page.goBack()
+  await expect(page).toHaveURL(/pages\/index/)
+  await card(page, '第3场').getByRole('button', { name: '已考评' }).click()
+  await expect(card(page, '何静').getByText('70分')).toBeVisible()
+  await card(page, '何静').getByRole('button').click()
+  await expect(page.getByAltText('考生签字')).toBeVisible()
+  await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
+})
+
+test('messages are read, and lead to what they are about', async ({ page, app, server }) => {
+  await app.signIn('trainee')
+  await app.open('pages/message/message')
+  await expect(page.getByLabel('未读')).toHaveCount(2)
+  await page.getByText('报名审核结果').click()
+  await expect(page.getByText('您的考试报名已审核通过')).toBeVisible()
+  expect(server.store.find('message', 'title', '报名审核结果')!.isRead).toBe(1)
+  await button(page, '查看考试').click()
+  await expect(top(page).getByRole('button', { name: '考试', exact: true })).toHaveAttribute('aria-current', 'page')
+  await page.goBack()
+  await page.goBack()
+  await expect(page.getByLabel('未读')).toHaveCount(1)
+})

@@ -1,0 +1,103 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => top(page).getByRole('textbox', { name, exact: true })
+const stored = (page: Page, key: string) =>
+  page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
+
+test('a trainee corrects the profile; the own page shows it', async ({ page, app, server }) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  await expect(page.getByText('累计学时')).toBeVisible()
+  await button(page, '个人信息').click()
+  await field(page, '姓名').fill('李小雨')
+  await button(page, '保存').click()
+  await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
+  await field(page, '姓名').fill('李晓雨')
+  await field(page, '手机号').fill('13911112222')
+  await button(page, '保存').click()
+  await expect(page.getByText('个人信息修改成功')).toBeVisible()
+  await expect(button(page, '退出登录')).toBeVisible()
+  const [sent] = server.calls('temuserinfo/update')
+  expect(sent.body).toMatchObject({ cellNumber: '13911112222', id: sent.body.userId, positionYears: '3' })
+  expect(sent.body).not.toHaveProperty('regionText')
+  expect(server.calls('temuserinfo/detail')).toHaveLength(3)
+})
+
+test('an examiner corrects the profile', async ({ page, app, server }) => {
+  await app.signIn('examiner')
+  await app.open('pages/index', { data: 4 })
+  await button(page, '个人信息').click()
+  await expect(page.getByText('低压电工作业')).toBeVisible()
+  await top(page)
+    .getByRole('button', { name: /^技术职称/ })
+    .click()
+  await page.getByRole('option', { name: '工程师', exact: true }).click()
+  server.fail('examiner/update', { silent: true, times: 1 })
+  await button(page, '保存').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await button(page, '保存').click()
+  await expect(page.getByText('个人信息修改成功')).toBeVisible()
+  expect(server.store.rows('kpyInfo')).toEqual([
+    expect.objectContaining({ position: '4', positionName: '工程师', identityTypeCode: '1' }),
+  ])
+})
+
+test('a changed password ends the session and is asked for', async ({ page, app, server }) => {
+  await app.signIn('trainee')
+  await app.open('pages/user/changepassword')
+  const change = async (old: string, password: string, again = password) => {
+    await field(page, '原密码').fill(old)
+    await field(page, '新密码').fill(password)
+    await field(page, '确认密码').fill(again)
+    await button(page, '确定').click()
+  }
+  await change('demo@2024', 'abc')
+  await expect(page.getByText('密码长度大于8')).toBeVisible()
+  await change('demo@2024', 'new@20245', 'new@20246')
+  await expect(page.getByText('两次输入密码不一致')).toBeVisible()
+  await change('demo@2023', 'new@20245')
+  await expect(page.getByText('原密码不正确')).toBeVisible()
+  expect(server.calls('updatePassword2')).toHaveLength(1)
+  await change('demo@2024', 'new@20245')
+  await expect(page.getByText('密码修改成功！')).toBeVisible()
+  await expect(page).toHaveURL(/login\/login/)
+  expect(await stored(page, 'access_token')).toBe('')
+})
+
+test('signing out: told to the server when online, done alone when offline', async ({ page, app, server }) => {
+  const leave = async () => {
+    await button(page, '退出登录').click()
+    await page.getByRole('button', { name: '确定', exact: true }).click()
+  }
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  server.fail('oauth/logout', { silent: true, times: 1 })
+  await leave()
+  await expect(page.getByText('退出登录失败!')).toBeVisible()
+  await leave()
+  await expect(page).toHaveURL(/login\/login/)
+  expect(await stored(page, 'isOnline')).toBe('')
+  expect(server.calls('oauth/logout')).toHaveLength(2)
+
+  await app.signIn('trainee')
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open('pages/index', { data: 4 })
+  await expect(page.getByText('离线')).toBeVisible()
+  await leave()
+  await expect(page).toHaveURL(/login\/login/)
+  expect(await stored(page, 'userInfo')).toBe('')
+  expect(server.calls('oauth/logout')).toHaveLength(2)
+})
+
+test('the address book finds people by name', async ({ page, app }) => {
+  await app.signIn('examiner')
+  await app.open('pages/application/addressbook/addressbook')
+  await page.getByPlaceholder('请输入姓名').fill('刘')
+  await button(page, '搜索').click()
+  await expect(page.getByRole('listitem')).toHaveCount(1)
+  await page.getByText('刘芳').click()
+  await expect(page.getByText('13800000005')).toBeVisible()
+})

@@ -1,0 +1,84 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const field = (page: Page, name: string) => top(page).getByRole('textbox', { name, exact: true })
+const next = '下一步，人脸识别'
+
+test.use({ permissions: ['camera'] })
+
+async function checkFace(page: Page) {
+  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await button(page, '开始验证').click()
+}
+async function signIn(page: Page, account: string, password: string) {
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
+  await top(page).getByPlaceholder('请输入密码').fill(password)
+  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await button(page, '登录').click()
+}
+
+test('a new trainee registers and signs in; nothing of it stays on the phone', async ({ page, app, server }) => {
+  await app.open('pages/login/login')
+  await button(page, '立即注册').click()
+  await field(page, '用户名').fill('xueyuan')
+  await field(page, '手机号').fill('13800000001')
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('此手机号已被注册,请重新输入一个手机号')).toBeVisible()
+  await field(page, '手机号').fill('13912345678')
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('发送短信成功')).toBeVisible()
+  await expect(page.getByRole('button', { name: /^\d+秒后重试$/ })).toBeDisabled()
+  await field(page, '短信验证码').fill('123456')
+  await field(page, '设置密码').fill('Xin&2024ab')
+  await field(page, '确认密码').fill('Xin&2024ab')
+  await field(page, '姓名').fill('新学员')
+
+  const objections: [string, string, string][] = [
+    ['证件号码', '51018119920315432', '请输入正确格式的身份证号'],
+    ['证件号码', '510181199203154328', '身份证号已注册'],
+    ['证件号码', '51018120010203451x', '此用户名已被注册,请重新输入一个用户名'],
+  ]
+  for (const [name, typed, told] of objections) {
+    await field(page, name).fill(typed)
+    await button(page, next).click()
+    await expect(page.getByText(told)).toBeVisible()
+  }
+  await field(page, '用户名').fill('xinxueyuan')
+  await button(page, next).click()
+  await checkFace(page)
+  await expect(page.getByText('注册成功')).toBeVisible()
+
+  const [saved] = server.calls('temuserinfo/save')
+  expect(saved.body.temuserinfo).toMatchObject({
+    userNmae: 'xinxueyuan',
+    idName: '居民身份证',
+    identityNumber: '51018120010203451X',
+    gender: '0',
+    birthday: '2001-02-03',
+  })
+  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
+  expect(kept).not.toContain('51018120010203451X')
+  await signIn(page, 'xinxueyuan', 'Xin&2024ab')
+  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+})
+
+test('a face that a sign-in asks for: refused, then taken', async ({ page, app, server }) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'renlian', 'demo@2024')
+  server.fail('faceLoginTimeUpdate', { json: { code: 400, success: false, msg: '未检测到人脸' }, times: 1 })
+  await checkFace(page)
+  await expect(page.getByText('未检测到人脸')).toBeVisible()
+  await checkFace(page)
+  await expect(page.getByText('认证成功，请重新登录')).toBeVisible()
+  await signIn(page, 'renlian', 'demo@2024')
+  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+})
+
+test('the frame over a camera clears its words', async ({ page, server }) => {
+  await page.goto(`${server.origin}/hybrid/html/views/face/page.html`)
+  await expect(page.getByRole('status')).toHaveText('请将面部置于框内')
+  await expect(page.getByRole('status')).toBeEmpty()
+})
