@@ -2,9 +2,10 @@ import type { Frame, Page } from '@playwright/test'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { openSession } from '../backend/client'
 import { groundOf } from '../backend/families/tiles'
+import { shared } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
-import { tileAt, type GridSpec } from '../src/map/tiles/address'
-import type { Database, Row, Webviews } from '../src/platform/types'
+import { PUBLIC_GRID, fill, publicTileUrl, storedTilePath, tileAt, type GridSpec } from '../src/map/tiles/address'
+import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
@@ -98,6 +99,44 @@ test('every base map shows the right tile at the right place, and only its own l
     expect(await names()).toEqual(['baseLayer', 'zjLayer'])
     expect(await colourAt(frame, [103.6, 30.9], 4)).toEqual(groundOf(tileAt(SERVER_GRID, 4, [103.6, 30.9]), imagery))
   }
+})
+
+test('a stored set shows its tiles without a network, and can be deleted', async ({ page }) => {
+  const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
+  const centre: [number, number] = [114.312161, 30.597721]
+  const tile = tileAt(PUBLIC_GRID, 2, centre)
+  const store = (path: string, url: string) =>
+    frame.evaluate(
+      async ([to, from]) => {
+        const { files } = (window.frameElement as BridgeFrame).bridge!
+        await files.write(to, await (await fetch(from)).blob())
+      },
+      [path, url] as const,
+    )
+  await store(
+    fill(storedTilePath('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
+    fill(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
+  )
+  await page.reload()
+  const again = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
+  await page.context().route('**/tiles/**', (route) => route.abort())
+  const ui = page.frameLocator('iframe')
+  await ui.getByRole('button', { name: '图层切换' }).click()
+  await ui.getByRole('button', { name: '都江堰' }).click()
+  await ui.locator('.layer-shade').click({ position: { x: 5, y: 5 } })
+  for (let i = 0; i < 2; i++) await ui.getByRole('button', { name: '放大' }).click()
+  const middle = () =>
+    again.evaluate(() => {
+      const canvas = document.querySelector<HTMLCanvasElement>('.off-map .ol-layers canvas')
+      return canvas && [...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data]
+    })
+  await expect.poll(middle).toEqual(groundOf(tile))
+
+  await ui.getByRole('button', { name: '图层切换' }).click()
+  await ui.getByRole('button', { name: '删除' }).click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('删除成功！')).toBeVisible()
+  await expect(ui.getByRole('button', { name: '都江堰' })).toHaveCount(0)
 })
 
 // ---- ranges

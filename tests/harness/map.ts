@@ -1,13 +1,18 @@
 /*
- * Two grounds for maps. `m.open` shows a web page in a web-view as a page of the app would; `m.editor` builds the vector
- * editor alone, with options that no page of the app sets.
+ * Grounds for maps. `m.open` shows a web page in a web-view as a page of the app would; the others build pieces that no
+ * page of the app offers: the vector editor with options of its own, the map kit, the list sheet.
  */
-import { createApp, defineComponent, h } from 'vue'
+import { createApp, defineComponent, h, withDirectives } from 'vue'
 import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
-import { mapVectorEditorCtl, type VectorEditor } from '@/map/editor/editor'
+import { mapVectorEditorCtl } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
+import { aboutDraw } from '@/map/kit/aboutDraw'
+import { aboutLayer } from '@/map/kit/aboutLayer'
+import BottomSheet from '@/map/sheet/BottomSheet.vue'
+import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
 import { readCatalogue } from '@/map/view/catalogue'
+import type { Pair } from '@/map/web/common'
 import { database } from '@/platform/db'
 import { pages, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
@@ -34,13 +39,46 @@ async function open(name: string, id: string, extras: object) {
   view.loaded(() => view.show())
 }
 
-async function editor(settings: Partial<EditorOptions>): Promise<VectorEditor | undefined> {
-  const text = await (await fetch('../../hybrid/html/js/directive/mapdirective/layers.json')).text()
-  const { map, note } = readCatalogue(text).maplist[0]!
+/** An empty ground below the title bar. */
+function ground() {
   const place = document.createElement('div')
   place.style.cssText = 'position:fixed;inset:48px 0 0'
   document.body.append(place)
-  return mapVectorEditorCtl(place, { baseLayerList: [map, note], mapHeight: innerHeight - 48, ...settings })
+  return place
+}
+async function baseMap() {
+  const text = await (await fetch('../../hybrid/html/js/directive/mapdirective/layers.json')).text()
+  return readCatalogue(text).maplist[0]!
 }
 
-Object.assign(window, { m: { open, editor, pages, webviews, database, initDataBase: localCommon.initDataBase } })
+async function editor(settings: Partial<EditorOptions>): Promise<void> {
+  const { map, note } = await baseMap()
+  const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as Pair, zoom: 10 }
+  const mapCtlExt = mapVectorEditorCtl(ground(), { ...options, ...settings })
+  Object.assign(window, { mapCtlExt, map: mapCtlExt?.getMap() })
+}
+
+async function kit() {
+  const map = aboutLayer.initMap((await baseMap()).map, ground())
+  map.getView().setCenter([103.6, 31])
+  map.getView().setZoom(10)
+  Object.assign(window, { map, draw: aboutDraw(map) })
+}
+
+function sheet() {
+  const log: string[] = []
+  const heard = (name: string) => ({ name, fn: () => log.push(name) })
+  const content = () =>
+    withDirectives(h('h3', '列表'), [
+      [vTap, heard('tap')],
+      [vLongtap, heard('longtap')],
+      [vSwipeup, heard('swipeup')],
+      [vSwipeleft, heard('swipeleft')],
+    ])
+  createApp(() => h(BottomSheet, null, { header: content, default: () => h('p', '内容') })).mount(ground())
+  Object.assign(window, { log })
+}
+
+Object.assign(window, {
+  m: { open, editor, kit, sheet, pages, webviews, database, initDataBase: localCommon.initDataBase },
+})

@@ -19,7 +19,7 @@ import { cornersOf, smooth } from './measure'
 import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
 import { addFeature, decorate } from './styles'
 import { addFeatureNameLayer, dropTips, editFeatureName, hideRadius } from './tips'
-import { hideEditBox } from './transform'
+import { dropTransform, hideEditBox } from './transform'
 
 // ---- smooth corners
 
@@ -129,6 +129,8 @@ export function mapBorderSelect(e: EditorState) {
 export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
+  // Its handles would lie over the corners.
+  dropTransform(e)
   e.opened = e.selectFeatures.filter(isSmoothable)
   e.opened.forEach((one) => reshape(one, cornersOf))
   selectFeature(e)

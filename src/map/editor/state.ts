@@ -5,6 +5,7 @@ import Overlay from 'ol/Overlay.js'
 import type Interaction from 'ol/interaction/Interaction.js'
 import type Draw from 'ol/interaction/Draw.js'
 import type Modify from 'ol/interaction/Modify.js'
+import VectorImageLayer from 'ol/layer/VectorImage.js'
 import VectorLayer from 'ol/layer/Vector.js'
 import VectorSource from 'ol/source/Vector.js'
 import CircleStyle from 'ol/style/Circle.js'
@@ -31,7 +32,7 @@ export class EditorState {
 
   /** The drawn shapes, and the list that restore, cut and removal work on; both hold the same features. */
   readonly vectorDrawSource = vectorSource()
-  readonly vectorDrawLayer: VectorLayer
+  readonly vectorDrawLayer: VectorImageLayer
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
 
@@ -91,7 +92,13 @@ export class EditorState {
     const z = options.customZIndex
     const layer = (source: VectorSource, offset: number, name: string, style?: Style) =>
       new VectorLayer({ source, zIndex: z + offset, properties: { name }, ...(style && { style }) })
-    this.vectorDrawLayer = layer(this.vectorDrawSource, 100, 'drawLayer')
+    // Painted once and then moved as a picture: hundreds of shapes follow a finger without a stutter.
+    this.vectorDrawLayer = new VectorImageLayer({
+      source: this.vectorDrawSource,
+      zIndex: z + 100,
+      imageRatio: 1.5,
+      properties: { name: 'drawLayer' },
+    })
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
     this.rectLayer = layer(this.rectSource, 500, 'rectLayer', markedStyle())
   }

@@ -2,13 +2,15 @@
 import type Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
-import { boundingExtent, getCenter } from 'ol/extent.js'
+import { boundingExtent, getCenter, getHeight, getWidth } from 'ol/extent.js'
 import Circle from 'ol/geom/Circle.js'
 import type Geometry from 'ol/geom/Geometry.js'
 import LineString from 'ol/geom/LineString.js'
 import MultiPolygon from 'ol/geom/MultiPolygon.js'
 import Point from 'ol/geom/Point.js'
 import Polygon from 'ol/geom/Polygon.js'
+import type { Pixel } from 'ol/pixel.js'
+import type { Size } from 'ol/size.js'
 import { getDistance } from 'ol/sphere.js'
 import { EARTH, areaText, radiusText } from './measure'
 import type { EditorState } from './state'
@@ -19,8 +21,26 @@ export const NAME = 'feat'
 const element = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
 
+/** A number that is wider than its shape says nothing, and hundreds of them would hold up every frame. */
+const SMALLEST = 24
+
+/** A tip that shows while its place is in sight and its shape is large enough. */
+class ShapeTip extends Overlay {
+  /** Of the shape, in degrees. */
+  size = Infinity
+
+  protected override updateRenderedPosition(pixel: Pixel, mapSize?: Size) {
+    const [x, y] = pixel as [number, number]
+    const [width, height] = (mapSize ?? [0, 0]) as [number, number]
+    const resolution = this.getMap()?.getView().getResolution() ?? 1
+    const isSeen = x > 0 && y > 0 && x < width && y < height && this.size / resolution >= SMALLEST
+    if (isSeen) super.updateRenderedPosition(pixel, mapSize)
+    else this.setVisible(false)
+  }
+}
+
 export function createMeasureTooltip(e: EditorState, id: string) {
-  const overlay = new Overlay({
+  const overlay = new ShapeTip({
     id,
     element: element('div', 'tooltip-map tooltip-measure', id),
     positioning: 'bottom-center',
@@ -40,9 +60,11 @@ export function formatArea(geometry: Polygon | Circle): string {
 }
 
 export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefined, id: string) {
-  const tip = getTipLayerById(e, id)
+  const tip = getTipLayerById(e, id) as ShapeTip | undefined
   if (!tip || !(geometry instanceof Polygon || geometry instanceof Circle)) return
   tip.getElement()!.textContent = formatArea(geometry)
+  const extent = geometry.getExtent()
+  tip.size = Math.max(getWidth(extent), getHeight(extent))
   tip.setPosition(
     geometry instanceof Circle ? geometry.getCenter() : geometry.getInteriorPoint().getCoordinates().slice(0, 2),
   )

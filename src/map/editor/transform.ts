@@ -39,10 +39,17 @@ function setHandleStyle({ style }: Transform) {
   })
 }
 
-/** The box hangs below the shape, aligned to its right edge. */
+/** What stands at the map's edges: toolbar, buttons, a page's own legend. */
+const COVERED = { right: 84, bottom: 220 }
+
+/** The box hangs below the shape, aligned to its right edge, and always where a thumb can reach it. */
 function setEditLayerPosition(e: EditorState, feature: Feature) {
   const [, south, east] = feature.getGeometry()!.getExtent() as [number, number, number]
-  showEditBox(e, [east, south])
+  const [x, y] = e.map.getPixelFromCoordinate([east, south]) as [number, number]
+  const [width, height] = e.map.getSize() as [number, number]
+  const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to))
+  const reachable = [within(x, 110, width - COVERED.right), within(y, 8, height - COVERED.bottom)]
+  showEditBox(e, e.map.getCoordinateFromPixel(reachable))
 }
 function showEditBox(e: EditorState, at: Coordinate) {
   e.shell.editBox.hidden = false

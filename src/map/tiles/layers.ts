@@ -91,6 +91,8 @@ function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
   return new Map({
     target: element,
     controls: [],
+    // Tiles hold no more detail than this, and every further pixel is paid for in every frame.
+    pixelRatio: Math.min(devicePixelRatio, 1.5),
     interactions: defaultInteractions({ pinchRotate: false, altShiftDragRotate: false }),
     layers: [layer],
     view: new View({

@@ -1,0 +1,277 @@
+/* Drawing and measuring on any map: one tool at a time, with labels that stay on the map. */
+import Feature from 'ol/Feature.js'
+import type Map from 'ol/Map.js'
+import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
+import { unByKey } from 'ol/Observable.js'
+import Overlay from 'ol/Overlay.js'
+import type { Coordinate } from 'ol/coordinate.js'
+import type { EventsKey } from 'ol/events.js'
+import type { Extent } from 'ol/extent.js'
+import Circle from 'ol/geom/Circle.js'
+import type { Type } from 'ol/geom/Geometry.js'
+import LineString from 'ol/geom/LineString.js'
+import Point from 'ol/geom/Point.js'
+import Polygon, { fromExtent } from 'ol/geom/Polygon.js'
+import type SimpleGeometry from 'ol/geom/SimpleGeometry.js'
+import Draw, { type GeometryFunction } from 'ol/interaction/Draw.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import { getDistance } from 'ol/sphere.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { EARTH, lengthText } from '../editor/measure'
+import { formatArea } from '../editor/tips'
+import './kit.css'
+
+const continuePolygonMsg = '单击地图继续绘制多边形'
+const continueLineMsg = '单击地图继续绘制线段，双击结束绘制'
+
+const look = (fill: string, stroke: Stroke, dot: string) =>
+  new Style({
+    fill: new Fill({ color: fill }),
+    stroke,
+    image: new CircleStyle({
+      radius: 5,
+      fill: new Fill({ color: dot }),
+      stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.7)' }),
+    }),
+  })
+const drawnLook = () => look('rgba(252, 216, 107, 0.35)', new Stroke({ color: '#ffcc33', width: 2 }), '#ffcc33')
+const sketchLook = () =>
+  look(
+    'rgba(255, 255, 255, 0.2)',
+    new Stroke({ color: 'rgba(0, 0, 0, 0.5)', width: 2, lineDash: [10, 10] }),
+    'rgba(255, 255, 255, 0.2)',
+  )
+
+/** In the order of adding, which the readout relies on. */
+const orderedSource = () => new VectorSource({ useSpatialIndex: false })
+
+/** The ring begins at the first corner clicked and passes the second one third. */
+const rectangleOf: GeometryFunction = (positions, geometry) => {
+  const [start, end] = positions as [Coordinate, Coordinate]
+  const ring = [start, [start[0]!, end[1]!], end, [end[0]!, start[1]!], start]
+  const rectangle = (geometry as Polygon | undefined) ?? new Polygon([])
+  rectangle.setCoordinates([ring])
+  return rectangle
+}
+
+export function formatLength(line: LineString): string {
+  const positions = line.getCoordinates()
+  return lengthText(positions.slice(1).reduce((sum, at, i) => sum + getDistance(positions[i]!, at, EARTH), 0))
+}
+
+export interface Readout {
+  /** Longitudes and latitudes of two opposite corners, joined by ",". */
+  xlist: string
+  ylist: string
+}
+export interface CircleReadout {
+  point: Coordinate
+  /** Degrees. */
+  radius: number
+}
+
+interface Tool {
+  type?: Type
+  isBox?: boolean
+  isArea?: boolean
+  isCircle?: boolean
+  done?: () => void
+}
+
+export function aboutDraw(map: Map) {
+  const source = orderedSource()
+  const vector = new VectorLayer({ source, style: drawnLook(), zIndex: 9 })
+  map.addLayer(vector)
+  const source1 = new VectorSource()
+  const extentLayer = new VectorLayer({ source: source1, style: drawnLook(), zIndex: 9 })
+
+  let tool: Tool = {}
+  let readout: 'circle' | 'box' | '' = ''
+  let draw: Draw | undefined
+  let sketch: Feature | undefined
+  let listeners: EventsKey[] = []
+
+  // ---- tips
+  const helpTip = Object.assign(document.createElement('div'), { className: 'tooltip hidden' })
+  const help = new Overlay({ element: helpTip, offset: [15, 0], positioning: 'center-left', stopEvent: false })
+  map.addOverlay(help)
+  const labels: Overlay[] = []
+
+  function label(): Overlay {
+    const element = Object.assign(document.createElement('div'), {
+      id: 'lengthLabel',
+      className: 'tooltip tooltip-measure',
+    })
+    const overlay = new Overlay({ element, offset: [0, -15], positioning: 'bottom-center', stopEvent: false })
+    labels.push(overlay)
+    map.addOverlay(overlay)
+    return overlay
+  }
+  let current: Overlay | undefined
+  const write = (text: string) => void (current!.getElement()!.textContent = text)
+  /** The current label stays on the map; a new one follows the drawing. */
+  function leaveLabel(at?: Coordinate) {
+    const element = current!.getElement()!
+    if (at) current!.setPosition(at)
+    element.removeAttribute('id')
+    element.className = 'tooltip tooltip-static'
+    current = label()
+  }
+  function removeLabels() {
+    labels.splice(0).forEach((overlay) => map.removeOverlay(overlay))
+    helpTip.classList.add('hidden')
+  }
+
+  const hint = (geometry: unknown) => {
+    if (geometry instanceof Polygon) return continuePolygonMsg
+    return geometry instanceof LineString ? continueLineMsg : '点击地图开始绘制'
+  }
+  function pointerMoveHandler(event: MapBrowserEvent) {
+    if (event.dragging || !tool.type) return
+    helpTip.textContent = hint(sketch?.getGeometry())
+    help.setPosition(event.coordinate)
+    helpTip.classList.remove('hidden')
+  }
+  map.on('pointermove', pointerMoveHandler)
+  map.getViewport()?.addEventListener('pointerout', () => helpTip.classList.add('hidden'))
+
+  // ---- drawing
+  const addMark = (at: Coordinate) => source.addFeature(new Feature(new Point(at)))
+  const stopListening = () => listeners.splice(0).forEach((key) => unByKey(key))
+
+  function measure(geometry: unknown, measuring: boolean) {
+    if (geometry instanceof Polygon) {
+      if (!measuring) return
+      // The area is one number: corners get no labels of their own.
+      stopListening()
+      write(formatArea(geometry))
+      current!.setPosition(geometry.getInteriorPoint().getCoordinates().slice(0, 2))
+    } else if (geometry instanceof LineString) {
+      write(formatLength(geometry))
+      current!.setPosition(geometry.getLastCoordinate())
+    }
+  }
+
+  function start({ feature }: { feature: Feature }) {
+    sketch = feature
+    const measuring = Boolean(tool.isArea)
+    const first = (feature.getGeometry() as SimpleGeometry).getFirstCoordinate()!
+    // The first corner: a new measuring begins beside the old ones, a new shape in place of the old one.
+    if (!measuring) {
+      source.clear()
+      removeLabels()
+      current = label()
+    } else if (tool.type === 'LineString') {
+      write('起点')
+      leaveLabel(first)
+    }
+    addMark(first)
+
+    const isFirst = ([x, y]: Coordinate) => x === first[0] && y === first[1]
+    listeners = [
+      map.on('singleclick', ({ coordinate }) => {
+        if (isFirst(coordinate)) return
+        addMark(coordinate)
+        if (measuring) leaveLabel(coordinate)
+      }),
+      map.on('dblclick', ({ coordinate }) => addMark(coordinate)),
+    ]
+    feature.getGeometry()!.on('change', ({ target }) => {
+      if (sketch === feature) measure(target, measuring)
+    })
+  }
+
+  function end() {
+    // Ending with a second tap, and not with a double one, has labelled the last corner already.
+    const last = labels.at(-2)
+    if (last && String(last.getPosition()) === String(current!.getPosition())) {
+      map.removeOverlay(last)
+      labels.splice(-2, 1)
+    }
+    current!.setOffset([0, -7])
+    leaveLabel()
+    sketch = undefined
+    stopListening()
+    const { done } = tool
+    // By then the shape is in the drawing.
+    if (done) setTimeout(done, 200)
+  }
+
+  function stop() {
+    if (draw) map.removeInteraction(draw)
+    draw = undefined
+    sketch = undefined
+    tool = {}
+    stopListening()
+    helpTip.classList.add('hidden')
+  }
+
+  function drawToolClickFn(next: Tool) {
+    stop()
+    readout = next.isCircle ? 'circle' : next.isArea ? '' : 'box'
+    source.clear()
+    source1.clear()
+    removeLabels()
+    if (!next.type) return
+    tool = next
+    draw = new Draw({
+      source,
+      type: next.type,
+      style: sketchLook(),
+      ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf }),
+    })
+    current = label()
+    draw.on('drawstart', start)
+    draw.on('drawend', end)
+    map.addInteraction(draw)
+  }
+
+  return {
+    vector,
+    surveyDistance: () => drawToolClickFn({ type: 'LineString', isArea: true }),
+    surveyArea: () => drawToolClickFn({ type: 'Polygon', isArea: true }),
+    surveyClose: () => drawToolClickFn({ isArea: true }),
+    point: () => drawToolClickFn({ type: 'Point', isCircle: true }),
+    line: () => drawToolClickFn({ type: 'LineString', isCircle: true }),
+    circle: () => drawToolClickFn({ type: 'Circle', isCircle: true }),
+    rectangle: (done?: () => void) => drawToolClickFn({ type: 'LineString', isBox: true, done }),
+    polygon: () => drawToolClickFn({ type: 'Polygon' }),
+
+    /** Shows an extent instead of a drawing. */
+    addzx(extent: Extent, centre: Coordinate) {
+      stop()
+      source.clear()
+      source1.clear()
+      source1.addFeature(new Feature(fromExtent(extent)))
+      map.getView().setCenter(centre)
+      map.getView().setZoom(5)
+      if (!map.getLayers().getArray().includes(extentLayer)) map.addLayer(extentLayer)
+    },
+    clearDrawSource() {
+      stop()
+      source.clear()
+      readout = ''
+    },
+    /** The drawn shapes stay. */
+    endDrawSource() {
+      stop()
+      readout = ''
+    },
+
+    /** Two opposite corners of the last shape, or a circle's centre and radius; nothing when nothing is drawn. */
+    getCoordinateInfo(): Readout | CircleReadout | undefined {
+      const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()
+      if (geometry instanceof Circle && readout === 'circle')
+        return { point: geometry.getCenter(), radius: Number(geometry.getRadius().toFixed(12)) }
+      if (!(geometry instanceof Polygon)) return undefined
+      const ring = geometry.getCoordinates()[0]!
+      const corners = [ring[0]!, ring[2]!]
+      return { xlist: corners.map(([x]) => x).join(','), ylist: corners.map(([, y]) => y).join(',') }
+    },
+  }
+}
+export type DrawKit = ReturnType<typeof aboutDraw>

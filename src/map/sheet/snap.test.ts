@@ -1,0 +1,39 @@
+import { describe, expect, it } from 'vitest'
+import { dragged, gesturesOf, restAgain, snap, stopsOf } from './snap'
+
+const stops = stopsOf(700) // 80, 420, 659
+
+describe('the sheet comes to rest', () => {
+  it.each([
+    ['a short drag changes nothing', 420, 30, { top: 420 }],
+    ['a short drag up changes nothing', 659, -40, { top: 659 }],
+    ['far up from the bottom', 659, -240, { top: 80, expanded: true }],
+    ['a little up from the bottom', 659, -41, { top: 420, expanded: true }],
+    ['up from the middle', 420, -41, { top: 80, expanded: true }],
+    ['up from between the stops', 500, -60, { top: 440, expanded: true }],
+    ['far down from the top', 80, 421, { top: 659, expanded: false }],
+    ['a little down from the top', 80, 41, { top: 420, expanded: true }],
+    ['down from the middle', 420, 41, { top: 659, expanded: false }],
+  ])('%s', (_, top, moved, rest) => expect(snap(top, moved, stops)).toEqual(rest))
+})
+
+it('follows the finger between its stops only', () => {
+  expect([dragged(420, 300, stops), dragged(420, 79, stops), dragged(420, 660, stops)]).toEqual([300, 420, 420])
+})
+
+it('keeps its stop when the phone is turned', () => {
+  const turned = stopsOf(360)
+  expect([80, 420, 659, 500].map((top) => restAgain(top, stops, turned))).toEqual([80, 216, 319, 319])
+})
+
+it.each([
+  [0, 0, false, false, ['tap']],
+  [0, 0, true, false, []],
+  [0, 5, false, true, []],
+  [11, 0, false, true, ['swipe', 'swiperight']],
+  [-11, 5, false, true, ['swipe', 'swipeleft']],
+  [0, 100, false, true, []],
+  [5, -101, false, true, ['swipe', 'swipeup']],
+])('a touch that moved %i, %i', (x, y, held, moved, wanted) => {
+  expect(gesturesOf(x, y, held, moved)).toEqual(wanted)
+})

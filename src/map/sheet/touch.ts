@@ -1,0 +1,56 @@
+/* Touch gestures as directives: v-tap, v-longtap, v-swipe, v-swipeleft, v-swiperight, v-swipeup, v-swipedown. */
+import type { Directive } from 'vue'
+import { gesturesOf, type Gesture } from './snap'
+
+/** A function, or one with a name that is passed back. */
+export type Heard = Answer | { fn: Answer; name: string }
+type Answer = (value: Heard, event: TouchEvent) => void
+
+const LONG_TAP_MS = 1000
+
+/** Choosing an entry of an open list is no gesture. */
+export const isOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
+
+function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
+  return {
+    mounted(element, binding) {
+      let start = { pageX: 0, pageY: 0 }
+      let held = false
+      let moved = false
+      let timer: ReturnType<typeof setTimeout> | undefined
+      const answer = (event: TouchEvent) => {
+        const { value } = binding
+        ;(typeof value === 'function' ? value : value.fn)(value, event)
+      }
+      const listen = (name: 'touchstart' | 'touchmove' | 'touchend', act: (event: TouchEvent, at: Touch) => void) =>
+        element.addEventListener(name, (event) => !isOption(event) && act(event, event.changedTouches[0]!), {
+          passive: true,
+        })
+
+      listen('touchstart', (event, { pageX, pageY }) => {
+        start = { pageX, pageY }
+        held = moved = false
+        timer = setTimeout(() => {
+          held = true
+          if (type === 'longtap') answer(event)
+        }, LONG_TAP_MS)
+      })
+      listen('touchmove', () => {
+        moved = true
+        clearTimeout(timer)
+      })
+      listen('touchend', (event, { pageX, pageY }) => {
+        clearTimeout(timer)
+        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, held, moved).includes(type)) answer(event)
+      })
+    },
+  }
+}
+
+export const vTap = touchGesture('tap')
+export const vLongtap = touchGesture('longtap')
+export const vSwipe = touchGesture('swipe')
+export const vSwipeleft = touchGesture('swipeleft')
+export const vSwiperight = touchGesture('swiperight')
+export const vSwipeup = touchGesture('swipeup')
+export const vSwipedown = touchGesture('swipedown')

@@ -1,0 +1,306 @@
+/* What stands in the map engine for pages to come: the rest of the editor, the map kit, the list sheet. */
+import type { Page } from '@playwright/test'
+import type { VectorEditor } from '../src/map/editor/editor'
+import type { DrawFeature } from '../src/map/editor/drawFeature'
+import type { EditorOptions } from '../src/map/editor/options'
+import type { DrawKit } from '../src/map/kit/aboutDraw'
+import { expect, test } from './fixture'
+
+interface Harness {
+  map: ReturnType<VectorEditor['getMap']>
+  mapCtlExt: VectorEditor
+  draw: DrawKit
+  log: string[]
+  calls: unknown[]
+  m: { editor(o: Given): Promise<void>; kit(): Promise<void>; sheet(): void }
+}
+type Ground = Window & Harness
+
+type Given = Omit<Partial<EditorOptions>, 'vectorLayerList' | 'pointSelectData'>
+
+async function openEditor(page: Page, options: Given) {
+  await page.goto('/tests/harness/map.html')
+  await page.evaluate((o) => (window as unknown as Ground).m.editor(o), options)
+  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
+}
+const exported = (page: Page) => page.evaluate(() => (window as unknown as Ground).mapCtlExt.getFeatrues())
+/** Screen position of a place on the map. */
+const at = (page: Page, position: [number, number]) =>
+  page.evaluate((place) => {
+    const [x, y] = (window as unknown as Ground).map.getPixelFromCoordinate(place) as [number, number]
+    return [x, y + 48] as [number, number]
+  }, position)
+
+const SQUARE: DrawFeature = {
+  FeatureName: '甲',
+  Coordinates: 'POLYGON((103.59 30.99,103.602 30.99,103.602 31.003,103.59 31.003,103.59 30.99))',
+  GeoType: 'Polygon',
+  lineType: 'solid',
+  FillColor: 'rgba(255,0,0,0.3)',
+  LineColor: 'rgba(255,0,0,1)',
+  LineWidth: 2,
+}
+
+test('every tool draws its kind of shape, and the list brings it back', async ({ page }) => {
+  await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
+  const taps: [number, number][] = [
+    [60, 300],
+    [160, 330],
+    [120, 430],
+  ]
+  const tools: [name: string, taps: number][] = [
+    ['点', 1],
+    ['线', 3],
+    ['多边形', 3],
+    ['矩形', 2],
+    ['圆形', 2],
+    ['箭头', 3],
+    ['剖面线', 3],
+  ]
+  for (const [name, count] of tools) {
+    await page.getByRole('button', { name, exact: true }).click()
+    for (const [x, y] of taps.slice(0, count)) await page.touchscreen.tap(x, y)
+    await page.getByRole('button', { name: '结束绘画' }).click()
+  }
+  const list = await exported(page)
+  expect(list.map((one) => one.GeoType).sort()).toEqual(
+    ['Point', 'LineString', 'Polygon', 'Polygon', 'Circle', 'Arrow', 'LineStringA'].sort(),
+  )
+  expect(list.find((one) => one.GeoType === 'Arrow')!.ArrowIcon).toContain('/Content/map/arrow.png')
+  expect(
+    list.filter((one) => one.Coordinates.match(/POLYGON/)).map((one) => one.Coordinates.split(',').length),
+  ).toEqual(expect.arrayContaining([4, 5]))
+  const again = await page.evaluate((shapes) => {
+    const { mapCtlExt } = window as unknown as Ground
+    mapCtlExt.addDrawDataFeatrues(shapes, true)
+    return mapCtlExt.getFeatrues()
+  }, list)
+  const texts = (shapes: DrawFeature[]) => shapes.map((one) => JSON.stringify(one)).sort()
+  // An imported point is drawn as a dot of its own colour; everything else is as it was.
+  expect(texts(again)).toEqual(texts(list))
+})
+
+test('a shape gets another look, and smooth corners that do not multiply', async ({ page }) => {
+  await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
+  const amend = async () => {
+    await page.touchscreen.tap(...(await at(page, [103.594, 30.993])))
+    await page.getByTitle('修改要素').click()
+  }
+  await amend()
+  await expect(page.getByLabel('图形')).toHaveValue('矩形')
+  await expect(page.getByLabel('名称')).toHaveValue('甲')
+  await page.getByLabel('名称').fill('乙')
+  await page.getByLabel('虚线').check()
+  await page.getByLabel('无填充').check()
+  await page.getByLabel('线宽').fill('4.7')
+  await page.screenshot({ path: '/tmp/dialog.png' })
+  await page.getByRole('button', { name: '保存' }).click()
+  expect((await exported(page))[0]).toEqual({
+    ...SQUARE,
+    FeatureName: '乙',
+    lineType: 'dash',
+    FillColor: 'rgba(255,0,0, 0)',
+    LineColor: 'rgb(255, 0, 0)',
+    LineWidth: 4,
+  })
+
+  const sizes: number[] = []
+  for (const shift of [20, -20]) {
+    await page.touchscreen.tap(...(await at(page, [103.59, 30.996])))
+    await page.getByTitle('修改要素').click()
+    await page.getByRole('button', { name: '编辑形状' }).click()
+    const [x, y] = await page.evaluate(() => {
+      const { map } = window as unknown as Ground
+      const marks = map
+        .getAllLayers()
+        .find((layer) => layer.get('name') === 'pointLayer')!
+        .getSource()
+      const corner = (marks as unknown as { getFeatures(): { getGeometry(): { getCoordinates(): number[] } }[] })
+        .getFeatures()[1]!
+        .getGeometry()
+        .getCoordinates()
+      const [px, py] = map.getPixelFromCoordinate(corner) as [number, number]
+      return [px, py + 48] as const
+    })
+    await page.mouse.move(x, y)
+    await page.mouse.down()
+    await page.mouse.move(x + shift, y + shift, { steps: 5 })
+    await page.mouse.up()
+    await expect(page.getByRole('button', { name: '结束画图' })).toBeVisible()
+    await page.getByRole('button', { name: '结束画图' }).click()
+    sizes.push((await exported(page))[0]!.Coordinates.split(',').length)
+  }
+  expect(sizes).toEqual([81, 81])
+})
+
+const TOOLBAR = (names: string[]) => `<div class="map_container"><div class="mapDiv" id="newMap"></div>
+  <div class="map_controller_btn"><ul class="btn_item_list">
+  ${names.map((name) => `<li><button type="button" class="${name}">${name}</button></li>`).join('')}</ul></div></div>`
+
+test('a dragged box selects what it meets; the cut trims it to the bounds', async ({ page }) => {
+  const line = { ...SQUARE, GeoType: 'LineString', Coordinates: 'LINESTRING(103.55 31.02,103.65 31.02)' }
+  const circle = { ...SQUARE, GeoType: 'Circle', Coordinates: '0.002,103.6,30.97' }
+  const outside = { ...SQUARE, GeoType: 'Point', Coordinates: 'POINT(103.9 31)' }
+  await openEditor(page, {
+    isHideTreeLayer: true,
+    isShowEditTool: true,
+    customHtml: TOOLBAR(['map_boxselect', 'map_cut']),
+    vectorDataList: [SQUARE, line, circle, outside],
+    boundWKT: ['POLYGON((103.58 30.95,103.6 30.95,103.6 31.03,103.58 31.03,103.58 30.95))'],
+  })
+  await page.getByRole('button', { name: 'map_boxselect' }).click()
+  const [left, top] = await at(page, [103.588, 31.004])
+  const [right, bottom] = await at(page, [103.603, 30.965])
+  await page.mouse.move(left, top)
+  await page.mouse.down()
+  await page.mouse.move(right, bottom, { steps: 5 })
+  await page.mouse.up()
+  await expect(page.getByLabel('图形')).toHaveValue('矩形0,圆1')
+  await page.getByRole('button', { name: '保存' }).click()
+
+  await page.getByRole('button', { name: 'map_cut' }).click()
+  await expect
+    .poll(async () => (await exported(page)).map((one) => one.GeoType).sort())
+    .toEqual(['LineString', 'Polygon', 'Polygon'])
+  const cut = await exported(page)
+  expect(cut.find((one) => one.GeoType === 'LineString')!.Coordinates).toBe('LINESTRING(103.58 31.02,103.6 31.02)')
+  expect(cut.filter((one) => one.GeoType === 'Polygon').map((one) => [one.FillColor, one.LineColor])).toEqual([
+    ['rgba(255,255,0,1)', 'rgb(0, 0, 255)'],
+    ['rgba(255,255,0,1)', 'rgb(0, 0, 255)'],
+  ])
+})
+
+test('the page is asked for bubbles once a level, and for points where the view is', async ({ page }) => {
+  await page.goto('/tests/harness/map.html')
+  await page.evaluate(async () => {
+    const ground = window as unknown as Ground
+    ground.calls = []
+    await ground.m.editor({
+      zoom: 4,
+      isHideTreeLayer: true,
+      zoomEvent(zoom, XZJB, extent, addMarkerCluster) {
+        ground.calls.push([Math.round(zoom), XZJB, extent?.length ?? 0])
+        addMarkerCluster([{ location: [103.6, 31], dataCount: 12 }])
+      },
+    })
+  })
+  const calls = () => page.evaluate(() => (window as unknown as Ground).calls)
+  const zoom = async (...levels: number[]) => {
+    await page.evaluate((all) => {
+      const view = (window as unknown as Ground).map.getView()
+      all.forEach((level) => view.setZoom(level))
+    }, levels)
+    await page.waitForTimeout(250)
+  }
+  await zoom(1, 3, 6)
+  expect(await calls()).toEqual([[6, '区', 0]])
+  await zoom(7)
+  await zoom(8, 9)
+  await page.evaluate(() => (window as unknown as Ground).map.getView().setCenter([110, 31]))
+  await page.waitForTimeout(250)
+  expect(await calls()).toEqual([
+    [6, '区', 0],
+    [9, '数据', 4],
+    [9, '数据', 4],
+  ])
+  const bubbles = await page.evaluate(
+    () => (window as unknown as Ground).map.getAllLayers().filter((layer) => layer.getZIndex() === 70000).length,
+  )
+  expect(bubbles).toBe(1)
+})
+
+test('the layer tree hides layers by name and takes no name twice', async ({ page }) => {
+  await page.setViewportSize({ width: 900, height: 700 })
+  await openEditor(page, {})
+  const visible = (name: string) =>
+    page.evaluate(
+      (wanted) =>
+        (window as unknown as Ground).map
+          .getAllLayers()
+          .filter((layer) => layer.get('name') === wanted)
+          .map((layer) => layer.getVisible()),
+      name,
+    )
+  await page.getByLabel('底图注记').uncheck()
+  expect(await visible('zjLayer')).toEqual([false])
+
+  const add = async (name: string) => {
+    await page.getByRole('button', { name: '添加图层' }).click()
+    await page.getByLabel('服务key名称：').fill(name)
+    await page.getByLabel('服务地址：').fill('/Vorandel.Server/Service/GIS/gis.ashx')
+    await page.getByLabel('零级大小：').fill('36')
+    await page.getByLabel('图层透明度：').fill('1.7')
+    await page.getByRole('button', { name: '确定' }).click()
+  }
+  await add('县界')
+  expect(await visible('县界')).toEqual([true])
+  await add('县界')
+  await expect(page.getByLabel('服务key名称：')).toHaveValue('命名重复，请重设图层名称！')
+  expect(await visible('县界')).toEqual([true])
+})
+
+test('the kit measures a way, and reads a rectangle back as it was drawn', async ({ page }) => {
+  await page.goto('/tests/harness/map.html')
+  await page.evaluate(() => (window as unknown as Ground).m.kit())
+  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
+  await page.evaluate(() => (window as unknown as Ground).draw.surveyDistance())
+  const tap = async (position: [number, number]) => {
+    await page.touchscreen.tap(...(await at(page, position)))
+    // Two taps in quick succession end a drawing.
+    await page.waitForTimeout(350)
+  }
+  await tap([103.59, 31])
+  await tap([103.6, 31])
+  await tap([103.6, 31.01])
+  await tap([103.6, 31.01])
+  const labels = () => page.locator('.tooltip-static').allTextContents()
+  await expect.poll(async () => (await labels()).sort()).toEqual(['2.07 km', '954.19 m', '起点'])
+
+  const read = () => page.evaluate(() => (window as unknown as Ground).draw.getCoordinateInfo())
+  await page.evaluate(() => (window as unknown as Ground).draw.rectangle())
+  expect(await read()).toBeUndefined()
+  for (const [from, to] of [
+    [
+      [103.59, 31.01],
+      [103.61, 30.99],
+    ],
+    [
+      [103.61, 30.99],
+      [103.595, 31.005],
+    ],
+  ] as [[number, number], [number, number]][]) {
+    await tap(from)
+    await tap(to)
+    const info = (await read()) as { xlist: string; ylist: string }
+    const near = (text: string) => text.split(',').map((degrees) => Number(Number(degrees).toFixed(3)))
+    expect(near(info.xlist)).toEqual([from[0], to[0]])
+    expect(near(info.ylist)).toEqual([from[1], to[1]])
+  }
+})
+
+test('the list sheet follows the finger and tells gestures apart', async ({ page }) => {
+  await page.goto('/tests/harness/map.html')
+  await page.evaluate(() => (window as unknown as Ground).m.sheet())
+  const session = await page.context().newCDPSession(page)
+  const touch = (type: string, points: { x: number; y: number }[]) =>
+    session.send('Input.dispatchTouchEvent', { type: type as 'touchStart', touchPoints: points })
+  const drag = async (x: number, from: number, toX: number, to: number) => {
+    await touch('touchStart', [{ x, y: from }])
+    for (let i = 1; i <= 4; i++)
+      await touch('touchMove', [{ x: x + ((toX - x) * i) / 4, y: from + ((to - from) * i) / 4 }])
+    await touch('touchEnd', [])
+  }
+  const top = () => page.locator('.bottom-sheet').evaluate((sheet) => parseInt(sheet.style.top))
+  expect(await top()).toBe(468)
+  await drag(50, 515, 50, 300)
+  expect(await top()).toBe(80)
+  await page.waitForTimeout(250)
+  await drag(50, 110, 50, 750)
+  expect(await top()).toBe(739)
+  await page.getByRole('button', { name: '点击展开更多' }).click()
+  expect(await top()).toBe(468)
+  await page.waitForTimeout(250)
+  await page.getByText('列表').tap()
+  await drag(150, 500, 120, 500)
+  expect(await page.evaluate(() => (window as unknown as Ground).log)).toEqual(['swipeup', 'tap', 'swipeleft'])
+})
