@@ -63,3 +63,16 @@ it('asks again where a level failed', async () => {
   await asked.a()
   expect([cascade.levels[1].options.length, cascade.settled]).toEqual([2, true])
 })
+
+it('begins where the person belongs', async () => {
+  const named = (code: string) => ({ ...division(code), code })
+  const tree: Record<string, string[]> = {
+    '': ['110000', '510000'],
+    510000: ['510100', '510300'],
+    510100: ['510104', '510181'],
+  }
+  const divisions = { children: async (of: string) => (tree[of] ?? []).map(named) }
+  const wheels = createCascade(() => divisions, 3, true, '510181')
+  await wheels.start()
+  expect(chosen(wheels)).toEqual(['510000', '510100', '510181'])
+})

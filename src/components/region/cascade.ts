@@ -21,9 +21,11 @@ export interface Cascade {
 
 /**
  * Provinces down to towns. Each level always holds children of what is chosen above it: replies to an earlier choice
- * are dropped. With `first` each arriving level chooses its first entry, as wheels do.
+ * are dropped. With `first` each arriving level chooses an entry, as wheels do: the one that `home`, a division's code,
+ * lies in, or else its first.
  */
-export function createCascade(source: () => Divisions, depth: number, first = false): Cascade {
+export function createCascade(source: () => Divisions, depth: number, first = false, home = ''): Cascade {
+  const holdsHome = ({ code }: Division) => home !== '' && home.startsWith(code.replace(/(00)+$/, ''))
   const levels = Array.from({ length: depth }, () =>
     shallowReactive<Level>({ options: [], chosen: undefined, state: 'idle' }),
   )
@@ -42,7 +44,7 @@ export function createCascade(source: () => Divisions, depth: number, first = fa
       .catch(() => undefined)
     if (ask.signal.aborted) return
     Object.assign(levels[level], { options: options ?? [], state: options ? 'idle' : 'failed' })
-    if (first && options?.length) await choose(level, options[0])
+    if (first && options?.length) await choose(level, options.find(holdsHome) ?? options[0])
   }
 
   async function choose(level: number, division: Division | undefined) {

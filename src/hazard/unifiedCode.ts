@@ -1,0 +1,23 @@
+/*
+ * The code of a hazard point: six characters for the county, two for the kind, four for the serial within both. Codes are
+ * texts; a serial may hold letters.
+ */
+const SERIAL = 4
+
+/** What was typed, with zeros before it. */
+export const serialOf = (typed: unknown): string =>
+  String(typed ?? '')
+    .trim()
+    .padStart(SERIAL, '0')
+
+export const isWhole = (code: string, county: string): boolean =>
+  county !== '' && code.startsWith(county) && code.length === county.length + 2 + SERIAL
+
+/** The serial after the highest one of the codes; a gap once the last number is taken; undefined when all are. */
+export function nextSerial(codes: string[]): string | undefined {
+  const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))
+  const last = 10 ** SERIAL - 1
+  let next = Math.max(0, ...[...taken].filter((serial) => serial <= last)) + 1
+  if (next > last) for (next = 1; taken.has(next);) next++
+  return next > last ? undefined : serialOf(next)
+}
