@@ -48,6 +48,13 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   }
   await field(page, '用户名').fill('xinxueyuan')
   await button(page, next).click()
+  // It arrives, but its answer does not.
+  await page.route('**/temuserinfo/save', async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await checkFace(page)
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await checkFace(page)
   await expect(page.getByText('注册成功')).toBeVisible()
 
