@@ -183,7 +183,7 @@ test.describe('region picker', () => {
     await page.getByText('加载失败，点击重试').click()
     await expect(confirm(page)).toBeEnabled()
     await confirm(page).click()
-    await expect(heard(page)).toContainText('area ["北京市","市辖区","东城区"')
+    await expect(heard(page)).toContainText('area ["四川省","成都市","都江堰市"')
   })
 })
 
@@ -194,12 +194,14 @@ test('region picker: without a network the areas come from the phone', async ({ 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await page.reload()
   await page.getByRole('button', { name: '灾害地区' }).click()
-  await page.getByText('河北省').click()
-  await page.getByText('唐山市').click()
-  await page.getByText('路南区').click()
+  // Begins where the person belongs.
+  await expect(page.getByText('都江堰市', { exact: true })).toBeVisible()
+  await page.getByText('贵州省').click()
+  await page.getByText('六盘水市').click()
+  await page.getByText('六枝特区').click()
   await expect(page.getByRole('button', { name: '确定' })).toBeEnabled()
   await page.getByRole('button', { name: '确定' }).click()
-  await expect(page.getByTestId('heard')).toContainText('area ["河北省","唐山市","路南区","学院南路街道"]')
+  await expect(page.getByTestId('heard')).toContainText('area ["贵州省","六盘水市","六枝特区"')
 })
 
 test('condition drawer: a new certificate object takes back what was chosen below it', async ({ page, app }) => {
