@@ -241,3 +241,36 @@ test('files picked before a record exists are sent for it; a recording goes up a
   await says(page, '1 段录音')
   expect(sent().at(-1)).toEqual(['point-1', 'module-1', 'E0A8A83B-3714-4D04-901F-4D20A6605343'])
 })
+
+test('the stored files of a record: nothing without any, new ones on demand, gone when the server says so', async ({
+  page,
+  server,
+}) => {
+  const { rows } = server.store
+  const store = (guid: string, name: string) => {
+    rows.call(server.store, 'mediaFile').push({ guid, name, node: '', path: name, type: 'image/png', data: '', at: 0 })
+    rows.call(server.store, 'mediaBinding').push({ guid: `link-${guid}`, file: guid, owner: 'point-1', node: '' })
+  }
+  await page.goto(`${harness}#/m/stored?guid=point-1&op=1`)
+  const files = page.locator('.tile')
+  await expect(page.getByText('有新的')).toBeVisible()
+  await expect(files).toHaveCount(0)
+  store('a', '裂缝.JPG')
+  store('b', '录音.mp3')
+  await press(page, '有新的')
+  await expect(files).toHaveCount(2)
+
+  await hold(page, files.nth(1).locator('.thumb'), badge(page))
+  server.fail('RemoveFileInfo', { json: 1, times: 1 })
+  for (const [says, left] of [
+    ['删除失败！', 2],
+    ['删除成功！', 1],
+  ] as const) {
+    await press(page, '删除')
+    await page.getByText('确定要删除此文件吗？').waitFor()
+    await press(page, '确定')
+    await expect(page.getByText(says)).toBeVisible()
+    await expect(files).toHaveCount(left)
+  }
+  expect(server.store.rows('mediaBinding')).toMatchObject([{ guid: 'link-a' }])
+})

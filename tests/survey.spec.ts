@@ -4,6 +4,7 @@ import type { Bus, Pages, Row } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+const VIEW = 'pages/application/AuditList/common/landSlipForm/landSlipForm'
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
@@ -194,6 +195,14 @@ test('without a network: a new point with a photo, then a change', async ({ page
   const listed = 'select * from tbl_hazardbasicinfo_history'
   expect(await localRows(page, listed)).toMatchObject([{ DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' }])
 
+  await open(page, VIEW, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE, loginStatus: 'off' })
+  const view = page.locator(`.page[data-route="${VIEW}"]`)
+  await expect(view.getByText('离线滑坡')).toBeVisible()
+  await expect(view.getByText('6度分带')).toBeVisible()
+  await expect(view.getByRole('button', { name: '后缘.png' })).toBeAttached()
+  await expect(view.getByRole('button', { name: '添加文件' })).toHaveCount(0)
+  await page.goBack()
+
   await open(page, FORM, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE })
   // What the table has no column for is kept as well.
   await expect(row(page, 'FD')).toContainText('6度分带')
@@ -269,4 +278,31 @@ test('within a patrol: the record of the point is read, the patrol saves its own
   await expect(name).not.toBeEditable()
   await page.locator('[data-field="UNIFIEDCODE"]').click()
   await expect(page.locator(`.page[data-route="${CODE_PAGE}"]`)).toHaveCount(0)
+})
+
+test('a record to look at: its sections, and tabs that follow the finger', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]
+  Object.assign(record, { DESTROYEDHOUSE: '2', DESTROYEDHOME: '5', SURFACETYPE3: '', MASSMONITORING: 'A,C' })
+  await app.signIn('field')
+  server.fail('TBL_DCXM_LANDSLIPApi/GetFormJson', { status: 500, times: 1 })
+  await open(page, VIEW, ofList(record))
+  await page.getByRole('button', { name: '加载失败，点击重试' }).click()
+  const line = (label: string) => page.locator('dl > div', { has: page.getByText(label, { exact: true }) })
+  await expect(line('名称')).toContainText(record.DISASTERUNITNAME)
+  await expect(line('损坏房屋')).toContainText('2户5间')
+  await expect(line('群测群防')).toContainText('村级监测预警,县级监测预警')
+  await expect(line('类型2')).toBeAttached()
+  await expect(line('类型3')).toHaveCount(0)
+
+  const tab = (name: string) => page.getByRole('tab', { name, selected: true })
+  await page.getByRole('tab', { name: '稳定性' }).click()
+  await expect(tab('稳定性')).toBeVisible()
+  const top = () => page.getByRole('heading', { name: '稳定性' }).evaluate((el) => el.getBoundingClientRect().top)
+  await expect.poll(top).toBeLessThan(150)
+  await page.locator('.record-view').dispatchEvent('touchstart')
+  await page
+    .locator('.page-scroller')
+    .last()
+    .evaluate((el) => el.scrollTo(0, 0))
+  await expect(tab('基本信息')).toBeVisible()
 })

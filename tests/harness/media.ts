@@ -2,6 +2,7 @@
 import { createApp, defineComponent, h, ref, type Component } from 'vue'
 import App from '@/App.vue'
 import MediaDetail from '@/components/m-video/mediaDetail.vue'
+import MediaList from '@/components/m-video/mediaList.vue'
 import Medialy from '@/components/m-video/medialy.vue'
 import OfflineMedia from '@/components/m-video/offlineMedia.vue'
 import { startLocalTables } from '@/localTables'
@@ -15,6 +16,7 @@ const table: PageTable = [
   ['m/form', '表单'],
   ['m/offline', '离线'],
   ['m/pickers', '选择'],
+  ['m/stored', '已存'],
 ]
 const button = (text: string, onClick: () => void) => h('button', { onClick }, text)
 const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as never)
@@ -41,6 +43,16 @@ const views: Record<string, Component> = {
   'm/offline': defineComponent(() => {
     const { id = '' } = usePage().query
     return () => card(h(OfflineMedia, { UNIFIEDCODE: id, type: 'landslip' }))
+  }),
+  'm/stored': defineComponent(() => {
+    const { guid, op } = usePage().query
+    const changes = ref(0)
+    const { token } = storage.get('userInfo')
+    return () =>
+      card(
+        h(MediaList, { Token: token, guid, moduleid: 'module-1', op: !!op, watchNum: changes.value }),
+        button('有新的', () => changes.value++),
+      )
   }),
   'm/pickers': defineComponent(() => {
     const picker = ref<InstanceType<typeof Medialy>>()

@@ -3,6 +3,7 @@ import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { startLocalTables } from '@/localTables'
+import { apiRequest } from '@/common/script/request'
 import { installMembers } from '@/members'
 import { table } from '@/pages'
 import { pages, startPages } from '@/platform/pages'
@@ -13,6 +14,7 @@ import host from './survey/host.vue'
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 const files = import.meta.glob<{ default: Component }>(['/src/pages/application/**/*.vue', '!**/parts/**'])
 Object.assign(window, { t: { pages } })
+apiRequest.initRequest()
 startPages({
   table: [['host', '巡查'], ...table],
   load: async (route) => (await files[`/src/${route}.vue`]?.())?.default ?? host,
