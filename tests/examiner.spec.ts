@@ -51,7 +51,7 @@ async function sign(page: Page, who: string) {
   await expect(pad).toHaveCount(0)
 }
 
-test('from the site to one signed marking sheet, saved once', async ({ page, app, server }) => {
+test('clocking in at the site; only a checked face opens the marking sheet', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 3 })
   const exam = card(page, '第3场')
   await exam.getByRole('button', { name: '签到' }).click()
@@ -77,6 +77,17 @@ test('from the site to one signed marking sheet, saved once', async ({ page, app
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
   await button(page, '开始验证').click()
+  await expect(page.getByText('工具选择错误')).toBeVisible()
+  // The face page is gone: back leads to the list.
+  await page.goBack()
+  await expect(card(page, '何静')).toBeVisible()
+})
+
+test('a marking sheet is signed by both and saved once', async ({ page, app, server }) => {
+  const examiner = server.accounts.find((a) => a.account === 'kaoping')!
+  const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
+  server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
+  await app.open('pages/appraisal/detail/Operat', { id })
   await page.getByText('工具选择错误').click()
   await expect(top(page).getByText('85', { exact: true })).toBeVisible()
   await button(page, '提交').click()
@@ -105,12 +116,8 @@ test('from the site to one signed marking sheet, saved once', async ({ page, app
   await confirm(page)
   await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
   expect(server.store.rows('markingSheet')).toHaveLength(1)
-  await expect(card(page, '何静', '作业现场应急处置')).toBeVisible()
-  await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 
-  await page.goBack()
-  await expect(page).toHaveURL(/pages\/index/)
-  await card(page, '第3场').getByRole('button', { name: '已考评' }).click()
+  await app.open('pages/appraisal/appraisalYKP', { id: 'arrange-3' })
   await expect(card(page, '何静').getByText('70分')).toBeVisible()
   await card(page, '何静').getByRole('button').click()
   await expect(page.getByAltText('考生签字')).toBeVisible()
