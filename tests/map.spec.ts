@@ -71,6 +71,15 @@ test('a tapped position comes back with six decimals, the last one only', async 
   expect(await picked()).toEqual(shown.map((degrees) => degrees.toFixed(6)))
 })
 
+test('the phone finds itself on the map', async ({ page, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.61, latitude: 30.95 })
+  const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
+  await page.frameLocator('iframe').getByRole('button', { name: '定位' }).click()
+  const view = () => frame.evaluate(() => [...window.map.getView().getCenter()!, window.map.getView().getZoom()!])
+  await expect.poll(async () => (await view()).map((n) => Number(n.toFixed(4)))).toEqual([103.61, 30.95, 8])
+})
+
 test('every base map shows the right tile at the right place, and only its own layers', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   const names = () =>
@@ -244,7 +253,6 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await page.mouse.down()
   await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
   await expect.poll(extent).not.toEqual(before)
-  await page.screenshot({ path: '/tmp/1.png' })
   await page.mouse.up()
 
   await ui.getByTitle('删除要素').click()

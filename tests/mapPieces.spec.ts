@@ -3,13 +3,16 @@ import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/drawFeature'
 import type { EditorOptions } from '../src/map/editor/options'
-import type { DrawKit } from '../src/map/kit/aboutDraw'
+import type { addGisTree } from '../src/map/kit/gisTree'
+import type { addMark, mapTool } from '../src/map/kit/mapTool'
 import { expect, test } from './fixture'
 
 interface Harness {
   map: ReturnType<VectorEditor['getMap']>
   mapCtlExt: VectorEditor
-  draw: DrawKit
+  tool: ReturnType<typeof mapTool>
+  addMark: typeof addMark
+  addGisTree: typeof addGisTree
   log: string[]
   calls: unknown[]
   m: { editor(o: Given): Promise<void>; kit(): Promise<void>; sheet(): void }
@@ -93,7 +96,6 @@ test('a shape gets another look, and smooth corners that do not multiply', async
   await page.getByLabel('虚线').check()
   await page.getByLabel('无填充').check()
   await page.getByLabel('线宽').fill('4.7')
-  await page.screenshot({ path: '/tmp/dialog.png' })
   await page.getByRole('button', { name: '保存' }).click()
   expect((await exported(page))[0]).toEqual({
     ...SQUARE,
@@ -136,6 +138,37 @@ test('a shape gets another look, and smooth corners that do not multiply', async
 const TOOLBAR = (names: string[]) => `<div class="map_container"><div class="mapDiv" id="newMap"></div>
   <div class="map_controller_btn"><ul class="btn_item_list">
   ${names.map((name) => `<li><button type="button" class="${name}">${name}</button></li>`).join('')}</ul></div></div>`
+
+test('outlines are taken over from a border layer, and shapes are named where they lie', async ({ page }) => {
+  const ring = [
+    [103.59, 30.99],
+    [103.6, 30.99],
+    [103.6, 31],
+    [103.59, 30.99],
+  ]
+  const border = { type: 'Feature', properties: { name: '甲村' }, geometry: { type: 'Polygon', coordinates: [ring] } }
+  await page.route('**/border.json', (route) => route.fulfill({ json: border }))
+  await openEditor(page, {
+    isHideTreeLayer: true,
+    isShowFeatureName: true,
+    customHtml: TOOLBAR(['map_borderselect', 'map_point', 'map_end']),
+  })
+  await page.evaluate(() => (window as unknown as Ground).mapCtlExt.setPointSelectArea('/border.json'))
+  await page.getByRole('button', { name: 'map_borderselect' }).click()
+  await page.waitForTimeout(300)
+  await page.touchscreen.tap(...(await at(page, [103.597, 30.993])))
+  await expect
+    .poll(async () => (await exported(page)).map((one) => one.Coordinates))
+    .toEqual([`POLYGON((${ring.map((position) => position.join(' ')).join(',')}))`])
+
+  await page.getByRole('button', { name: 'map_point' }).click()
+  await page.touchscreen.tap(80, 300)
+  await page.getByRole('button', { name: 'map_end' }).click()
+  await page.keyboard.type('裂缝起点')
+  await page.keyboard.press('Enter')
+  await expect(page.locator('.feat-name')).toHaveText('裂缝起点')
+  expect((await exported(page)).map((one) => one.FeatureName)).toContain('裂缝起点')
+})
 
 test('a dragged box selects what it meets; the cut trims it to the bounds', async ({ page }) => {
   const line = { ...SQUARE, GeoType: 'LineString', Coordinates: 'LINESTRING(103.55 31.02,103.65 31.02)' }
@@ -243,7 +276,7 @@ test('the kit measures a way, and reads a rectangle back as it was drawn', async
   await page.goto('/tests/harness/map.html')
   await page.evaluate(() => (window as unknown as Ground).m.kit())
   await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
-  await page.evaluate(() => (window as unknown as Ground).draw.surveyDistance())
+  await page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.surveyDistance())
   const tap = async (position: [number, number]) => {
     await page.touchscreen.tap(...(await at(page, position)))
     // Two taps in quick succession end a drawing.
@@ -256,8 +289,8 @@ test('the kit measures a way, and reads a rectangle back as it was drawn', async
   const labels = () => page.locator('.tooltip-static').allTextContents()
   await expect.poll(async () => (await labels()).sort()).toEqual(['2.07 km', '954.19 m', '起点'])
 
-  const read = () => page.evaluate(() => (window as unknown as Ground).draw.getCoordinateInfo())
-  await page.evaluate(() => (window as unknown as Ground).draw.rectangle())
+  const read = () => page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.getCoordinateInfo())
+  await page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.rectangle())
   expect(await read()).toBeUndefined()
   for (const [from, to] of [
     [
@@ -276,6 +309,54 @@ test('the kit measures a way, and reads a rectangle back as it was drawn', async
     expect(near(info.xlist)).toEqual([from[0], to[0]])
     expect(near(info.ylist)).toEqual([from[1], to[1]])
   }
+})
+
+test('a tapped marker hands back what it stands for; overlays are ticked once', async ({ page }) => {
+  await page.goto('/tests/harness/map.html')
+  await page.evaluate(async () => {
+    const ground = window as unknown as Ground
+    await ground.m.kit()
+    ground.calls = []
+    const backFun = (...all: unknown[]) => ground.calls.push(all)
+    const markers = ground.tool.aboutFeature
+    ground.addMark(markers, [{ lonlat: ['103.62', '31.02'], name: 'old' }])
+    ground.addMark(markers, [{ lonlat: ['103.6', '31'], name: 'markname3', id: 7, values: { i: 3, backFun } }])
+
+    document.body.insertAdjacentHTML(
+      'beforeend',
+      `<div style="position:fixed;top:60px;left:45px"><div class="Map-Table-TopTd-layer">
+        <a id="IndexLeft-Gislayer">GIS图层</a></div></div>`,
+    )
+    const leaf = (id: string) => ({ id, text: id, checked: false })
+    ground.addGisTree(ground.map, ground.map.getTargetElement() as HTMLElement, {
+      TreeJson: JSON.stringify([{ id: 'g', text: '基础地理', checked: false, children: [leaf('公路'), leaf('水系')] }]),
+      GlobeEntitys: ['公路', '水系'].map((LayerService) => ({
+        LayerService,
+        LayerUrl: '/Vorandel.Server/Service/GIS/gis.ashx',
+      })),
+    })
+  })
+  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
+  await page.touchscreen.tap(...(await at(page, [103.6, 31])))
+  const calls = () => page.evaluate(() => (window as unknown as Ground).calls)
+  await expect.poll(calls).toEqual([[3, [103.6, 31], undefined]])
+  await page.evaluate(() => (window as unknown as Ground).tool.aboutFeature.removeMarkerById('7'))
+  await page.touchscreen.tap(...(await at(page, [103.6, 31])))
+
+  const overlays = () =>
+    page.evaluate(() =>
+      (window as unknown as Ground).map
+        .getAllLayers()
+        .filter((layer) => layer.getZIndex() === 99)
+        .map((layer) => layer.get('name')),
+    )
+  await page.getByText('GIS图层').click()
+  await page.getByText('基础地理').locator('input').check()
+  await page.locator('summary').click({ position: { x: 3, y: 10 } })
+  expect(await overlays()).toEqual(['公路', '水系'])
+  await page.getByLabel('水系').uncheck()
+  expect(await overlays()).toEqual(['公路'])
+  expect(await calls()).toHaveLength(1)
 })
 
 test('the list sheet follows the finger and tells gestures apart', async ({ page }) => {

@@ -7,11 +7,11 @@ import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
 import { mapVectorEditorCtl } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
-import { aboutDraw } from '@/map/kit/aboutDraw'
-import { aboutLayer } from '@/map/kit/aboutLayer'
+import { addGisTree } from '@/map/kit/gisTree'
+import { addMark, loadMap, mapTool } from '@/map/kit/mapTool'
 import BottomSheet from '@/map/sheet/BottomSheet.vue'
 import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
-import { readCatalogue } from '@/map/view/catalogue'
+import { getCatalogue, loadCatalogue } from '@/map/view/catalogue'
 import type { Pair } from '@/map/web/common'
 import { database } from '@/platform/db'
 import { pages, startPages } from '@/platform/pages'
@@ -46,23 +46,20 @@ function ground() {
   document.body.append(place)
   return place
 }
-async function baseMap() {
-  const text = await (await fetch('../../hybrid/html/js/directive/mapdirective/layers.json')).text()
-  return readCatalogue(text).maplist[0]!
-}
-
 async function editor(settings: Partial<EditorOptions>): Promise<void> {
-  const { map, note } = await baseMap()
+  await loadCatalogue()
+  const { map, note } = getCatalogue().maplist[0]!
   const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as Pair, zoom: 10 }
   const mapCtlExt = mapVectorEditorCtl(ground(), { ...options, ...settings })
   Object.assign(window, { mapCtlExt, map: mapCtlExt?.getMap() })
 }
 
 async function kit() {
-  const map = aboutLayer.initMap((await baseMap()).map, ground())
+  await loadCatalogue()
+  const map = loadMap(ground())
   map.getView().setCenter([103.6, 31])
   map.getView().setZoom(10)
-  Object.assign(window, { map, draw: aboutDraw(map) })
+  Object.assign(window, { map, tool: mapTool(map), addMark, addGisTree })
 }
 
 function sheet() {

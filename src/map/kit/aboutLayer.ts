@@ -1,13 +1,10 @@
 /* Maps on any base, and layers by name. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
-import { toStringXY } from 'ol/coordinate.js'
-import FullScreen from 'ol/control/FullScreen.js'
-import MousePosition from 'ol/control/MousePosition.js'
-import ScaleLine from 'ol/control/ScaleLine.js'
 import { removeLayersByName } from '../editor/state'
 import type { PublicKind } from '../tiles/address'
 import { TianDiTu, Vorandel, WORLD, type StoredTiles } from '../tiles/layers'
+import { addControls } from './controls'
 import { markClickHandler } from './aboutFeature'
 
 export interface TileServerRecord {
@@ -34,11 +31,7 @@ export interface LocalRecord {
 
 function started(map: Map): Map {
   map.getView().setCenter([94, 30])
-  map.addControl(
-    new MousePosition({ projection: 'EPSG:4326', coordinateFormat: (at) => toStringXY(at!, 4), placeholder: '' }),
-  )
-  map.addControl(new FullScreen())
-  map.addControl(new ScaleLine())
+  addControls(map)
   map.on('singleclick', markClickHandler)
   return map
 }

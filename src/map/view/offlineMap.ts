@@ -1,8 +1,5 @@
 /* A plain map of stored tiles, shown in place of the editor's map. */
-import { toStringXY } from 'ol/coordinate.js'
-import FullScreen from 'ol/control/FullScreen.js'
-import MousePosition from 'ol/control/MousePosition.js'
-import ScaleLine from 'ol/control/ScaleLine.js'
+import { addControls } from '../kit/controls'
 import { TianDiTu, WORLD, type StoredTiles } from '../tiles/layers'
 import { STORE } from './offlineSets'
 
@@ -14,10 +11,6 @@ export function showOfflineMap(place: HTMLElement, name: string, store: StoredTi
   labels.setZIndex(30)
   map.addLayer(labels)
   map.getView().setCenter([114.312161, 30.597721])
-  map.addControl(
-    new MousePosition({ projection: 'EPSG:4326', coordinateFormat: (at) => toStringXY(at!, 4), placeholder: '' }),
-  )
-  map.addControl(new FullScreen())
-  map.addControl(new ScaleLine())
+  addControls(map)
   return map
 }

@@ -38,7 +38,7 @@ export const mapSettings: MapSettings = {
 /** Takes over what a deployment's settings say about maps; everything else stands behind the app's own address. */
 function take(given: Partial<Record<keyof MapSettings, unknown>>) {
   for (const key of Object.keys(mapSettings) as (keyof MapSettings)[])
-    if (given[key] !== undefined) Object.assign(mapSettings, { [key]: given[key] })
+    if (given[key]) Object.assign(mapSettings, { [key]: given[key] })
   const { domain } = mapSettings
   const absolute = (url: string) => (domain ? new URL(url || '/', domain).href.replace(/\/+$/, '') : url)
   mapSettings.tileServer = absolute(mapSettings.tileServer)

@@ -16,6 +16,10 @@ export interface SystemConfig {
   /** Base maps and overlays, and the public tile service. */
   tileServer: string
   publicTileServer: string
+  /** Only where they stand elsewhere: second tile server; host and ":port" of the map pages' own calls. */
+  tileServer2: string
+  domain: string
+  port: string
   /** Where maps open: longitude, latitude. */
   mapCenter: [number, number]
   /** Names the place of a position. */
@@ -76,6 +80,9 @@ const record: SystemConfig = {
   mediaDown: '',
   tileServer: '',
   publicTileServer: '',
+  tileServer2: '',
+  domain: '',
+  port: '',
   mapCenter: [0, 0],
   addressService: '',
   messagingUrl: '',

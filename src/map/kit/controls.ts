@@ -1,0 +1,22 @@
+/* What a map without the editor shows at its edges. */
+import type Map from 'ol/Map.js'
+import { toStringXY } from 'ol/coordinate.js'
+import FullScreen from 'ol/control/FullScreen.js'
+import MousePosition from 'ol/control/MousePosition.js'
+import ScaleLine from 'ol/control/ScaleLine.js'
+import { icon } from '../editor/icons'
+
+/** The library's own sign is a character that phones lack. */
+function sign(name: string) {
+  const label = document.createElement('span')
+  label.innerHTML = icon(name)
+  return label
+}
+
+export function addControls(map: Map) {
+  map.addControl(
+    new MousePosition({ projection: 'EPSG:4326', coordinateFormat: (at) => toStringXY(at!, 4), placeholder: '' }),
+  )
+  map.addControl(new FullScreen({ label: sign('scale'), labelActive: sign('cross'), tipLabel: '全屏' }))
+  map.addControl(new ScaleLine())
+}
