@@ -272,7 +272,8 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       })
     : undefined
   const client = options.client ?? built
-  const compress = compression()
+  // Tests would only pay for it.
+  const compress = compression({ filter: (req, res) => !options.record && compression.filter(req, res) })
 
   async function serve(req: IncomingMessage, res: ServerResponse) {
     res.setHeader('access-control-allow-origin', req.headers.origin ?? '*')
