@@ -148,6 +148,7 @@ export class user {
     TOWN: f.TOWN,
     STARTTIME: f.STARTTIME,
     ENDTIME: f.ENDTIME,
+    UPDATETYPE: f.UPDATETYPE,
   }))
   static getProcessedList = workList((f) => ({ ISCL: '1', CATEGORY: f.CATEGORY }))
   static GetEntityByTASKGUID = hazard<[token: string, taskKey: string], Row | null>(

@@ -1,16 +1,13 @@
 /* Files of one record on the media server. They go up at once and are bound to the record when it has been saved,
    which may be after the page has closed: nothing here needs the component any more. */
 import { reactive, ref } from 'vue'
-import { constructionentry, type FileRecord, type MediaBindingDto } from '@/common/script/constructionentry'
+import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
-import { headersFor, parseResult } from '@/common/script/request'
-import type { Credentials, UserInfo } from '@/common/types'
-import { files } from '@/platform/files'
 import { messages } from '@/platform/messages'
-import { storage } from '@/platform/storage'
 import type { LocalFile } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './kinds'
+import { bindingOf, credentials, uploadFile } from './mediaServer'
 import { untilSent } from './untilSent'
 
 export interface Attachment {
@@ -37,11 +34,6 @@ export interface Group {
 }
 
 const top = { at: 'top', ms: 2000 } as const
-const user = () => storage.get<UserInfo>('userInfo') || {}
-const credentials = (): Credentials => ({
-  token: user().token,
-  BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
-})
 
 let made = 0
 const stored = (f: FileRecord): Attachment => ({
@@ -96,21 +88,13 @@ export function useAttachments() {
     file.state = 'sending'
     file.percent = 0
     if (!file.fileKey) {
-      const reply = await files.upload(
-        `${systemConfig.mediaUrl}/api/Fileimageinfo/UplodaFile`,
-        local,
-        { Nodeid: file.node, CreateUser: String(user().account ?? ''), FileName: file.name },
-        headersFor.POST(credentials()),
-        (percent) => (file.percent = percent),
-      )
-      const key = reply?.statusCode === 200 ? parseResult<unknown[]>(reply.data) : undefined
-      if (!Array.isArray(key) || !key[0]) {
-        const tooLarge = reply?.statusCode === 413
-        file.state = tooLarge ? 'refused' : 'failed'
-        messages.toast(tooLarge ? `文件超过服务器允许的大小：${file.name}` : '上传失败！', top)
+      const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
+      if (!sent.key) {
+        file.state = sent.tooLarge ? 'refused' : 'failed'
+        messages.toast(sent.tooLarge ? `文件超过服务器允许的大小：${file.name}` : '上传失败！', top)
         return false
       }
-      file.fileKey = String(key[0])
+      file.fileKey = sent.key
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
@@ -165,13 +149,7 @@ export function useAttachments() {
   /** Binds what was added to a saved record and sends the removals again. */
   async function bind(owner: string): Promise<boolean> {
     const mine = [...added]
-    const binding = (file: Attachment, guid: string | null): MediaBindingDto => ({
-      guid,
-      nodeid: file.node,
-      moduleid: systemConfig.nisjbrhc,
-      belongobjectid: owner,
-      fileinfoguid: file.fileKey!,
-    })
+    const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
     const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused')
     const send = async () => {
       const release = messages.loading('上传中...')

@@ -14,3 +14,8 @@ export async function dropLocalMedia(owner: string): Promise<void> {
   const gone = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
   if (gone.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }
+
+/** The record got another key. */
+export async function moveLocalMedia(from: string, to: string): Promise<void> {
+  await database.run({ sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [to, from] })
+}

@@ -1,0 +1,40 @@
+/* How a file comes onto the media server, and to its record there. */
+import type { MediaBindingDto } from '@/common/script/constructionentry'
+import { headersFor, parseResult } from '@/common/script/request'
+import type { Credentials, UserInfo } from '@/common/types'
+import { files } from '@/platform/files'
+import { storage } from '@/platform/storage'
+import type { LocalFile } from '@/platform/types'
+import { systemConfig } from '@/static/config/systemConfig'
+
+const user = () => storage.get<UserInfo>('userInfo') || {}
+export const credentials = (): Credentials => ({
+  token: user().token,
+  BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
+})
+
+/** The server's key of the file; none: it did not arrive, or never will. */
+export async function uploadFile(
+  file: LocalFile,
+  node: string,
+  progress?: (percent: number) => void,
+): Promise<{ key?: string; tooLarge?: boolean }> {
+  const reply = await files.upload(
+    `${systemConfig.mediaUrl}/api/Fileimageinfo/UplodaFile`,
+    file,
+    { Nodeid: node, CreateUser: String(user().account ?? ''), FileName: file.name },
+    headersFor.POST(credentials()),
+    progress,
+  )
+  const keys = reply?.statusCode === 200 ? parseResult<unknown[]>(reply.data) : undefined
+  if (Array.isArray(keys) && keys[0]) return { key: String(keys[0]) }
+  return { tooLarge: reply?.statusCode === 413 }
+}
+
+/** The file as one of a record's. */
+export const bindingOf = (
+  fileinfoguid: string,
+  nodeid: string,
+  belongobjectid: string,
+  guid: string | null = null,
+): MediaBindingDto => ({ guid, nodeid, moduleid: systemConfig.nisjbrhc, belongobjectid, fileinfoguid })

@@ -1,0 +1,120 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Row } from '@/platform/types'
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/files', () => ({ files: {} }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
+
+const { database } = await import('@/platform/db')
+const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { createDownloads, itemOf, percentOf } = await import('./downloads')
+const { isUntouched } = await import('./downloaded')
+const { storeRow } = await import('./storeRow')
+
+const rows = async (sql: string): Promise<Row[]> => {
+  const ran = await database.run({ sql })
+  if (!ran.ok) throw new Error(ran.error)
+  return ran.rows
+}
+const item = (id: string) => itemOf({ id, title: id, DISASTRETYPE: '滑坡' })
+const settled = () => new Promise((done) => setTimeout(done, 20))
+
+/** Downloads of the given sets; questions wait for their answer. */
+function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
+  const questions: { name: string; answer(may: boolean): Promise<unknown> }[] = []
+  const fetched: string[] = []
+  const downloads = createDownloads(
+    async ({ id }) => {
+      fetched.push(id)
+      return sets[id] && { Success: true, Result: sets[id] }
+    },
+    storeRow(
+      ({ name }) => new Promise((resolve) => questions.push({ name, answer: (may) => (resolve(may), settled()) })),
+    ),
+  )
+  return { ...downloads, questions, fetched }
+}
+
+beforeEach(async () => {
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    await database.run({ sql: `drop table if exists ${name}` })
+    await database.run({ sql: creationOf(name, DTO, true) })
+  }
+  await database.run({ sql: 'drop table if exists local_extra' })
+  await database.run({ sql: EXTRA })
+})
+
+const slide = { guid: 'g1', unifiedcode: 'c1', disasterunitname: '后山', county: '510181', F_DCXMID: 'p1', OWN: [1] }
+
+it('puts every set into its table, with what the table has no column for', async () => {
+  const { add, list } = manager({
+    c1: { 滑坡: [slide], 基本信息: [{ GUID: 'b1', COUNTY: '510181' }], 别的: [{ a: 1 }] },
+  })
+  add([item('c1')])
+  await settled()
+  expect(list[0]).toMatchObject({ status: '3', size: 2, stored: 2 })
+  expect(await rows('select GUID, COUNTYCODE, ISUPLOAD, DATASTATUS from tbl_landslip_history')).toEqual([
+    { GUID: 'g1', COUNTYCODE: '510181', ISUPLOAD: '1', DATASTATUS: '1' },
+  ])
+  expect(await localRecords.find('tbl_landslip_history', 'GUID', 'g1')).toMatchObject({ F_DCXMID: 'p1', OWN: [1] })
+  expect(await rows('select COUNTY from tbl_hazardbasicinfo_history')).toEqual([{ COUNTY: '510181' }])
+})
+
+it('fetches the last entry first, an entry again only when it is queued again, and goes on after a failure', async () => {
+  const { add, start, list, fetched } = manager({ a: {}, c: {} })
+  add(['a', 'b', 'c'].map(item))
+  await settled()
+  expect(fetched).toEqual(['c', 'b', 'a'])
+  expect(list.map(({ status }) => status)).toEqual(['3', '1', '3'])
+  add([item('a')])
+  start([...list])
+  await settled()
+  expect(fetched.slice(3)).toEqual(['a', 'b'])
+  expect(list.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
+})
+
+it('overwrites only what the person gives up, and waits for no answer', async () => {
+  const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
+  await localRecords.save('tbl_landslip_history', own)
+  const sets = {
+    滑坡: [slide, { ...slide, guid: 'g2', unifiedcode: 'c2' }],
+    灾害点范围: [{ SPATIALID: 's1', BOUNDARY: '[]' }],
+  }
+  const { add, list, questions } = manager({ t: sets, only: { 滑坡: [slide] } })
+  add([item('t')])
+  await settled()
+  expect(questions.map(({ name }) => name)).toEqual(['后山'])
+  expect([list[0].stored, percentOf(list[0])]).toEqual([2, 67])
+  await questions[0].answer(false)
+  expect(list[0]).toMatchObject({ status: '3', size: 2 })
+  expect(await localRecords.find('tbl_landslip_history', 'UNIFIEDCODE', 'c1')).toMatchObject(own)
+
+  // Nothing of it was wanted: the entry goes.
+  add([item('only')])
+  await settled()
+  await questions[1].answer(false)
+  expect(list.map(({ id }) => id)).toEqual(['t'])
+
+  add([item('only')])
+  await settled()
+  await questions[2].answer(true)
+  expect(await rows("select GUID, DISASTERUNITNAME from tbl_landslip_history where UNIFIEDCODE = 'c1'")).toEqual([
+    { GUID: 'g1', DISASTERUNITNAME: '后山' },
+  ])
+  // The same once more has nothing to ask.
+  add([item('only')])
+  await settled()
+  expect([questions.length, list[0].status]).toEqual([3, '3'])
+})
+
+it('knows which rows were not touched since', async () => {
+  const { add } = manager({ c1: { 滑坡: [slide, { ...slide, guid: 'g2', unifiedcode: 'c2' }] } })
+  add([item('c1')])
+  await settled()
+  const loaded = await localRecords.find('tbl_landslip_history', 'GUID', 'g2')
+  await localRecords.save('tbl_landslip_history', { ...loaded, LOCATION: '新的' }, loaded)
+  const table = 'tbl_landslip_history'
+  expect(await rows(`select GUID from ${table} t where ${isUntouched(table)}`)).toEqual([{ GUID: 'g1' }])
+})

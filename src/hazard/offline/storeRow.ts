@@ -1,0 +1,57 @@
+import { change, insertion, nameOf, textOf } from '@/common/script/db/db'
+import { changedStatus } from '@/common/script/db/localRecords'
+import { util } from '@/common/script/util'
+import { moveLocalMedia } from '@/components/m-video/localMedia'
+import { database } from '@/platform/db'
+import type { Row, Statement } from '@/platform/types'
+import type { PlannedRow } from './dataSet'
+import { markDownloaded, watchChanges } from './downloaded'
+import type { Store, Stored } from './downloads'
+
+const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
+
+/** The local row with that key, or else of that point; undefined when it cannot be told. */
+async function findLocal({ table, row }: PlannedRow): Promise<Row | false | undefined> {
+  const keys = [['GUID', row.GUID]]
+  // One survey record and one listed row a point; tasks, checks and ranges may be several.
+  if (/^tbl_(?!hc$|task|xc|spatial)/.test(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
+  for (const [column, value] of keys.filter(([, value]) => value)) {
+    const found = await database.run({ sql: `select * from ${nameOf(table)} where ${column} = ?`, values: [value] })
+    if (!found.ok) return undefined
+    if (found.rows[0]) return found.rows[0]
+  }
+  return false
+}
+
+const keepExtra = (table: string, guid: string, extra: Row): Statement => ({
+  sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
+  values: [table.toLowerCase(), guid, JSON.stringify(extra)],
+})
+
+/** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place. */
+export const storeRow =
+  (mayOverwrite: (planned: PlannedRow) => Promise<boolean>): Store =>
+  async (planned) => {
+    const { row } = planned
+    const there = await findLocal(planned)
+    if (there === undefined) return 'failed'
+    if (!there) return write(planned, false)
+    const differs = Object.keys(row).some((key) => !STATUS.includes(key) && row[key] !== textOf(there[key] ?? ''))
+    if (!differs) return 'stored'
+    return { answer: mayOverwrite(planned).then((may) => (may ? write(planned, there) : 'refused')) }
+  }
+
+async function write({ table, row, extra }: PlannedRow, there: Row | false): Promise<Stored> {
+  const GUID = row.GUID || (there && there.GUID) || util.NewGuid()
+  const done = await database.batch([
+    ...watchChanges(table),
+    there
+      ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
+      : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
+    keepExtra(table, GUID, extra),
+    markDownloaded(table, GUID),
+  ])
+  if (!done.ok) return 'failed'
+  if (there && there.GUID !== GUID) await moveLocalMedia(there.GUID, GUID)
+  return 'stored'
+}
