@@ -44,10 +44,10 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
   ).flatMap(([title, field, options]) => (options ? [{ title, kind: 'options', field, options }] : []))
 
 /** Lists of work, done or not. */
-export const filtrate = (lists: WorkLists) => [areas(4), ...times, ...work(lists)]
+export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [areas(depth), ...times, ...work(lists)]
 
 /** Work and points to be downloaded. */
-export const downLoadft = (lists: WorkLists) => [areas(3), ...times, ...work(lists)]
+export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 
 /** Lists of hazard points. */
 export const filtrate_new = (): FilterSection[] => [

@@ -38,6 +38,9 @@ export function basicInfo(record: Row, type: string, whole: boolean): Row {
   const own: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) own.COUNTY = record.COUNTYCODE ?? ''
+  // The lists show and sort by these.
+  if (record.CREATORTIME) own.CREATETIME = record.CREATORTIME
+  if (record.UPDATETIME || record.CREATORTIME) own.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
   return whole ? util.diff(BASIC.DTO, own) : fitting(BASIC.DTO, own)
 }
 
