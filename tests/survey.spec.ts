@@ -225,6 +225,8 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await app.signIn('field')
   await open(page, FORM, ofList(record))
   await fill(page, 'MAPNAME', '新图幅')
+  await addPhoto(page)
+  await expect.poll(() => server.calls('GetByKey').length).toBe(1)
   await page.waitForTimeout(600)
   await page.reload()
   await expect(page.getByText('上次填写的内容没有保存，是否恢复？')).toBeVisible()
@@ -236,6 +238,8 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
   expect(record.MAPNAME).toBe('新图幅')
+  const bound = () => server.store.rows('mediaBinding').map((binding) => binding.owner)
+  await expect.poll(bound).toEqual([record.F_DCXMID])
 
   await open(page, FORM, ofList(record))
   await fill(page, 'MAPNAME', '又一幅')

@@ -27,6 +27,8 @@ export interface Attachment {
   state?: 'sending' | 'failed' | 'refused'
   percent?: number
 }
+/** A file on the server that waits for its record, as a draft keeps it. */
+export type WaitingFile = Pick<Attachment, 'node' | 'name' | 'ext' | 'fileKey'>
 export interface Group {
   nodeID: string
   nodeName: string
@@ -177,7 +179,18 @@ export function useAttachments() {
   }
 
   /** Files that belong to no record yet. */
-  const waiting = () => added.some((file) => !bound.has(file))
+  const waiting = (): WaitingFile[] =>
+    added.filter((file) => !bound.has(file)).map(({ node, name, ext, fileKey }) => ({ node, name, ext, fileKey }))
+  /** Takes up what waited when the page was thrown away; only what had reached the server is still there. */
+  function resume(files: WaitingFile[]) {
+    for (const waited of files) {
+      if (!waited.fileKey) continue
+      const file: Attachment = reactive({ ...waited, id: ++made, imgsrc: '', bussinessGuid: '', imgBS: '' })
+      added.push(file)
+      groups.value.find((g) => g.nodeID === file.node)?.files.push(file)
+      void enqueue(file)
+    }
+  }
 
-  return { groups, failed, load, add, retry: enqueue, remove, bind, waiting }
+  return { groups, failed, load, add, retry: enqueue, remove, bind, waiting, resume }
 }

@@ -1,3 +1,4 @@
+import type { WaitingFile } from '@/components/m-video/attachments'
 import { session } from '@/common/script/session'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
@@ -9,6 +10,8 @@ export interface Draft {
   GUID?: string
   /** Only what differs from the record that was opened. */
   fields: Row
+  /** On the server, but not bound to a record. */
+  files?: WaitingFile[]
 }
 
 /** The draft of one person's form on one record. */

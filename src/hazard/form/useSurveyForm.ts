@@ -2,7 +2,7 @@ import {
   computed,
   inject,
   nextTick,
-  onScopeDispose,
+  onBeforeUnmount,
   provide,
   reactive,
   ref,
@@ -11,6 +11,7 @@ import {
   type InjectionKey,
 } from 'vue'
 import { dropLocalMedia } from '@/components/m-video/localMedia'
+import type { WaitingFile } from '@/components/m-video/attachments'
 import { localRecords } from '@/common/script/db/localRecords'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { dictionary } from '@/common/script/dictionary'
@@ -38,8 +39,10 @@ export interface SurveyProps extends HostSettings, HostKeys {
 /** The files of the record, which a component of their own looks after. */
 export interface RecordFiles {
   bind(key: string): void
-  /** Some wait for a record to belong to. */
-  waiting(): boolean
+  /** What waits for a record to belong to; on the phone it is kept already. */
+  waiting(): number
+  waitingOnline(): WaitingFile[]
+  resume(files: WaitingFile[]): void
 }
 /** Nothing: it was not saved, and the person has been told. */
 export type Outcome = { added: boolean } | undefined
@@ -118,7 +121,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   let keeping = false
 
   async function goOnWith(draft: Draft | undefined) {
-    if (draft && Object.keys(draft.fields).length) {
+    if (draft && (Object.keys(draft.fields).length || draft.files?.length)) {
       const answer = await messages.dialog({
         title: '提示',
         text: '上次填写的内容没有保存，是否恢复？',
@@ -132,6 +135,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
           (group) => (rowCounts[group.label] = Math.max(rowCounts[group.label], rowsFilled(group, record))),
         )
         readReason()
+        files.resume(draft.files ?? [])
       } else await forget()
     }
     keeping = true
@@ -141,8 +145,9 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     clearTimeout(timer)
     if (!keeping) return
     const fields = changes(record, opened)
-    if (loaded && !Object.keys(fields).length) drafts.drop()
-    else drafts.keep({ GUID: loaded ? undefined : record.GUID, fields })
+    const waiting = files.waitingOnline()
+    if (loaded && !waiting.length && !Object.keys(fields).length) drafts.drop()
+    else drafts.keep({ GUID: loaded ? undefined : record.GUID, fields, files: waiting })
   }
   /** The person does not want it any more. */
   async function forget() {
@@ -157,7 +162,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   // The phone may throw the page away as soon as another app is in front.
   const hidden = () => document.visibilityState === 'hidden' && keepDraft()
   document.addEventListener('visibilitychange', hidden)
-  onScopeDispose(() => {
+  onBeforeUnmount(() => {
     document.removeEventListener('visibilitychange', hidden)
     keepDraft()
   })
@@ -220,7 +225,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   // ---- saving
   let saving = false
   const unsaved = () =>
-    keeping && (Object.keys(changes(record, opened)).length > 0 || ((online || !loaded) && files.waiting()))
+    keeping && (Object.keys(changes(record, opened)).length > 0 || ((online || !loaded) && files.waiting() > 0))
 
   function missing(): Check | undefined {
     const empty = (value: unknown) => !(form.blanksCount ? text(value) : text(value).trim())
@@ -242,7 +247,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   }
 
   function isSaved(as: Row) {
-    clearTimeout(timer)
+    keeping = false
     loaded = as
     opened = { ...record }
     drafts.drop()
