@@ -14,6 +14,8 @@ async function openMap(page: Page, origin: string, userInfo: object): Promise<{ 
   const preload = { userInfo, Code: 'bench', Type: 7, isEdit: true, loginflag: true, rowData: {} }
   await page.goto(`${origin}/tests/harness/map.html`)
   await page.waitForFunction(() => 'm' in window)
+  // The app around it has long been at rest.
+  await page.waitForTimeout(2000)
   const ms = await page.evaluate(
     async (extras) => {
       const { m } = window as unknown as { m: { open(name: string, id: string, extras: object): Promise<void> } }
@@ -40,6 +42,7 @@ function moving(frame: Frame, by: 'pan' | 'zoom', zoom: number): Promise<number>
       view.setCenter([103.6, 31])
       view.setZoom(level)
       await new Promise((done) => setTimeout(done, 1500))
+      view.beginInteraction()
       const start = performance.now()
       let frames = 0
       while (performance.now() - start < 2000) {
@@ -50,6 +53,7 @@ function moving(frame: Frame, by: 'pan' | 'zoom', zoom: number): Promise<number>
         await new Promise(requestAnimationFrame)
         frames++
       }
+      view.endInteraction()
       return frames / 2
     },
     [by, zoom] as const,
