@@ -157,8 +157,8 @@ export interface Divisions {
 
 // ---- local records
 export interface LocalRecords {
-  /** The text 'null' reads as ''. */
-  find(table: string, column: string, value: string): Promise<Row | undefined>
+  /** The text 'null' reads as ''. null: the table could not be read, which is not the same as having no such row. */
+  find(table: string, column: string, value: string): Promise<Row | undefined | null>
   /** With the basic-info row, in one transaction; `loaded` is the row that the form was opened with. */
-  save(table: string, rec: Row, loaded?: Row): Promise<{ ok: boolean; guid: string }>
+  save(table: string, rec: Row, loaded?: Row | null): Promise<{ ok: boolean; guid: string }>
 }

@@ -71,9 +71,10 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   return ok ? { record: record ?? undefined, mediaKey: text(record?.[key]) } : undefined
 }
 
-export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord> {
+/** Nothing: the phone's tables cannot be read. */
+export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
   const record = UNIFIEDCODE ? await localRecords.find(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
-  return { record, mediaKey: text(record?.GUID) }
+  return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
 
 export type Sent = { ok: true; keys: string[] } | { ok: false; message: string }

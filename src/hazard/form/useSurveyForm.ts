@@ -16,7 +16,6 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
-import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import type { Option } from '@/common/types'
@@ -26,6 +25,7 @@ import type { Row } from '@/platform/types'
 import { familyOf, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import { changes, draftOf, type Draft } from './draft'
 import { openedByHost, openedByPage, type HostSettings } from './opening'
+import { countyOf, withCode, withTown } from './place'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
 import { fieldsOf, rowsFilled, rowsOf, type Check, type FormState, type RowSettings, type SurveyTable } from './table'
 
@@ -107,7 +107,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     groups.forEach((group) => (rowCounts[group.label] = 1))
     if (loaded) countRows()
     readReason()
-    if (online) void loadTowns()
+    void loadTowns()
     state.value = 'ready'
     if (!locked.value) await goOnWith(draft)
     // A record that is only on the phone needs its key before it is saved: photos are kept under it at once.
@@ -183,31 +183,16 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
 
   const towns = shallowRef<Option[]>([])
   async function loadTowns() {
-    const county = text(record.COUNTY || record.COUNTYCODE)
+    const county = countyOf(record)
     towns.value = []
-    if (!county) return
+    if (!online || !county) return
     const found = await hazardDivisions.children(county, new AbortController().signal)
-    if (county === text(record.COUNTY || record.COUNTYCODE))
-      towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
+    if (county === countyOf(record)) towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
   }
-  /** The place ends with the name of the town; another choice takes the place of the last. */
-  function pickTown({ key, value }: Option) {
-    const [place, before] = [text(record.LOCATION), text(record.TOWNNAME)]
-    const rest = before && place.endsWith(before) ? place.slice(0, -before.length) : place
-    Object.assign(record, { TOWN: key, TOWNNAME: value, LOCATION: rest + value })
-  }
-
+  const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
   function takeCode(code: Row) {
-    const { PROVINCENAME, CITYNAME, COUNTYNAME, COUNTY } = code
-    const names = [PROVINCENAME, CITYNAME, COUNTYNAME].map(text).join('')
-    const moved = !sameCode(COUNTY, record.COUNTY || record.COUNTYCODE)
-    for (const field of ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME'])
-      record[field] = text(code[field])
-    record.DISTRICTCODE = record.COUNTY
-    // A town belongs to its county, and what was written behind the names of this county still holds.
-    if (moved) Object.assign(record, { TOWN: '', TOWNNAME: '' })
-    if (moved || !text(record.LOCATION).startsWith(names)) record.LOCATION = names
-    if (online) void loadTowns()
+    Object.assign(record, withCode(record, code))
+    void loadTowns()
   }
   // Another form of the page, a declaration beside the survey, is about the same point.
   page.bus.answer('getCODE', (code) => page.local.emit('getCODE', code))

@@ -102,13 +102,14 @@ export function makeLocalRecords(base: Database): LocalRecords {
           left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${nameOf(column)} = ? limit 1`,
         values: [table.toLowerCase(), textOf(value)],
       })
-      if (!found.ok || !found.rows[0]) return undefined
+      if (!found.ok) return null
+      if (!found.rows[0]) return undefined
       const { local_extra: extra, ...row } = found.rows[0]
       return { ...(extra ? JSON.parse(extra) : {}), ...readable(row) }
     },
 
     async save(table, rec, loaded) {
-      const { guid, statements } = planSave(table, rec, loaded)
+      const { guid, statements } = planSave(table, rec, loaded ?? undefined)
       // An update that meets no row would pass as a save.
       const there = !loaded || (await this.find(table, 'GUID', guid))
       return { ok: !!there && (await base.batch(statements)).ok, guid }

@@ -1,0 +1,46 @@
+import { expect, test } from 'vitest'
+import { withCode, withTown } from './place'
+
+const fields = {
+  ...{ UNIFIEDCODE: '510181010009', PROVINCE: '510000', CITY: '510100', COUNTY: '510181' },
+  ...{ PROVINCENAME: '四川省', CITYNAME: '成都市', COUNTYNAME: '都江堰市' },
+}
+const code = { ...fields, town: [] }
+
+test('a new point gets code, region and place', () => {
+  expect(withCode({}, code)).toEqual({
+    ...fields,
+    DISTRICTCODE: '510181',
+    LOCATION: '四川省成都市都江堰市',
+    TOWN: '',
+    TOWNNAME: '',
+  })
+})
+
+test.each([
+  ['another county takes town and place with it', '510182', '四川省成都市彭州市龙门山镇', '四川省成都市都江堰市', ''],
+  [
+    'the same county keeps what was written behind it',
+    '510181',
+    '四川省成都市都江堰市龙池镇三组',
+    undefined,
+    undefined,
+  ],
+  ['a place that never named the region is told anew', '510181', '三组屋后', '四川省成都市都江堰市', undefined],
+])('%s', (_, COUNTYCODE, LOCATION, place, town) => {
+  const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
+  expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
+})
+
+test.each([
+  ['四川省都江堰市', '', '四川省都江堰市龙池镇'],
+  ['四川省都江堰市灌口街道', '灌口街道', '四川省都江堰市龙池镇'],
+  ['四川省都江堰市灌口街道三组', '灌口街道', '四川省都江堰市灌口街道三组龙池镇'],
+  [null, null, '龙池镇'],
+])('a town after %j, where %j was chosen before', (LOCATION, TOWNNAME, place) =>
+  expect(withTown({ LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
+    TOWN: '1',
+    TOWNNAME: '龙池镇',
+    LOCATION: place,
+  }),
+)

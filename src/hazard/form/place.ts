@@ -1,0 +1,30 @@
+/* Where a point lies is told by several fields at once. */
+import { sameCode } from '@/common/script/sameCode'
+import type { Option } from '@/common/types'
+import type { Row } from '@/platform/types'
+
+const text = (value: unknown) => String(value ?? '')
+export const countyOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
+
+/** The place ends with the name of the town; another choice takes the place of the last. */
+export function withTown(record: Row, { key, value }: Option): Row {
+  const [place, before] = [text(record.LOCATION), text(record.TOWNNAME)]
+  const rest = before && place.endsWith(before) ? place.slice(0, -before.length) : place
+  return { TOWN: key, TOWNNAME: value, LOCATION: rest + value }
+}
+
+const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
+
+/** A new unified code brings its region. */
+export function withCode(record: Row, code: Row): Row {
+  const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text).join('')
+  const moved = !sameCode(code.COUNTY, countyOf(record))
+  return {
+    ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
+    DISTRICTCODE: text(code.COUNTY),
+    // A town belongs to its county.
+    ...(moved && { TOWN: '', TOWNNAME: '' }),
+    // What was written behind the names of the same county still holds.
+    ...((moved || !text(record.LOCATION).startsWith(names)) && { LOCATION: names }),
+  }
+}
