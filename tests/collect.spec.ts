@@ -1,5 +1,69 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
+import type { App } from 'vue'
+import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
+
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const LISTS = 'pages/application/dataCollection'
+
+const top = (page: Page): Locator => page.locator('.page:not([inert])')
+const rows = (page: Page) => top(page).getByRole('listitem')
+const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+/** Within a sheet that lies over the page; and beside it, in the page's own bar. */
+const tapSheet = (page: Page, name: string) =>
+  top(page).getByRole('dialog').getByRole('button', { name, exact: true }).click()
+const tapBar = (page: Page, name: string) =>
+  top(page).locator('.action-bar').getByRole('button', { name, exact: true }).click()
+const openFilter = (page: Page) => top(page).getByRole('button', { name: '筛选' }).click()
+/** Answers the app's own question. */
+const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click()
+
+/** Asks the phone's own tables. */
+const sql = (page: Page, text: string, values: unknown[] = []) =>
+  page.evaluate(
+    ([text, values]) =>
+      new Promise<Row[]>((done, failed) => {
+        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+          .globalProperties
+        $db.queryAll(text, values, (ok, found) => (ok ? done(found as Row[]) : failed(new Error(String(found)))))
+      }),
+    [text, values] as const,
+  )
+
+// ---- the landslide form, as far as it must be filled in
+const row = (page: Page, field: string) => top(page).locator(`[data-field="${field}"]`)
+const fill = (page: Page, field: string, text: string) => row(page, field).locator('input, textarea').fill(text)
+async function newLandslide(page: Page, name: string, online = true) {
+  await tap(page, '新增')
+  await tap(page, '滑坡')
+  await fill(page, 'DISASTERUNITNAME', name)
+  await row(page, 'UNIFIEDCODE').click()
+  await top(page).getByText('行政区划', { exact: true }).click()
+  await tapSheet(page, '确定')
+  await expect(top(page).locator('output', { hasText: /^51018101\d{4}$/ })).toBeVisible()
+  await tapBar(page, '确定')
+  await expect(row(page, 'UNIFIEDCODE')).toContainText('51018101')
+  if (online) {
+    await row(page, 'TOWNNAME').click()
+    await page.getByRole('option').first().click()
+  }
+  await fill(page, 'LONGITUDE', '103.6')
+  await fill(page, 'LATITUDE', '31')
+  await tap(page, '滑坡危害')
+  await row(page, 'DISASTERLEVEL').click()
+  await page.getByRole('option', { name: '中型', exact: true }).click()
+  await fill(page, 'THREATENPEOPLE', '3')
+  await fill(page, 'THREATENASSETS', '5')
+}
+async function addPhoto(page: Page) {
+  await tap(page, '多媒体')
+  const photos = top(page).locator('.survey-media section', { hasText: /照片/ })
+  await photos.getByRole('button', { name: '添加文件' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+  await expect(photos.getByRole('button', { name: '后缘.png' })).toBeVisible()
+}
 
 /** The map inside its frame is drawn and takes taps. */
 const mapReady = async (page: Page) => {
@@ -49,5 +113,309 @@ test.describe('maps in pages', () => {
     await tab('灾害点范围')
     await mapReady(page)
     expect(await page.frames()[1]!.title()).not.toBe('画了一半')
+  })
+})
+
+test('on the server: a project, a new point, and all that can be done with it', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(`${LISTS}/selectXM`)
+  await top(page).getByText('都江堰市10万调查项目').click()
+  await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
+
+  await newLandslide(page, '新测的滑坡')
+  await tap(page, '保存')
+  // The list follows, though the form says nothing of its save.
+  await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
+  await expect(rows(page).first()).toContainText('新测的滑坡')
+
+  await rows(page).first().getByRole('button', { name: '编辑' }).click()
+  await fill(page, 'DISASTERUNITNAME', '改名的滑坡')
+  await tap(page, '保存')
+  await expect(rows(page).first()).toContainText('改名的滑坡')
+
+  // Filters: by name, by kind, by level; what was chosen in the drawer can be taken back.
+  const asked = () => JSON.parse(server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').at(-1)!.body.queryJson)
+  await top(page).getByPlaceholder('请输入灾情名称').fill('滑坡')
+  await tap(page, '搜索')
+  await expect(rows(page).nth(1)).toContainText('滑坡')
+  await openFilter(page)
+  await top(page).getByRole('button', { name: '大型', exact: true }).first().click()
+  await top(page).getByLabel('威胁人口(人)下限').fill('20')
+  await tapSheet(page, '确定')
+  await expect(page.getByRole('heading', { name: /采集（\d）/ })).toBeVisible()
+  expect(asked()).toMatchObject({ txt_Key: '滑坡', DISASTERLEVEL: 'B', THREATENPEOPLEBEGIN: '20', sidx: 'MODIFYTIME' })
+  await openFilter(page)
+  await tapSheet(page, '重置')
+  await expect(rows(page).first()).toContainText('改名的滑坡')
+  expect(asked()).not.toHaveProperty('DISASTERLEVEL')
+
+  const point = server.store.find('HAZARDBASICINFO', 'DISASTERNAME', '改名的滑坡')!
+  server.fail('DeleteEntity', { json: { Success: false, Result: null }, times: 1 })
+  const remove = () => rows(page).first().getByRole('button', { name: '删除' }).click()
+  await remove()
+  await answer(page, '确定')
+  await expect(page.getByText('删除失败！')).toBeVisible()
+  await remove()
+  await answer(page, '确定')
+  await expect(page.getByText('删除成功！')).toBeVisible()
+  await expect(rows(page).first()).not.toContainText('改名的滑坡')
+  expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', point.UNIFIEDCODE)).toBeUndefined()
+})
+
+test('points under approval can only be looked at', async ({ page, app, server }) => {
+  const [first] = server.store.rows('HAZARDBASICINFO')
+  Object.assign(first, { AUDITSTATUS: 3, MODIFYTIME: '2030-01-01 00:00:00' })
+  await app.signIn('field')
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: first.F_PROJECTID })
+  for (const name of ['编辑', '删除']) {
+    await rows(page).first().getByRole('button', { name }).click()
+    await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeVisible()
+    await expect(page.getByText('此灾害点存在审核数据，不可操作！')).toBeHidden()
+  }
+  await rows(page).first().getByRole('button', { name: '详情' }).click()
+  await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
+})
+
+test('a code belongs to the county that is shown, whatever fails', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(`${LISTS}/common/CreateCodeWaterIndex/CreateCodeWaterIndex`, { type: 'AvalancheForm' })
+  const pick = async (...names: string[]) => {
+    await top(page).getByText('行政区划', { exact: true }).click()
+    for (const name of names) await top(page).getByText(name, { exact: true }).last().click()
+    await tapSheet(page, '确定')
+  }
+  await pick()
+  await expect(top(page).getByText(/^51018102\d{4}$/)).toBeVisible()
+  server.fail('GetMaxCodeNew', { status: 500 })
+  await pick('彭州市')
+  await expect(page.getByText('顺序号没有取到，请手动输入')).toBeVisible()
+  await expect(top(page).getByText('选择行政区划后自动生成')).toBeVisible()
+  await tapBar(page, '确定')
+  await expect(page.getByText('请输入顺序号！')).toBeVisible()
+  const taken = server.store.rows('HAZARDBASICINFO').find((r) => /^51018202/.test(r.UNIFIEDCODE))!
+  await top(page).getByLabel('顺序号').fill(taken.UNIFIEDCODE.slice(8))
+  await tapBar(page, '确定')
+  await expect(page.getByText('统一编号重复！')).toBeVisible()
+})
+
+test.describe('upload', () => {
+  const CODE = '510181019001'
+  const point = { GUID: 'u1', UNIFIEDCODE: CODE, SJLY: '3', ISUPLOAD: '1', DATASTATUS: '1' }
+  const insert = (page: Page, table: string, row: Row) => {
+    const keys = Object.keys(row)
+    return sql(page, `insert into ${table} (${keys}) values (${keys.map(() => '?')})`, Object.values(row))
+  }
+
+  /** A new point with a photo and a range, and a patrol, as the phone keeps them. */
+  async function collected(page: Page, task: Row) {
+    await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
+    await insert(page, 'tbl_spatialinfo_history', {
+      ...{ GUID: 'r1', SPATIALID: 'r1', SUBCODE: CODE, SPATIALNAME: '威胁范围', LAYERID: 'l2' },
+      ...{ BOUNDARY: '[{"GeoType":"Point"}]', ISUPLOAD: '1', DATASTATUS: '1' },
+    })
+    await insert(page, 'tbl_xc_record', { GUID: 'x1', TASKGUID: task.GUID, XCINFO: '无变化', ISUPLOAD: '1' })
+    await page.evaluate(async (data) => {
+      let folder = await navigator.storage.getDirectory()
+      for (const name of ['_doc', 'media']) folder = await folder.getDirectoryHandle(name, { create: true })
+      const file = await (await folder.getFileHandle('a.png', { create: true })).createWritable()
+      await file.write(Uint8Array.from(atob(data), (c) => c.charCodeAt(0)))
+      await file.close()
+    }, png)
+    const photo = { unifiedcode: 'u1', name: '照片', path: '_doc/media/a.png', fileName: '后缘.png', ext: 'png' }
+    await insert(page, 'mediaTable', { ...photo, type: 'landslip' })
+  }
+
+  const start = async (page: Page) => {
+    await tap(page, '上传')
+    await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
+  }
+
+  test('broken off at any call and run again, everything is on the server once', async ({ page, app, server }) => {
+    test.slow()
+    const { store } = server
+    await app.signIn('field')
+
+    // One point comes from the server and is not touched; there it goes on changing.
+    await app.open('pages/application/downLoad/downLoad')
+    await top(page).getByRole('tab', { name: '在线数据' }).click()
+    await expect(rows(page).first()).toBeVisible()
+    await tap(page, '编辑')
+    await rows(page).first().click()
+    await tapBar(page, '下载')
+    await expect(top(page).getByText('下载完成')).toBeVisible()
+    const [downloaded] = await sql(page, 'select * from tbl_hazardbasicinfo_history')
+    const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', downloaded.UNIFIEDCODE)!
+    listed.LOCATION = '后来改的'
+
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(rows(page)).toHaveText(/未上传/)
+    const task = store.rows('TASK_ASSIGNMENT')[0]
+    await collected(page, task)
+    const fresh = async () => {
+      for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
+        await sql(page, `update ${table} set ISUPLOAD = '1', SJLYID = '' where UNIFIEDCODE = ?`, [CODE])
+      await sql(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
+      await sql(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
+      await sql(page, 'update mediaTable set fileKey = null, sent = null')
+      await sql(page, `delete from local_extra where tbl = 'sent'`)
+      await sql(page, `delete from local_downloads where guid <> ?`, [downloaded.GUID])
+      for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
+      for (const table of ['mediaBinding', 'mediaFile', 'SPATIALINFO_HISTORY', 'XC_RECORD'])
+        store.rows(table).length = 0
+    }
+
+    let calls = 0
+    let broken = 0
+    await page.route(/\/(api|media)\//, async (route) => {
+      if (++calls !== broken) return route.continue()
+      // The server has done it, but nobody hears of it.
+      await route.fetch()
+      await route.abort()
+    })
+    for (let total = 1; broken <= total; broken++) {
+      if (broken) await fresh()
+      calls = 0
+      await start(page)
+      if (!broken) total = calls
+      else {
+        await tapSheet(page, '继续上传')
+        await expect(page.getByText('全部上传完成。')).toBeVisible()
+      }
+      const record = store.rows('DCXM_LANDSLIP').filter((r) => r.UNIFIEDCODE === CODE)
+      const where = `call ${broken} of ${total}`
+      expect(record, where).toMatchObject([{ GUID: 'u1', DISASTERUNITNAME: '离线滑坡' }])
+      expect(store.rows('mediaBinding'), where).toMatchObject([{ owner: record[0].F_DCXMID }])
+      expect(store.rows('SPATIALINFO_HISTORY'), where).toMatchObject([{ SUBCODE: CODE, LAYERID: 'l2', SJLY: '3' }])
+      expect(store.rows('XC_RECORD'), where).toMatchObject([{ TASKGUID: task.GUID, XCINFO: '无变化' }])
+      await tapSheet(page, '关闭')
+      await expect(rows(page).filter({ hasText: '已上传' })).toHaveCount(2)
+    }
+    expect(broken).toBeGreaterThan(8)
+    expect(listed.LOCATION).toBe('后来改的')
+  })
+
+  test('what the server refuses stays, with the reason; the rest goes', async ({ page, app, server }) => {
+    const taken = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!.UNIFIEDCODE
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    for (const [GUID, UNIFIEDCODE, DISASTERUNITNAME] of [
+      ['u1', taken, '编号撞了'],
+      ['u2', CODE, '好的'],
+    ]) {
+      const own = { ...point, GUID, UNIFIEDCODE }
+      await insert(page, 'tbl_landslip_history', { ...own, DISASTERUNITNAME })
+      await insert(page, 'tbl_hazardbasicinfo_history', {
+        ...own,
+        DISASTERNAME: DISASTERUNITNAME,
+        DISASTERTYPE: '滑坡',
+      })
+    }
+    const before = structuredClone(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken))
+    await start(page)
+    await expect(top(page).getByText('统一编号已被其他灾害点使用')).toBeVisible()
+    await tapSheet(page, '关闭')
+    await expect(rows(page).filter({ hasText: '未上传' })).toContainText('编号撞了')
+    await expect(rows(page).filter({ hasText: '已上传' })).toContainText('好的')
+    expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken)).toEqual(before)
+
+    await rows(page).filter({ hasText: '编号撞了' }).getByRole('button', { name: '删除' }).click()
+    await answer(page, '确定')
+    await expect(rows(page)).toHaveCount(1)
+    expect(await sql(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
+  })
+})
+
+test.describe('without a network', () => {
+  test.use({ serviceWorkers: 'allow' })
+
+  const signIn = async (page: Page, way: string) => {
+    await top(page).getByPlaceholder('请输入用户名或手机号').fill('diaocha')
+    await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
+    if (way === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
+    await tap(page, way)
+    await expect(page.locator('.menu-bar button')).toHaveCount(4)
+  }
+
+  test('sign in, add, draw, change; then everything goes to the server', async ({ page, app, context, server }) => {
+    test.slow()
+    await app.open('pages/login/login')
+    await signIn(page, '登录')
+    await page.evaluate(async () => void (await navigator.serviceWorker.ready))
+    await expect.poll(async () => (await sql(page, 'select * from user').catch(() => [])).length).toBe(1)
+    // The projects seen last stay on the phone.
+    await app.open(`${LISTS}/selectXM`)
+    await expect(rows(page)).toHaveCount(2)
+    const project = server.store.rows('PROJECT')[0]
+
+    await context.setOffline(true)
+    await page.evaluate(() =>
+      ['access_token', 'userInfo', 'isOnline'].forEach((k) => localStorage.removeItem(`app:${k}`)),
+    )
+    await app.open('pages/login/login')
+    await tap(page, '离线登录')
+    await signIn(page, '离 线 登 录')
+
+    await app.open(`${LISTS}/selectXM`)
+    const openList = () => top(page).getByText(project.name).click()
+    await openList()
+    await newLandslide(page, '离线滑坡', false)
+    await addPhoto(page)
+    await tap(page, '保存')
+    await expect(page.getByText('新增成功！')).toBeVisible()
+    await openList()
+    await expect(rows(page)).toHaveText([/离线滑坡/])
+
+    await rows(page).getByRole('button', { name: '范围' }).click()
+    await mapReady(page)
+    const map = page.frameLocator('iframe')
+    await map.getByRole('button', { name: '多边形' }).click()
+    for (const [x, y] of [
+      [100, 330],
+      [210, 340],
+      [190, 460],
+    ])
+      await page.touchscreen.tap(x, y)
+    await map.getByRole('button', { name: '结束画图' }).click()
+    await map.getByRole('button', { name: '保存' }).click()
+    await expect(page.getByText('范围表新增成功！')).toBeVisible()
+    await page.goBack()
+
+    await rows(page).getByRole('button', { name: '编辑' }).click()
+    await fill(page, 'DISASTERUNITNAME', '改名的滑坡')
+    await tap(page, '保存')
+    await expect(rows(page)).toHaveText([/改名的滑坡/])
+
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(rows(page)).toHaveText([/改名的滑坡.*未上传/])
+    await context.setOffline(false)
+    await tap(page, '上传')
+    await answer(page, '去登录')
+    await signIn(page, '登录')
+    await app.open('pages/user/offlineData/offlineData')
+    await tap(page, '上传')
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    await tapSheet(page, '关闭')
+    await expect(rows(page)).toHaveText([/已上传/])
+
+    const record = server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '改名的滑坡')!
+    expect(record).toMatchObject({ F_PROJECTID: project.id, LONGITUDE: '103.6', COUNTY: '510181', DISASTERLEVEL: 'C' })
+    expect(server.store.rows('mediaBinding')).toMatchObject([{ owner: record.F_DCXMID }])
+    expect(server.store.find('SPATIALINFO_HISTORY', 'SUBCODE', record.UNIFIEDCODE)).toMatchObject({
+      SPATIALNAME: '灾害体范围',
+      BOUNDARY: expect.stringContaining('POLYGON'),
+    })
+
+    // Online the point stands in its project, range included.
+    await app.open(`${LISTS}/dataCollection`, { projectGUID: project.id })
+    await rows(page).first().getByRole('button', { name: '范围' }).click()
+    await mapReady(page)
+    const drawn = () =>
+      page.frames()[1]!.evaluate(() => {
+        const layer = window.map.getAllLayers().find((one) => one.get('name') === 'drawLayer')!
+        return (layer.getSource() as unknown as { getFeatures(): unknown[] }).getFeatures().length
+      })
+    await expect.poll(drawn).toBe(1)
   })
 })
