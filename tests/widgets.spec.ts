@@ -64,6 +64,8 @@ test.describe('paged list', () => {
     await page.goBack()
     await expect(page.getByRole('button', { name: '重置' })).toBeHidden()
     await expect(rows(page).first()).toBeVisible()
+    await page.goBack()
+    await expect(rows(page)).toHaveCount(0)
   })
 
   test('a list that starts anew while its page is covered is back at its top', async ({ page }) => {
