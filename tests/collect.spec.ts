@@ -128,6 +128,15 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
   await expect(rows(page).first()).toContainText('新测的滑坡')
 
+  // A form that saved nothing leaves the list where it was.
+  const asks = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
+  const before = asks()
+  await rows(page).first().getByRole('button', { name: '编辑' }).click()
+  await expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue('新测的滑坡')
+  await page.goBack()
+  await expect(rows(page).first()).toBeVisible()
+  expect(asks()).toBe(before)
+
   await rows(page).first().getByRole('button', { name: '编辑' }).click()
   await fill(page, 'DISASTERUNITNAME', '改名的滑坡')
   await tap(page, '保存')
@@ -313,7 +322,10 @@ test.describe('upload', () => {
       })
     }
     const before = structuredClone(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken))
+    server.fail('/api/TBL', { silent: true, times: 2 })
     await start(page)
+    await expect(page.getByText('网络中断')).toBeVisible()
+    await tapSheet(page, '继续上传')
     await expect(top(page).getByText('统一编号已被其他灾害点使用')).toBeVisible()
     await tapSheet(page, '关闭')
     await expect(rows(page).filter({ hasText: '未上传' })).toContainText('编号撞了')

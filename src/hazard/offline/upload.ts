@@ -34,7 +34,6 @@ class Trouble extends Error {
   }
 }
 const noAnswer = () => new Trouble('服务器没有应答', true)
-class Stopped extends Error {}
 
 const BASIC = 'tbl_hazardbasicinfo_history'
 const RANGES = 'tbl_spatialinfo_history'
@@ -274,49 +273,53 @@ async function sendPatrol(row: Row): Promise<void> {
 }
 
 // ---- a run
-/** So many points in a row without an answer: there is no network. */
-const PATIENCE = 2
+/** A server that fails over one point may well take the next. */
+const isServerThere = async () => Boolean(await user.WorkProgressCount(token()))
 
 export interface Upload {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
   total: number
-  /** Looked at, sent or not. */
-  done: number
+  sent: number
   /** What is being sent. */
   title: string
   troubles: { title: string; reason: string }[]
 }
 
 export function createUpload() {
-  const now = reactive<Upload>({ state: 'idle', total: 0, done: 0, title: '', troubles: [] })
+  const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [] })
 
   async function run(): Promise<void> {
     if (now.state === 'running' || now.state === 'stopping') return
-    Object.assign(now, { state: 'running', total: 0, done: 0, title: '', troubles: [] })
-    let lost = 0
+    Object.assign(now, { state: 'running', total: 0, sent: 0, title: '', troubles: [] })
     try {
       await settle()
-      const jobs = await findWork()
-      now.total = jobs.length
-      for (const job of jobs) {
-        if ((now.state as string) === 'stopping') throw new Stopped()
-        now.title = job.title
-        try {
-          await job.run()
-          lost = 0
-        } catch (error) {
-          if (!(error instanceof Trouble)) throw error
-          now.troubles.push({ title: job.title, reason: error.reason })
-          lost = error.lost ? lost + 1 : 0
-          if (lost === PATIENCE) break
-        }
-        now.done++
-      }
-      now.state = lost === PATIENCE ? 'lost' : 'done'
+      now.state = await sendAll(await findWork())
     } catch (error) {
-      if (!(error instanceof Stopped)) now.troubles.push({ title: '上传', reason: String(error) })
+      // A fault in one point must not keep the person from seeing how it ended.
+      if (!(error instanceof Trouble)) reportError(error)
+      now.troubles.push({
+        title: now.title || '本地数据',
+        reason: error instanceof Trouble ? error.reason : '数据处理出错',
+      })
       now.state = 'stopped'
     }
+  }
+
+  async function sendAll(jobs: Job[]): Promise<Upload['state']> {
+    now.total = jobs.length
+    for (const { title, run } of jobs) {
+      if (now.state === 'stopping') return 'stopped'
+      now.title = title
+      try {
+        await run()
+        now.sent++
+      } catch (error) {
+        if (!(error instanceof Trouble)) throw error
+        now.troubles.push({ title, reason: error.reason })
+        if (error.lost && !(await isServerThere())) return 'lost'
+      }
+    }
+    return 'done'
   }
 
   return {
