@@ -81,10 +81,12 @@ test('clocking in at the site; only a checked face opens the marking sheet', asy
   // The face page is gone: back leads to the list.
   await page.goBack()
   await expect(card(page, '何静')).toBeVisible()
-  // From there the back key opens the appraisal tab.
+  // From there the back key opens the appraisal tab, and the next one leaves it for good.
   await page.goBack()
   await expect(page).toHaveURL(/pages\/index/)
   await expect(exam).toBeVisible()
+  await page.goBack()
+  await expect(page).toHaveURL('about:blank')
 })
 
 test('a marking sheet is signed by both and saved once', async ({ page, app, server }) => {
