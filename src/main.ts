@@ -40,6 +40,7 @@ startPages({
     return file?.default ?? NotOffered
   },
   before: (route) => (HAZARD.test(route) ? session.hazardReady() : undefined),
+  restored: () => void session.comeBack(),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })
 app.mount('#app')

@@ -33,11 +33,19 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
   await installed(page)
   await expect.poll(() => localUsers(page)).toBe(1)
 
+  const mode = () => page.evaluate(() => localStorage.getItem('app:isOnline'))
   await context.setOffline(true)
   await app.open('pages/login/login')
   // The token is still good: straight on, but with the local tables.
   await expect(tabs(page)).toHaveCount(4)
-  expect(await page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
+  expect(await mode()).toBe('2')
+  // The phone closes the app and brings it back: a start as well.
+  await context.setOffline(false)
+  await page.reload()
+  await expect.poll(mode).toBe('1')
+  await context.setOffline(true)
+  await page.reload()
+  await expect.poll(mode).toBe('2')
 
   await page.evaluate(() =>
     ['access_token', 'userInfo', 'isOnline', 'dataItem'].forEach((k) => localStorage.removeItem(`app:${k}`)),

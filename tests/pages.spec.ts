@@ -107,6 +107,17 @@ test('a reload in a deep stack comes back with the stack', async ({ page }) => {
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
+test('a page comes back with what it has remembered, also while it was covered', async ({ page }) => {
+  await page.evaluate(() => page_a.page.remember({ tab: 1 }))
+  await page.evaluate(() => t.pages.push('t/b', { id: 1 }))
+  await settled(page, 't/b')
+  await page.evaluate(() => page_a.page.remember({ tab: 2 }))
+  await page.goBack()
+  await settled(page, 't/a')
+  await page.reload()
+  await expect.poll(() => log(page)).toContain('a load {"tab":"2"}')
+})
+
 test('the stack changes at once and the history catches up, whatever the order', async ({ page }) => {
   const now = await page.evaluate(() => {
     const { pages } = t

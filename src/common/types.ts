@@ -96,6 +96,8 @@ export interface Session {
   start(reply: Row, password?: string, typed?: string): Promise<void>
   /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
   resume(): Promise<boolean>
+  /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */
+  comeBack(): Promise<void>
   /** Opens a session for somebody who has signed in on this phone before. */
   startOffline(account: string, password: string): Promise<boolean>
   /** Hazard record and dictionaries are there; repeats a completion that failed. */

@@ -52,6 +52,8 @@ export interface Page {
   /** Replaces the buttons at the right of the title bar; an empty list takes them away. */
   setButtons(texts: string[]): void
   scrollTo(top: number): void
+  /** Parts of its query that are others now, for when the phone closes the app and brings the page back. */
+  remember(changed: QueryIn): void
   /** Closes this page (and n - 1 below it); nothing when the person has left it already, as after a delay. */
   back(n?: number): void
   /** App-wide; listeners end with the page, what it emits carries the page. */

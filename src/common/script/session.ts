@@ -15,7 +15,9 @@ const PATIENCE = 5000
 const LOOK_FOR_SERVER = 2500
 const HOME = '/pages/index'
 const SIGN_IN = '/pages/login/login'
-/** What the framed web pages keep of a person, under plain keys. */
+/** What pages keep of a person: the last payment code. */
+const LEFT_BY_PAGES = ['EWIMG', 'EWIMGfee']
+/** The same of the framed web pages, under plain keys. */
 const LEFT_BY_FRAMES = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
 const within = <T>(work: Promise<T>, ms: number): Promise<T | undefined> =>
@@ -80,6 +82,14 @@ const stillValid = (token: string): boolean => {
   }
 }
 
+/** Whether the server can be found decides where hazard pages read and write until the next start. */
+async function chooseMode(): Promise<void> {
+  const online = await within(settingsReady(), LOOK_FOR_SERVER)
+  storage.set('isOnline', online ? 1 : 2)
+  if (online) void session.hazardReady()
+  else if (!hasDictionaries()) void localDictionaries()
+}
+
 export const session: Session = {
   get mode() {
     return ({ '1': 'online', '2': 'offline' } as const)[String(storage.get('isOnline'))] ?? 'out'
@@ -124,12 +134,15 @@ export const session: Session = {
 
   async resume() {
     if (!stillValid(accessToken())) return false
-    const online = await within(settingsReady(), LOOK_FOR_SERVER)
-    storage.set('isOnline', online ? 1 : 2)
+    await chooseMode()
     pages.relaunch(HOME)
-    if (online) void session.hazardReady()
-    else if (!hasDictionaries()) void localDictionaries()
     return true
+  },
+
+  async comeBack() {
+    // A form in hand goes on where it was begun.
+    const atHome = pages.stack.length === 1 && `/${pages.stack[0]!.route}` === HOME
+    if (atHome && stillValid(accessToken())) await chooseMode()
   },
 
   async startOffline(account, password) {
@@ -159,17 +172,23 @@ export const session: Session = {
       // Without a token the server has ended the session by itself.
       if (!answer.success && accessToken()) return messages.toast(answer.message, { at: 'bottom' })
     }
-    for (const key of ['userInfo', 'isOnline', 'access_token']) storage.set(key, '')
-    for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
-    endMessaging()
+    close()
     pages.relaunch(SIGN_IN)
   },
 
   async forget() {
+    close()
     storage.remove('userflag')
-    storage.set('access_token', '')
     await secret.remove()
   },
+}
+
+/** The phone may go to somebody else now. */
+function close(): void {
+  for (const key of ['userInfo', 'isOnline', 'access_token']) storage.set(key, '')
+  for (const key of LEFT_BY_PAGES) storage.remove(key)
+  for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
+  endMessaging()
 }
 
 const startMessaging = () => void import('./Im').then((im) => im.default())

@@ -30,6 +30,8 @@ export function keepHistory(o: {
   let at = 0
   let moving: ReturnType<typeof setTimeout> | undefined
   let leaving = false
+  /** Positions whose entries keep an older query of some page. They are written anew when it is their turn. */
+  const outdated = new Set<number>()
 
   const bare = () => location.pathname + location.search
   function write(how: 'pushState' | 'replaceState', position: number) {
@@ -38,6 +40,7 @@ export function keepHistory(o: {
     history[how]({ at: position, stack } satisfies State, '', `${bare()}#/${route}`)
     chain = [...chain.slice(0, position), id]
     at = position
+    outdated.delete(position)
   }
   function go(to: number) {
     // Entries can be gone (browsers keep fifty): then no event comes, and the history is taken as it is.
@@ -56,6 +59,7 @@ export function keepHistory(o: {
     while (same < wanted.length && wanted[same] === chain[same]) same++
     if (same === wanted.length) {
       if (at !== same - 1) go(same - 1)
+      else if (outdated.has(at)) write('replaceState', at)
     } else if (same <= at) {
       if (at !== same) return go(same)
       write('replaceState', same)
@@ -109,6 +113,11 @@ export function keepHistory(o: {
 
   return {
     follow,
+    /** What is kept of the page at this position is another now. */
+    changed(position: number) {
+      for (let n = position; n <= at; n++) outdated.add(n)
+      follow()
+    },
     leave,
     /** The stack before a reload; undefined on a fresh start. */
     restore(): Kept[] | undefined {

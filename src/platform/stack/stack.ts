@@ -28,6 +28,8 @@ export interface StartOptions {
   load: (route: string) => Promise<Component>
   /** Awaited before a page is created; it cannot refuse the page. */
   before?: (route: string) => Promise<unknown> | void
+  /** The pages from before a reload are back. */
+  restored?: () => void
   /** Back was pressed on the first page, and only the next press closes the app. */
   staying?: () => void
 }
@@ -57,6 +59,8 @@ export interface Entry extends PageRef {
   scroller?: HTMLElement
   /** Window size that the page was last told. */
   size: string
+  /** What it is brought back with after a reload. */
+  kept: Query
 }
 
 export const stack = shallowReactive<Entry[]>([])
@@ -92,7 +96,13 @@ export function makeEntry(route: string, query: Query, opener?: Entry, id = ++la
     hooks: [],
     local: exchange(),
     size: '',
+    kept: query,
   })
+}
+
+export function remember(entry: Entry, changed: QueryIn) {
+  entry.kept = { ...entry.kept, ...toQuery(changed) }
+  if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
 
 // ---- what pages are told
@@ -300,7 +310,7 @@ export function startPages(given: StartOptions) {
     return styles.has(route) ? ([route, query] as const) : undefined
   }
   history = keepHistory({
-    stack: () => stack.map(({ id, route, query }): Kept => ({ id, route, query })),
+    stack: () => stack.map(({ id, route, kept }): Kept => ({ id, route, query: kept })),
     pressed: () => pressBack('key'),
     typed: (address) => {
       const to = typed(address)
@@ -315,6 +325,7 @@ export function startPages(given: StartOptions) {
   const entries: Entry[] = []
   for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))
   change(entries)
+  given.restored?.()
   // The pages beneath wait for answers of the one on top, so they come back as well, after it.
   void (async () => {
     for (const entry of [...entries].reverse()) {

@@ -10,7 +10,7 @@ import {
 } from 'vue'
 import { appExchange, busFor } from '../bus'
 import type { Page } from '../types'
-import { catchUp, makeEntry, overlay, pages, stack, type Entry, type Hook } from './stack'
+import { catchUp, makeEntry, overlay, pages, remember, stack, type Entry, type Hook } from './stack'
 
 export const PAGE: InjectionKey<Entry> = Symbol('page')
 
@@ -70,6 +70,7 @@ export function usePage(): Page {
     setTitle: (text) => void (entry.title.value = text),
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
+    remember: (changed) => remember(entry, changed),
     back(n = 1) {
       const at = stack.indexOf(entry)
       if (at >= 0) pages.back(stack.length - 1 - at + n)
