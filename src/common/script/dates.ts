@@ -18,6 +18,12 @@ export function localDate(value: unknown): Date | undefined {
   return date.toDate()
 }
 
+/** When a time from a back-end is. Both write the time of China, whatever zone the phone is set to. */
+export function serverTime(value: unknown): Date | undefined {
+  const written = timeText(value)
+  return written ? new Date(`${written.replace(' ', 'T')}+08:00`) : undefined
+}
+
 /** 2024-03-05; '' for an unreadable date. */
 export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')
 

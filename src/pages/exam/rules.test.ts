@@ -27,5 +27,5 @@ it.each([
   ['', '2024-05-01T08:01:00', false],
   ['待定', '2024-05-01T08:01:00', false],
 ])('theory at "%s", now %s: too late %s', (examTheoryTime, now, late) => {
-  expect(tooLateToPay({ examTheoryTime } as Examine, new Date(now).getTime())).toBe(late)
+  expect(tooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })

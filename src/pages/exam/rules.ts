@@ -1,6 +1,6 @@
 /* What a trainee may do about an examination in its present state. */
 import type { Examine } from '@/common/script/trainingRecords'
-import { localDate } from '@/common/script/dates'
+import { serverTime } from '@/common/script/dates'
 import { isOneOf } from '@/components/training/names'
 
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
@@ -24,6 +24,6 @@ export function actionsOf(e: Examine): Action[] {
 
 /** From one hour before the theory examination on. An unreadable time refuses nobody. */
 export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
-  const start = localDate(examTheoryTime)
+  const start = serverTime(examTheoryTime)
   return start !== undefined && now > start.getTime() - 3_600_000
 }

@@ -9,5 +9,5 @@ it.each([
   ['12:00:00', '已结束'],
 ])('a class from 9 to 12 is at %s %s', (time, state) => {
   const times = { startTime: '2024-05-01 09:00:00', endTime: '2024-05-01 12:00:00' }
-  expect(classState(times, new Date(`2024-05-01T${time}`))).toBe(state)
+  expect(classState(times, new Date(`2024-05-01T${time}+08:00`))).toBe(state)
 })

@@ -1,13 +1,13 @@
 import type { TheoryClass } from '@/common/script/assumedTraining'
-import { localDate } from '@/common/script/dates'
+import { serverTime } from '@/common/script/dates'
 
 /** How long before its start a class is announced as near. */
 const NEAR = 60 * 60 * 1000
 
 /** Where a class stands; '' when its times cannot be read. */
 export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime' | 'endTime'>, now = new Date()) {
-  const start = localDate(startTime)?.getTime()
-  const end = localDate(endTime)?.getTime()
+  const start = serverTime(startTime)?.getTime()
+  const end = serverTime(endTime)?.getTime()
   const time = now.getTime()
   if (start === undefined) return ''
   if (time < start) return start - time > NEAR ? '未开始' : '即将开始'

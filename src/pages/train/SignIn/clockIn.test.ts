@@ -25,7 +25,10 @@ it('takes whoever is within 4 km and refuses whoever cannot be measured', () => 
 
 it('opens at the start and closes with the last clock-in', () => {
   const at = (time: string, ...made: string[]) =>
-    tooEarlyOrDone({ site, steps: made.map((t) => ({ name: '', time: t })) } as unknown as ClockIn, new Date(time))
+    tooEarlyOrDone(
+      { site, steps: made.map((t) => ({ name: '', time: t })) } as unknown as ClockIn,
+      new Date(`${time}+08:00`),
+    )
   expect(at('2024-05-01T08:59:59', '')).toContain('未到签到时间')
   expect(at('2024-05-01T09:00:00', '')).toBeUndefined()
   expect(at('2024-05-01T12:00:00', '2024-05-01 09:05:00', '')).toBeUndefined()

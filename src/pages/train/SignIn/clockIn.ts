@@ -1,6 +1,6 @@
 /* Three kinds of clock-in behind one page: what each reads, when it may be made, and what it sends. */
 import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/script/assumedTraining'
-import { localDate } from '@/common/script/dates'
+import { serverTime } from '@/common/script/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
 import { placeText } from '@/common/script/places'
@@ -24,7 +24,7 @@ export interface ClockIn {
 /** What stands against a clock-in before anybody is located. */
 export function tooEarlyOrDone({ site, steps }: ClockIn, now = new Date()): string | undefined {
   if (steps.every((step) => step.time)) return '您已签到，请勿重复签到'
-  const start = localDate(site.startTime)
+  const start = serverTime(site.startTime)
   return start && now < start ? '未到签到时间，请稍后再签到' : undefined
 }
 
