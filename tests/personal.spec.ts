@@ -17,6 +17,11 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
   await field(page, '姓名').fill('李晓雨')
   await field(page, '手机号').fill('13911112222')
+  // The wheels open where the person lives.
+  const region = top(page).getByRole('button', { name: /^所在地区/ })
+  await region.click()
+  await button(page, '确定').click()
+  await expect(region).toHaveText('四川省成都市都江堰市')
   await button(page, '保存').click()
   await expect(page.getByText('个人信息修改成功')).toBeVisible()
   await expect(button(page, '退出登录')).toBeVisible()
@@ -65,6 +70,7 @@ test('a changed password ends the session and is asked for', async ({ page, app,
   await expect(page.getByText('密码修改成功！')).toBeVisible()
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'access_token')).toBe('')
+  expect(await stored(page, 'userInfo')).toBe('')
 })
 
 test('signing out: told to the server when online, done alone when offline', async ({ page, app, server }) => {

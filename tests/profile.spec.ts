@@ -32,7 +32,7 @@ test('a profile takes a picture, a region and an SMS code', async ({ page, app, 
   await expect(page.getByText('请输入手机号码')).toBeVisible()
   await page.getByLabel('手机号码').fill('138-0000-0001')
   await askCode.click()
-  await expect(page.getByRole('button', { name: /^5\d秒后重试$/ })).toBeDisabled()
+  await expect(page.getByRole('button', { name: /^5\ds$/ })).toBeDisabled()
 
   const save = page.getByRole('button', { name: '保存' })
   await page.getByLabel('验证码').fill('1')

@@ -30,7 +30,7 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   await field(page, '手机号').fill('13912345678')
   await button(page, '获取验证码').click()
   await expect(page.getByText('发送短信成功')).toBeVisible()
-  await expect(page.getByRole('button', { name: /^\d+秒后重试$/ })).toBeDisabled()
+  await expect(page.getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
   await field(page, '短信验证码').fill('123456')
   await field(page, '设置密码').fill('Xin&2024ab')
   await field(page, '确认密码').fill('Xin&2024ab')

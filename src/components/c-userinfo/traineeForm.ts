@@ -4,7 +4,7 @@ import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user, type temuserinfo } from '@/common/script/user'
 import { util } from '@/common/script/util'
-import { ageFrom, flat, fromIdentity, genders, regionOf, regionText } from '@/components/profile/personal'
+import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/components/profile/personal'
 import type { ProfileForm } from '@/components/profile/profileForm'
 import { storage } from '@/platform/storage'
 
@@ -34,7 +34,7 @@ export const traineeForm: ProfileForm<temuserinfo> = {
     { kind: 'integer', label: '本岗位年限', field: 'positionYears', unit: '年', maxlength: 2 },
     { kind: 'text', label: '所在企业名称', field: 'companyName' },
     { kind: 'text', label: '企业电话', field: 'companyPhone' },
-    { kind: 'region', label: '所在地区', field: 'regionText', choose: regionOf },
+    { kind: 'region', label: '所在地区', field: 'regionText', at: regionAt, choose: regionOf },
     { kind: 'text', label: '详细地址', field: 'address' },
     { kind: 'photo', label: '身份证正面', field: 'idCardFrontPath' },
     { kind: 'photo', label: '身份证反面', field: 'idCardBackPath' },

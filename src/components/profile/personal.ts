@@ -3,6 +3,7 @@ import { ageOf, identityFacts } from '@/common/script/identity'
 import type { Option } from '@/common/types'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Row } from '@/platform/types'
+import { systemConfig } from '@/static/config/systemConfig'
 
 export const genders: Option[] = [
   { key: '0', value: '男' },
@@ -21,6 +22,8 @@ export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
   county: area?.value ?? '',
   countyname: area?.title ?? '',
 })
+/** Where its wheels open; for whoever has none yet, in the province of the deployment. */
+export const regionAt = (r: Row): string => r.county || r.city || r.province || systemConfig.rootRegionCode
 export const regionText = (r: Row): string =>
   [r.provincename, r.cityname, r.countyname].map((name) => name ?? '').join('')
 

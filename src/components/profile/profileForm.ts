@@ -29,8 +29,8 @@ export type ProfileField<R> = {
   | (RowProps & { kind: 'pick'; options: Option[] | DictionaryRef })
   /** One of the records in the list `rows`, shown by its `show`; choosing it fills several fields. */
   | (RowProps & { kind: 'pickRecord'; rows: Keys<R>; show: string; choose(row: Row): Partial<R> })
-  /** Province, city, county and town on wheels; the chosen nodes fill several fields. */
-  | (RowProps & { kind: 'region'; choose(choice: RegionChoice): Partial<R> })
+  /** Province, city, county and town on wheels, which open at a division; the chosen nodes fill several fields. */
+  | (RowProps & { kind: 'region'; at?(r: R): string; choose(choice: RegionChoice): Partial<R> })
   /** A picture, sent when it is chosen; the record holds its stored path. */
   | (RowProps & { kind: 'photo' })
   /** Asks for a code; `send` resolves with what to say when none was sent. */

@@ -7,7 +7,7 @@ import { NO_ANSWER } from '@/common/script/submit'
 import { user, type kpyInfo } from '@/common/script/user'
 import { util } from '@/common/script/util'
 import type { Option } from '@/common/types'
-import { ageFrom, flat, fromIdentity, genders, regionOf, regionText } from '@/components/profile/personal'
+import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/components/profile/personal'
 import type { ProfileForm, ProfileFormState } from '@/components/profile/profileForm'
 import { storage } from '@/platform/storage'
 
@@ -73,7 +73,7 @@ export function examinerForm(): ProfileForm<kpyInfo> {
       { kind: 'phone', label: '手机号', field: 'phone', star: true, maxlength: 11 },
       { kind: 'text', label: '电子邮箱', field: 'email' },
       { kind: 'text', label: '所在单位', field: 'organ' },
-      { kind: 'region', label: '所在地区', field: 'regionText', choose: regionOf },
+      { kind: 'region', label: '所在地区', field: 'regionText', at: regionAt, choose: regionOf },
       { kind: 'text', label: '详细地址', field: 'address' },
       { kind: 'multiline', label: '备注', field: 'remarks' },
     ],
