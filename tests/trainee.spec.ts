@@ -12,15 +12,25 @@ test.beforeEach(({ app }) => app.signIn('trainee'))
 test('home shows notices and organisations; the exams shortcut switches the tab', async ({ page, app, server }) => {
   await app.open('pages/index')
   await expect(page.getByText('关于开展本季度特种作业人员安全技术考试的通知')).toBeVisible()
-  await expect(page.locator('.notice')).toHaveCount(4)
+  await expect(page.locator('.home time')).toHaveCount(4)
   await expect(page.locator('.cards > button')).toHaveCount(6)
   const [notices] = server.calls('/notice/list')
   expect(notices.headers['blade-auth']).toBeFalsy()
   await button(page, '我的考试').click()
   await expect(page.getByText('未缴费').first()).toBeVisible()
   await page.getByRole('button', { name: '首页' }).click()
-  await expect(page.locator('.notice')).toHaveCount(4)
+  await expect(page.locator('.home time')).toHaveCount(4)
   expect(server.calls('/notice/list')).toHaveLength(1)
+})
+
+test('a home that opened without an answer fills itself later', async ({ page, app, server }) => {
+  server.fail('/notice/list', { silent: true, times: 1 })
+  await app.open('pages/index')
+  await expect(page.locator('.cards > button')).toHaveCount(6)
+  await expect(page.locator('.home time')).toHaveCount(0)
+  await page.getByRole('button', { name: '考试', exact: true }).click()
+  await page.getByRole('button', { name: '首页' }).click()
+  await expect(page.locator('.home time')).toHaveCount(4)
 })
 
 test('31 notices come in three pages; a notice is shown formatted and harmless', async ({ page, app, server }) => {
@@ -195,11 +205,15 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
   const before = await page.getByRole('img', { name: '缴费二维码' }).getAttribute('src')
-  await app.open('pages/practical/PayCost/PayCost', fee)
+  // The phone had closed the app while the payment app was open: the code is still good.
+  await page.reload()
   await expect(page.getByText('正在等待用户支付')).toBeVisible()
+  await button(page, '取消').click()
+  await expect(page.getByRole('img', { name: '缴费二维码' })).toHaveAttribute('src', before!)
+  await page.reload()
   await button(page, '确定').click()
   await expect(page.getByRole('img', { name: '缴费二维码' })).not.toHaveAttribute('src', before!)
-  expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '1'])
+  expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '', '1'])
 })
 
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
