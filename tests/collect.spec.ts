@@ -321,16 +321,29 @@ test.describe('upload', () => {
         DISASTERTYPE: '滑坡',
       })
     }
+    const range = { GUID: 'r1', SPATIALID: 'r1', LAYERID: 'l2', BOUNDARY: '[]', ISUPLOAD: '1' }
+    await insert(page, 'tbl_spatialinfo_history', { ...range, SUBCODE: taken, SJLYID: taken, SJLY: '3' })
     const before = structuredClone(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken))
     server.fail('/api/TBL', { silent: true, times: 2 })
     await start(page)
     await expect(page.getByText('网络中断')).toBeVisible()
     await tapSheet(page, '继续上传')
+    await answer(page, '暂不上传')
     await expect(top(page).getByText('统一编号已被其他灾害点使用')).toBeVisible()
     await tapSheet(page, '关闭')
     await expect(rows(page).filter({ hasText: '未上传' })).toContainText('编号撞了')
     await expect(rows(page).filter({ hasText: '已上传' })).toContainText('好的')
+
+    await tap(page, '上传')
+    await answer(page, '改用新编号')
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
     expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken)).toEqual(before)
+    const moved = server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')!
+    expect(moved.UNIFIEDCODE.slice(0, 8)).toBe(taken.slice(0, 8))
+    expect(server.store.rows('SPATIALINFO_HISTORY')).toMatchObject([
+      { SUBCODE: moved.UNIFIEDCODE, SJLYID: moved.UNIFIEDCODE },
+    ])
+    await tapSheet(page, '关闭')
 
     await rows(page).filter({ hasText: '编号撞了' }).getByRole('button', { name: '删除' }).click()
     await answer(page, '确定')

@@ -9,6 +9,7 @@ import { change, textOf } from '@/common/script/db/db'
 import { localRecords } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
+import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { rangeApi } from '@/common/script/rangeApi'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -17,11 +18,13 @@ import { mediaTable } from '@/components/m-video/localMedia'
 import { bindingOf, credentials, uploadFile } from '@/components/m-video/mediaServer'
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
+import { messages } from '@/platform/messages'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { recordToSave } from '../form/saving'
 import { hazardKinds, type HazardKind } from '../kinds'
 import { familyOf, keyOf, readServerRecord, saveOnServer } from '../records'
+import { serialOf } from '../unifiedCode'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 
 /** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
@@ -90,10 +93,10 @@ async function findWork(): Promise<Job[]> {
       jobs.push({
         title: row.DISASTERUNITNAME || kind.name,
         async run() {
-          if (row.changed) await sendRecord(kind, row.GUID)
+          const code = row.changed ? await sendRecord(kind, row.GUID) : row.UNIFIEDCODE
           await sendFiles(kind, row.GUID)
-          await sendRanges(row.UNIFIEDCODE)
-          await finish(row.UNIFIEDCODE)
+          await sendRanges(code)
+          await finish(code)
         },
       })
     }
@@ -138,8 +141,12 @@ const keyIn = (record: Row): string => {
   return textOf(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
 }
 
-/** A point that was added here may have reached the server in a run whose answer was lost. */
-async function keyOfNew(kind: HazardKind, { UNIFIEDCODE, GUID }: Row): Promise<string> {
+/**
+ * The server's key of a point that was added here. It may have got there in a run whose answer was lost. Somebody else may
+ * have given its code away meanwhile: then it needs another one.
+ */
+async function keyOfNew(kind: HazardKind, record: Row): Promise<string> {
+  const { UNIFIEDCODE, GUID } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), UNIFIEDCODE)
   if (!reply) throw noAnswer()
   const there = reply.Result?.resultdata
@@ -148,10 +155,31 @@ async function keyOfNew(kind: HazardKind, { UNIFIEDCODE, GUID }: Row): Promise<s
   const found = await readServerRecord(kind, of)
   if (!found) throw noAnswer()
   if (found.record?.GUID === GUID) return found.mediaKey
-  throw new Trouble('统一编号已被其他灾害点使用，请修改编号后再上传')
+  await renumber(kind, record)
+  return ''
 }
 
-async function sendRecord(kind: HazardKind, guid: string): Promise<void> {
+async function renumber(kind: HazardKind, record: Row): Promise<void> {
+  const before: string = record.UNIFIEDCODE
+  const county = before.slice(0, 6)
+  const next = await regionCodeApi.GetMaxCodeNew(token(), county)
+  if (!next?.Success || !next.Result) throw noAnswer()
+  const code = county + kind.typeCode + serialOf(next.Result)
+  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
+  const answer = await messages.dialog({ title: '提示', text, ok: '改用新编号', cancel: '暂不上传' })
+  if (answer !== 'ok') throw new Trouble('统一编号已被其他灾害点使用')
+  const rename = (table: string, column: string): Statement => ({
+    sql: `update ${table} set ${column} = ? where ${column} = ?`,
+    values: [code, before],
+  })
+  const rows = [rename(kind.localTable, 'UNIFIEDCODE'), rename(BASIC, 'UNIFIEDCODE')]
+  // A range names its point, and in most cases its source by the same code.
+  await note(...rows, rename(RANGES, 'SUBCODE'), rename(RANGES, 'SJLYID'))
+  record.UNIFIEDCODE = code
+}
+
+/** The code under which the point is on the server. */
+async function sendRecord(kind: HazardKind, guid: string): Promise<string> {
   const table = kind.localTable
   const own = recordOf((await localRecords.find(table, 'GUID', guid)) ?? {})
   if (!own.UNIFIEDCODE) throw new Trouble('没有统一编号，请补充后再上传')
@@ -170,6 +198,7 @@ async function sendRecord(kind: HazardKind, guid: string): Promise<void> {
     keepKeys(guid, sent.keys.length ? sent.keys : [key]),
     markDownloaded(table, guid),
   )
+  return own.UNIFIEDCODE
 }
 
 /** One save may make several records, and the files belong to each. */
