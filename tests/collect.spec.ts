@@ -304,6 +304,30 @@ test.describe('upload', () => {
     expect(listed.LOCATION).toBe('后来改的')
   })
 
+  test('a downloaded record that was changed goes back to its own place, whole', async ({ page, app, server }) => {
+    const record = server.store.rows('DCXM_LANDSLIP')[0]
+    Object.assign(record, { OWN: [1], FD: '1' })
+    const came = structuredClone(record)
+    await app.signIn('field')
+    await app.open('pages/application/downLoad/downLoad')
+    await top(page).getByRole('tab', { name: '在线数据' }).click()
+    await top(page).getByPlaceholder('请输入灾情名称').fill(record.UNIFIEDCODE)
+    await tap(page, '搜索')
+    await expect(rows(page)).toHaveCount(1)
+    await tap(page, '编辑')
+    await rows(page).click()
+    await tapBar(page, '下载')
+    await expect(top(page).getByText('下载完成')).toBeVisible()
+    await sql(page, `update tbl_landslip_history set LOCATION = '现场改的'`)
+
+    await app.open('pages/user/offlineData/offlineData')
+    await start(page)
+    const [call, ...more] = server.calls('SaveBySH')
+    expect(more).toEqual([])
+    expect(call.query.keyValue).toBe(came.F_DCXMID)
+    expect(record).toEqual({ ...came, LOCATION: '现场改的', UPDATETIME: expect.anything() })
+  })
+
   test('what the server refuses stays, with the reason; the rest goes', async ({ page, app, server }) => {
     const taken = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!.UNIFIEDCODE
     await app.signIn('field')

@@ -25,9 +25,21 @@ export interface PlannedRow {
   row: Row
   /** Fields without a column; they go back to the server as they came. */
   extra: Row
+  /** The whole record, with numbers, gaps and nulls, which texts do not tell. */
+  came: Row
 }
 
 const nothing = (value: unknown) => value === null || value === undefined
+
+/** The record to send back: what nobody changed has the very value that came. */
+export const asItCame = (record: Row, came: Row): Row =>
+  Object.fromEntries(
+    Object.entries({ ...came, ...record }).flatMap(([key, value]) => {
+      const same = textOf(value ?? '') === (nothing(came[key]) ? '' : textOf(came[key]))
+      if (!same) return [[key, value]]
+      return key in came ? [[key, came[key]]] : []
+    }),
+  )
 
 export function plan(dataSet: DataSet): PlannedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
@@ -51,5 +63,6 @@ function fit(set: string, table: string, sent: Row): PlannedRow {
     name: textOf(all.DISASTERNAME || all.DISASTERUNITNAME || ''),
     row: Object.fromEntries(Object.keys(columns).map((key) => [key, nothing(all[key]) ? '' : textOf(all[key])])),
     extra: Object.fromEntries(Object.entries(all).filter(([key]) => !(key in columns))),
+    came: all,
   }
 }

@@ -3,9 +3,9 @@ import { changedStatus } from '@/common/script/db/localRecords'
 import { util } from '@/common/script/util'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import type { Row, Statement } from '@/platform/types'
+import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
-import { markDownloaded, watchChanges } from './downloaded'
+import { CAME, keepBeside, markDownloaded, watchChanges } from './downloaded'
 import type { Store, Stored } from './downloads'
 
 const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
@@ -23,11 +23,6 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | false | unde
   return false
 }
 
-const keepExtra = (table: string, guid: string, extra: Row): Statement => ({
-  sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
-  values: [table.toLowerCase(), guid, JSON.stringify(extra)],
-})
-
 /** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place. */
 export const storeRow =
   (mayOverwrite: (planned: PlannedRow) => Promise<boolean>): Store =>
@@ -41,14 +36,15 @@ export const storeRow =
     return { answer: mayOverwrite(planned).then((may) => (may ? write(planned, there) : 'refused')) }
   }
 
-async function write({ table, row, extra }: PlannedRow, there: Row | false): Promise<Stored> {
+async function write({ table, row, extra, came }: PlannedRow, there: Row | false): Promise<Stored> {
   const GUID = row.GUID || (there && there.GUID) || util.NewGuid()
   const done = await database.batch([
     ...watchChanges(table),
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
-    keepExtra(table, GUID, extra),
+    keepBeside(table.toLowerCase(), GUID, extra),
+    keepBeside(CAME, GUID, came),
     markDownloaded(table, GUID),
   ])
   if (!done.ok) return 'failed'

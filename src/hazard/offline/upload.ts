@@ -25,7 +25,8 @@ import { recordToSave } from '../form/saving'
 import { hazardKinds, type HazardKind } from '../kinds'
 import { familyOf, keyOf, readServerRecord, saveOnServer } from '../records'
 import { serialOf } from '../unifiedCode'
-import { isUntouched, markDownloaded, watchChanges } from './downloaded'
+import { asItCame } from './dataSet'
+import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
 
 /** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
 class Trouble extends Error {
@@ -189,27 +190,31 @@ async function sendRecord(kind: HazardKind, guid: string): Promise<string> {
   const family = familyOf(sjly)
   const key = known ? keyIn(own) : await keyOfNew(kind, own)
 
-  const sent = await saveOnServer(kind, family, key, recordToSave(own, { sjly }))
+  const came = await readBeside<Row>(CAME, guid)
+  const whole = recordToSave(own, { sjly })
+  const body = came ? asItCame(whole, came) : whole
+  const sent = await saveOnServer(kind, family, key, body)
   if (!sent.ok) throw sent.message ? new Trouble(sent.message) : noAnswer()
   const as = { SJLY: sjly, ...(family === 'project' && { SJLYID: sent.keys[0] ?? key }) }
   await note(
     change(table, { GUID: guid, ISUPLOAD: '2', ...as }, 'GUID'),
     change(BASIC, { UNIFIEDCODE: own.UNIFIEDCODE, ...as }, 'UNIFIEDCODE'),
-    keepKeys(guid, sent.keys.length ? sent.keys : [key]),
+    keepBeside(SENT, guid, sent.keys.length ? sent.keys : [key]),
+    ...(came ? [keepBeside(CAME, guid, body)] : []),
     markDownloaded(table, guid),
   )
   return own.UNIFIEDCODE
 }
 
-/** One save may make several records, and the files belong to each. */
-const keepKeys = (guid: string, keys: string[]): Statement => ({
-  sql: `insert or replace into local_extra (tbl, guid, json) values ('sent', ?, ?)`,
-  values: [guid, JSON.stringify(keys)],
-})
+async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
+  const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
+  return kept && JSON.parse(kept.json)
+}
+/** Keys that the last save gave. One save may make several records, and the files belong to each. */
+const SENT = 'sent'
 async function keysOf(kind: HazardKind, guid: string): Promise<string[]> {
-  const [kept] = await ask(`select json from local_extra where tbl = 'sent' and guid = ?`, [guid])
-  if (kept) return JSON.parse(kept.json)
-  return [keyIn((await localRecords.find(kind.localTable, 'GUID', guid)) ?? {})].filter(Boolean)
+  const keys = await readBeside<string[]>(SENT, guid)
+  return keys ?? [keyIn((await localRecords.find(kind.localTable, 'GUID', guid)) ?? {})].filter(Boolean)
 }
 
 // ---- their files
