@@ -71,13 +71,15 @@ test('a tapped position comes back with six decimals, the last one only', async 
   expect(await picked()).toEqual(shown.map((degrees) => degrees.toFixed(6)))
 })
 
-test('the phone finds itself on the map', async ({ page, context }) => {
+test('the phone finds itself on the map, and that is a position to take', async ({ page, context }) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.61, latitude: 30.95 })
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   await page.frameLocator('iframe').getByRole('button', { name: '定位' }).click()
   const view = () => frame.evaluate(() => [...window.map.getView().getCenter()!, window.map.getView().getZoom()!])
   await expect.poll(async () => (await view()).map((n) => Number(n.toFixed(4)))).toEqual([103.61, 30.95, 8])
+  const picked = () => page.evaluate(() => window.m.webviews.byId('mapSelectId')!.options.lonlat)
+  expect(await picked()).toEqual(['103.610000', '30.950000'])
 })
 
 test('every base map shows the right tile at the right place, and only its own layers', async ({ page }) => {

@@ -265,7 +265,7 @@ test('within a patrol: the record of the point is read, the patrol saves its own
   const record = server.store.rows('LANDSLIP')[0]
   await app.signIn('field')
   await open(page, 'host', { origin: 'st', UNIFIEDCODE: record.UNIFIEDCODE })
-  const name = page.locator('[data-field="DISASTERUNITNAME"] input')
+  const name = page.locator('[data-field="DISASTERUNITNAME"] textarea')
   await expect(name).toHaveValue(record.DISASTERUNITNAME)
   await page.evaluate(() => {
     host.emit('setName', '声明里的名称')

@@ -142,6 +142,9 @@ test.describe('form', () => {
     await page.getByRole('button', { name: '发生时间' }).click()
     await page.getByRole('button', { name: '确定' }).click()
     await expect(page.getByRole('button', { name: '发生时间' })).toHaveText(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
+    // Without a date yet, the wheels stand at today.
+    const year = await page.evaluate(() => String(new Date().getFullYear()))
+    await expect(page.getByRole('button', { name: '发生时间' })).toContainText(year)
     expect(await record(page)).toMatchObject({ LEVEL: 'D', OBJECTS: 'A,D', HIDDEN: '0', DATE: '1999-07-16' })
   })
 

@@ -68,7 +68,7 @@ export const landslip: SurveyTable = {
     {
       title: '基本信息',
       rows: [
-        text('名称', 'DISASTERUNITNAME', star),
+        long('名称', 'DISASTERUNITNAME', star),
         text('图幅名称', 'MAPNAME'),
         long('项目名称', 'F_PROJECTNAME'),
         text('图幅编号', 'MAPID'),
