@@ -98,6 +98,13 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(top(page).getByText('85', { exact: true })).toBeVisible()
   await button(page, '提交').click()
   await expect(page.getByText('请考评员签字')).toBeVisible()
+  await top(page).getByRole('button', { name: '添加文件' }).first().click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/app-192.png')
+  const photo = top(page).getByRole('button', { name: /^app-192\./ })
+  await expect(photo).toBeVisible()
+  await expect.poll(() => server.calls('GetByKey').length).toBeGreaterThan(0)
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
   // What was signed has changed.
@@ -106,8 +113,12 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   // The phone closes the app and brings it back.
   await page.reload()
   await expect(top(page).getByText('70', { exact: true })).toBeVisible()
+  await expect(photo).toBeVisible()
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
+  // A back press by mistake asks first.
+  await page.goBack()
+  await page.getByRole('button', { name: '继续填写' }).click()
 
   // The answer is lost: the second try finds the sheet saved.
   await page.route('**/saveMarkingSheet', async (route) => {
@@ -127,6 +138,7 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(card(page, '何静').getByText('70分')).toBeVisible()
   await card(page, '何静').getByRole('button').click()
   await expect(page.getByAltText('考生签字')).toBeVisible()
+  await expect(photo).toBeVisible()
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
 })
 
