@@ -20,7 +20,10 @@ async function open(options: Options) {
     try {
       return await createServer({ ...options, port, host: process.env.HOST })
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE' || process.env.PORT || port > wanted + 20) throw error
+      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+      if (!process.env.PORT && port < wanted + 20) continue
+      console.error(`Port ${port} is taken by another program. PORT=... chooses one.`)
+      process.exit(1)
     }
 }
 

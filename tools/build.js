@@ -40,17 +40,23 @@ export function build(purpose) {
   const mark = join(root, dist, '.sources')
   const now = fingerprint(purpose ? [...sources, 'tests/harness'] : sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return true
-  const { status } = spawnSync(process.execPath, ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn'], {
-    cwd: root,
-    stdio: ['ignore', 'inherit', 'inherit'],
-    env: {
-      ...process.env,
-      QELVORA_DIST: dist,
-      NODE_ENV: purpose === 'test' ? 'development' : 'production',
-      QELVORA_HARNESS: purpose ? '1' : '',
+  // Hints of the bundler help nobody who only wants to start the app: `npm run build` shows them.
+  const { status, stdout, stderr } = spawnSync(
+    process.execPath,
+    ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn'],
+    {
+      cwd: root,
+      encoding: 'utf8',
+      env: {
+        ...process.env,
+        QELVORA_DIST: dist,
+        NODE_ENV: purpose === 'test' ? 'development' : 'production',
+        QELVORA_HARNESS: purpose ? '1' : '',
+      },
     },
-  })
+  )
   if (status === 0) writeFileSync(mark, now)
+  else console.error(stdout + stderr)
   return status === 0
 }
 

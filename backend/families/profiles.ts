@@ -8,7 +8,7 @@ import type { Account, Call, Family } from '../types'
 const born = (idCard: string) => `${idCard.slice(6, 10)}-${idCard.slice(10, 12)}-${idCard.slice(12, 14)}`
 const female = (idCard: string) => Number(idCard[16]) % 2 === 0
 
-const traineeProfile = (a: Account): Rec => ({
+export const traineeProfile = (a: Account): Rec => ({
   id: a.userId,
   userId: a.userId,
   realName: a.name,

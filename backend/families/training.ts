@@ -12,6 +12,7 @@ import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { seedExams } from '../seed/exams'
 import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
+import { traineeProfile } from './profiles'
 import { newId, over, paged, span, trainingData } from '../trainingData'
 import type { Call, Family } from '../types'
 
@@ -117,6 +118,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/ydxy/home/trainSignupMyinfo', (c) => {
     const account = requireUser(c)
     const { idCard } = account
+    const own = store.find('temuserinfo', 'userId', account.userId) ?? traineeProfile(account)
     const profile: SignupProfile = {
       name: account.name,
       identity: idCard,
@@ -126,16 +128,16 @@ const training: Family = (server) => {
       age: '',
       personalAvatar: '',
       phone: account.phone,
-      companyName: store.find('temuserinfo', 'userId', account.userId)?.companyName ?? '四川蜀电建设有限公司',
-      companyPhone: '028-86001234',
-      startWorkTime: '2015-07-01',
-      positionYears: 3,
-      qualification: '',
-      technicalTitle: '',
-      major: '',
+      companyName: own.companyName ?? '',
+      companyPhone: own.companyPhone ?? '',
+      startWorkTime: own.startDate ?? '',
+      positionYears: own.positionYears ?? '',
+      qualification: own.qualification ?? '',
+      technicalTitle: own.technicalTitle ?? '',
+      major: own.major ?? '',
       workMajor: '',
       post: '',
-      nation: '1',
+      nation: own.nation ?? '',
       remarks: '',
       certificateList: [],
       countryCertificateId: '',

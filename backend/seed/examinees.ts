@@ -1,6 +1,6 @@
 /* An examiner's tasks, and the people to be scored at the one that has begun. */
 import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/script/assumedTraining'
-import { day, hour, minute, timeText } from '../clock'
+import { day, hour, minute, planText } from '../clock'
 import type { Store } from '../store'
 import type { Account } from '../types'
 
@@ -40,8 +40,8 @@ export function seedExaminees(store: Store, accounts: Account[]): void {
       id: `arrange-${n + 1}`,
       name: `低压电工作业实操考试（第${n + 1}场）`,
       ...site,
-      startTime: timeText(start),
-      endTime: timeText(start + 4 * hour),
+      startTime: planText(start),
+      endTime: planText(start + 4 * hour),
       status: start < 0 ? 1 : 0,
       startLongitude: '',
       startLatitude: '',
