@@ -18,7 +18,7 @@ const places: Family = (server) => {
       ['province', name(city.parent)],
       ['city', city.name],
       ['district', county.name],
-      ['street', '青城山镇青景路'],
+      ['street', '人民路'],
       ['streetNum', `${(Math.round(longitude * 1e4) % 90) + 10}号`],
       ['cityCode', city.code],
     ])

@@ -11,6 +11,8 @@ export const places: { code: string; longitude: number; latitude: number; points
   { code: '513401', longitude: 102.24, latitude: 27.86, points: 5 },
   { code: '500236', longitude: 109.46, latitude: 31.0, points: 4 },
   { code: '530627', longitude: 104.87, latitude: 27.44, points: 4 },
+  // Where classes and examinations are held.
+  { code: '510105', longitude: 104.0657, latitude: 30.6594, points: 0 },
 ]
 
 export const nearest = (longitude: number, latitude: number) =>
