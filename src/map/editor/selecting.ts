@@ -218,7 +218,8 @@ export function clearAll(e: EditorState) {
 
 /** A tap where nothing lies puts the edit box away and stores a half-typed name. */
 export function mapClick(e: EditorState, pixel: number[]) {
-  if (currentFeature(e, pixel)) return
+  // A fingertip takes a shape from some way off; then the box is the shape's.
+  if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return
   hideEditBox(e)
   e.shell.me.querySelectorAll<HTMLInputElement>('.feat-name input').forEach((input) => input.blur())
 }
