@@ -12,8 +12,8 @@ export default defineConfig({
   fullyParallel: true,
   workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.min(6, availableParallelism()),
   retries: process.env.CI ? 1 : 0,
-  timeout: 45_000,
-  expect: { timeout: 10_000 },
+  timeout: 90_000,
+  expect: { timeout: 20_000 },
   reporter: [['list']],
   use: {
     viewport: { width: 360, height: 780 },

@@ -16,7 +16,7 @@ test('a course is booked once and moves to the booked ones', async ({ page, app,
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
   await expect(page.getByText('提前15分钟到场签到')).toBeVisible()
-  server.fail('reserveOperTrain', { delay: 500, times: 1 })
+  server.fail('reserveOperTrain', { delay: 2000, times: 1 })
   await button(page, '预约').click()
   await button(page, '预约').click()
   await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
