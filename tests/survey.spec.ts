@@ -261,6 +261,53 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await expect(form(page)).toHaveCount(0)
 })
 
+test('a draft and its photos go over from the network to the phone and back', async ({ page, app, server }) => {
+  const project = { PROJECTID: 'p', PROJECTNAME: '项目' }
+  /** The app is thrown away and starts again with or without a network. */
+  async function restart(mode: 1 | 2) {
+    await page.evaluate((mode) => localStorage.setItem('app:isOnline', String(mode)), mode)
+    await page.reload()
+  }
+  const resume = () => page.getByRole('button', { name: '恢复', exact: true }).click()
+  const photo = form(page).getByRole('button', { name: '后缘.png' })
+  await app.signIn('field')
+  await open(page, FORM, project)
+  server.fail('UplodaFile', { status: 500, times: 1 })
+  await fill(page, 'DISASTERUNITNAME', '信号边缘的滑坡')
+  await addPhoto(page)
+  await expect(page.getByText('上传失败！')).toBeVisible()
+
+  await restart(2)
+  // The back key must not throw the work away.
+  await expect(page.getByText('是否恢复')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('上次填写的内容和照片将被删除，无法找回。')).toBeVisible()
+  await page.goBack()
+  await expect(row(page, 'DISASTERUNITNAME').locator('textarea')).toHaveValue('信号边缘的滑坡')
+  await section(page, '多媒体').click()
+  await expect(photo).toBeVisible()
+  expect(await localRows(page, 'select fileName from mediaTable')).toEqual([{ fileName: '后缘.png' }])
+
+  await restart(1)
+  await resume()
+  await section(page, '多媒体').click()
+  await expect(photo).toBeVisible()
+  await giveCode(page, '510181019004')
+  await section(page, '基本信息').click()
+  await pick(page, 'TOWNNAME', '灌口街道')
+  await fill(page, 'LONGITUDE', '103.6')
+  await fill(page, 'LATITUDE', '31')
+  await section(page, '滑坡危害').click()
+  await pick(page, 'DISASTERLEVEL', '小型')
+  await fill(page, 'THREATENPEOPLE', '1')
+  await fill(page, 'THREATENASSETS', '1')
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  const point = server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', '510181019004')!
+  await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
+  expect(await localRows(page, 'select * from mediaTable')).toEqual([])
+})
+
 test('within a patrol: the record of the point is read, the patrol saves its own', async ({ page, app, server }) => {
   const record = server.store.rows('LANDSLIP')[0]
   await app.signIn('field')

@@ -1,4 +1,5 @@
 import { cbc } from '@noble/ciphers/aes.js'
+import { gcjOffset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
 import { dayText, localDate, timeText } from './dates'
 
@@ -118,37 +119,8 @@ export const util = {
 
   /** GCJ-02 to WGS-84 in one step, within a few metres; [longitude, latitude]. */
   gcj02towgs84({ longitude, latitude }: { longitude: number; latitude: number }): [number, number] {
-    const { PI, sin, cos, sqrt, abs } = Math
-    const radius = 6378245
-    const ee = 0.006693421622965943
-    const x = longitude - 105
-    const y = latitude - 35
-    const fine = ((20 * sin(6 * x * PI) + 20 * sin(2 * x * PI)) * 2) / 3
-    const north =
-      -100 +
-      2 * x +
-      3 * y +
-      0.2 * y * y +
-      0.1 * x * y +
-      0.2 * sqrt(abs(x)) +
-      fine +
-      ((20 * sin(y * PI) + 40 * sin((y * PI) / 3)) * 2) / 3 +
-      ((160 * sin((y * PI) / 12) + 320 * sin((y * PI) / 30)) * 2) / 3
-    const east =
-      300 +
-      x +
-      2 * y +
-      0.1 * x * x +
-      0.1 * x * y +
-      0.1 * sqrt(abs(x)) +
-      fine +
-      ((20 * sin(x * PI) + 40 * sin((x * PI) / 3)) * 2) / 3 +
-      ((150 * sin((x * PI) / 12) + 300 * sin((x * PI) / 30)) * 2) / 3
-    const angle = (latitude / 180) * PI
-    const magic = 1 - ee * sin(angle) ** 2
-    const latitudeShift = (north * 180) / (((radius * (1 - ee)) / (magic * sqrt(magic))) * PI)
-    const longitudeShift = (east * 180) / ((radius / sqrt(magic)) * cos(angle) * PI)
-    return [longitude - longitudeShift, latitude - latitudeShift]
+    const [east, north] = gcjOffset(longitude, latitude)
+    return [longitude - east, latitude - north]
   },
 
   /** true: 2024年03月05日; otherwise the time, 08:09. */

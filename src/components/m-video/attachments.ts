@@ -3,11 +3,12 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
+import { files } from '@/platform/files'
 import { messages } from '@/platform/messages'
 import type { LocalFile } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './kinds'
-import { bindingOf, credentials, uploadFile } from './mediaServer'
+import { bindingOf, credentials, groupFor, uploadFile } from './mediaServer'
 import { untilSent } from './untilSent'
 
 export interface Attachment {
@@ -20,15 +21,20 @@ export interface Attachment {
   bussinessGuid: string
   /** 'old': came with the record; 'new': uploaded here, its stored copy not ready then. */
   imgBS: 'old' | 'new' | ''
+  /** '' until the groups are known. */
   node: string
   /** Only of files added here. */
   local?: LocalFile
+  /** Path of a copy that outlives the app. */
+  kept?: string
+  /** Name of the group that it was taken for. */
+  group?: string
   fileKey?: string
   state?: 'sending' | 'failed' | 'refused'
   percent?: number
 }
-/** A file on the server that waits for its record, as a draft keeps it. */
-export type WaitingFile = Pick<Attachment, 'node' | 'name' | 'ext' | 'fileKey'>
+/** A file that waits for its record, as a draft keeps it: on the server, on the phone, or both. */
+export type WaitingFile = Pick<Attachment, 'node' | 'group' | 'name' | 'ext' | 'fileKey' | 'kept'>
 export interface Group {
   nodeID: string
   nodeName: string
@@ -48,7 +54,8 @@ const stored = (f: FileRecord): Attachment => ({
   node: f.nodeid,
 })
 
-export function useAttachments() {
+/** `changed`: what waits is to outlive the app, and here it changed. */
+export function useAttachments(changed?: () => void) {
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files added here, in the order of their upload, also after the groups were loaded anew. */
@@ -58,9 +65,11 @@ export function useAttachments() {
   /** One file after the other: on a weak network each then arrives, instead of none. */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
+  let shown = ''
 
   async function load(owner: string) {
     const mine = ++generation
+    shown = owner
     const reply = await constructionentry.getMediaNodelist(credentials(), {
       nodeMark: systemConfig.nisjbrhc,
       belongID: owner,
@@ -68,6 +77,7 @@ export function useAttachments() {
     if (mine !== generation) return
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
+    for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
       nodeName,
@@ -79,7 +89,17 @@ export function useAttachments() {
     }))
   }
 
+  async function keepCopy(file: Attachment) {
+    // A full phone must not keep the file from the server.
+    const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
+    file.kept = copy?.path
+    if (added.includes(file) && !bound.has(file)) changed!()
+    else dropCopy(file)
+  }
+  const dropCopy = ({ kept }: Attachment) => void (kept && files.remove(kept))
+
   const drop = (file: Attachment) => {
+    dropCopy(file)
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
   }
@@ -89,6 +109,11 @@ export function useAttachments() {
     const local = file.local!
     file.state = 'sending'
     file.percent = 0
+    if (!file.node) await load(shown)
+    if (!file.node) {
+      file.state = 'failed'
+      return false
+    }
     if (!file.fileKey) {
       const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
@@ -97,6 +122,7 @@ export function useAttachments() {
         return false
       }
       file.fileKey = sent.key
+      changed?.()
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
@@ -136,6 +162,7 @@ export function useAttachments() {
       added.push(file)
       // The groups may have been loaded anew while the person was choosing.
       groups.value.find((g) => g.nodeID === node)?.files.push(file)
+      if (changed) void keepCopy(file)
       void enqueue(file)
     }
   }
@@ -165,7 +192,10 @@ export function useAttachments() {
           sent.map((f) => binding(f, null)),
         )
         if (!related.success) return !left().length && !removed.length
-        sent.forEach((f) => bound.add(f))
+        for (const file of sent) {
+          bound.add(file)
+          dropCopy(file)
+        }
         const updated = await constructionentry.getUpdataSaveMedia(as, {
           deleteData: removed.join(','),
           addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
@@ -180,12 +210,19 @@ export function useAttachments() {
 
   /** Files that belong to no record yet. */
   const waiting = (): WaitingFile[] =>
-    added.filter((file) => !bound.has(file)).map(({ node, name, ext, fileKey }) => ({ node, name, ext, fileKey }))
-  /** Takes up what waited when the page was thrown away; only what had reached the server is still there. */
-  function resume(files: WaitingFile[]) {
-    for (const waited of files) {
-      if (!waited.fileKey) continue
-      const file: Attachment = reactive({ ...waited, id: ++made, imgsrc: '', bussinessGuid: '', imgBS: '' })
+    added
+      .filter((file) => !bound.has(file))
+      .map(({ node, group, name, ext, fileKey, kept }) => ({
+        ...{ node, name, ext, fileKey, kept },
+        group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
+      }))
+  /** Takes up what waited when the page was thrown away. */
+  function resume(waited: WaitingFile[]) {
+    for (const { kept: path = '', ...rest } of waited) {
+      if (!path && !rest.fileKey) continue
+      const local = { path, name: rest.name, ext: rest.ext, type: '', size: 0 }
+      const own = { id: ++made, imgsrc: path, bussinessGuid: '', imgBS: '' } as const
+      const file: Attachment = reactive({ ...rest, ...own, kept: path, local })
       added.push(file)
       groups.value.find((g) => g.nodeID === file.node)?.files.push(file)
       void enqueue(file)

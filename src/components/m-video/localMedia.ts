@@ -1,7 +1,17 @@
 /* The files that one record keeps on the phone, seen from outside of their component. */
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
-import type { Row } from '@/platform/types'
+import type { Row, Statement } from '@/platform/types'
+import { timeText } from '@/common/script/dates'
+import type { WaitingFile } from './attachments'
+
+/** Groups of files on the phone. */
+export const CATEGORIES = [
+  { name: '多媒体', typeCode: 'b663a7f9-0870-4e80-aa11-81dfad0c88b2' },
+  { name: '照片', typeCode: 'f0f4289a-270a-4fc9-9cfd-0f07839d125e' },
+  { name: '平面图', typeCode: '64dd7922-77ec-426c-a3a2-ed6a502a230a' },
+  { name: '剖面图', typeCode: '0508fc4a-6761-4e6e-bfc3-3d8680d95712' },
+]
 
 /** The table comes with the first need of it. `fileKey`: the file is on the media server; `sent`: so is its record. */
 export const mediaTable = () =>
@@ -11,6 +21,45 @@ export const mediaTable = () =>
       ext varchar(255), fileName varchar(255), fileKey varchar(255), sent varchar(255))`,
   })
 
+export interface NewMedia {
+  path: string
+  ext: string
+  fileName: string
+  fileKey?: string
+}
+export const mediaRow = (
+  { name, typeCode }: (typeof CATEGORIES)[number],
+  owner: string,
+  type: string,
+  { path, ext, fileName, fileKey }: NewMedia,
+): Statement => ({
+  sql: `insert into mediaTable (name, path, unifiedcode, type, time, typeCode, ext, fileName, fileKey)
+    values (?, ?, ?, ?, ?, ?, ?, ?, ?)`,
+  values: [name, path, owner, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
+})
+
+/** The type under which survey records have theirs, whatever their kind. */
+export const SURVEY = 'landslip'
+
+/** Files that were taken for the server and waited for their record now belong to one on the phone. */
+export async function takeOver(waited: WaitingFile[], owner: string): Promise<boolean> {
+  await mediaTable()
+  const rows = waited
+    .filter(({ kept, fileKey }) => kept || fileKey)
+    .map(({ group = '', name, ext, kept = '', fileKey }) => {
+      const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
+      return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })
+    })
+  return (await database.batch(rows)).ok
+}
+/** The other way: as files that wait for their record on the server. */
+export const asWaiting = (row: Row): WaitingFile => ({
+  ...{ node: '', group: row.name, name: row.fileName, ext: row.ext },
+  ...{ fileKey: row.fileKey ?? undefined, kept: row.path },
+})
+export const forgetRows = (owner: string) =>
+  database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
+
 export async function localMedia(owner: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
   // Without a first file there is no table either.
@@ -19,9 +68,12 @@ export async function localMedia(owner: string): Promise<Row[]> {
 
 export async function dropLocalMedia(owner: string): Promise<void> {
   const kept = await localMedia(owner)
-  const gone = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
+  const gone = await forgetRows(owner)
   if (gone.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }
+
+export const dropWaiting = (waited: WaitingFile[]) =>
+  Promise.all(waited.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
 
 /** The record got another key. */
 export async function moveLocalMedia(from: string, to: string): Promise<void> {

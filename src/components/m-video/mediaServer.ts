@@ -31,6 +31,12 @@ export async function uploadFile(
   return { tooLarge: reply?.statusCode === 413 }
 }
 
+/** The group for files that were taken under another name. */
+export const groupFor = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
+  groups.find(({ nodeName }) => nodeName === name) ??
+  groups.find(({ nodeName }) => nodeName.includes(name)) ??
+  groups.at(-1)
+
 /** The file as one of a record's. */
 export const bindingOf = (
   fileinfoguid: string,

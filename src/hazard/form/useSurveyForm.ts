@@ -10,7 +10,14 @@ import {
   watch,
   type InjectionKey,
 } from 'vue'
-import { dropLocalMedia } from '@/components/m-video/localMedia'
+import {
+  asWaiting,
+  dropLocalMedia,
+  dropWaiting,
+  forgetRows,
+  localMedia,
+  takeOver,
+} from '@/components/m-video/localMedia'
 import type { WaitingFile } from '@/components/m-video/attachments'
 import { localRecords } from '@/common/script/db/localRecords'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
@@ -122,24 +129,39 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
 
   async function goOnWith(draft: Draft | undefined) {
     if (draft && (Object.keys(draft.fields).length || draft.files?.length)) {
-      const answer = await messages.dialog({
-        title: '提示',
-        text: '上次填写的内容没有保存，是否恢复？',
-        ok: '恢复',
-        cancel: '不恢复',
-      })
+      const title = '提示'
+      const text = '上次填写的内容没有保存，是否恢复？'
+      const answer = await messages.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
       if (answer === 'dismissed') return
-      if (answer === 'ok') {
+      // The back key says no as well, and what is given up is gone.
+      const last = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+      const given = answer === 'cancel' && (await messages.dialog(last))
+      if (given === 'dismissed') return
+      if (given !== 'ok') {
         Object.assign(record, draft.fields)
         groups.forEach(
           (group) => (rowCounts[group.label] = Math.max(rowCounts[group.label], rowsFilled(group, record))),
         )
         readReason()
-        files.resume(draft.files ?? [])
+        await resumeFiles(draft.files ?? [])
       } else await forget()
     }
     keeping = true
     keepDraft()
+  }
+  /** The files may have been taken with a network and are needed without one, or the other way round. */
+  async function resumeFiles(waited: WaitingFile[]) {
+    if (!online) {
+      if (waited.length) await takeOver(waited, text(loaded?.GUID || record.GUID))
+      return
+    }
+    const onPhone = loaded ? [] : (await localMedia(record.GUID)).map(asWaiting)
+    files.resume([...waited, ...onPhone])
+    if (!onPhone.length) return
+    // Noted in the draft before the phone's own table forgets them.
+    keeping = true
+    keepDraft()
+    await forgetRows(record.GUID)
   }
   function keepDraft() {
     clearTimeout(timer)
@@ -152,8 +174,9 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   /** The person does not want it any more. */
   async function forget() {
     keeping = false
+    await dropWaiting([...(drafts.read()?.files ?? []), ...files.waitingOnline()])
     drafts.drop()
-    if (!loaded && !online) await dropLocalMedia(record.GUID)
+    if (!loaded) await dropLocalMedia(record.GUID)
   }
   watch(record, () => {
     clearTimeout(timer)
@@ -285,7 +308,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
       pickingPoint,
       takePosition,
     },
-    ...{ missing, Savedata, unsaved, forget, isSaving: () => saving },
+    ...{ missing, Savedata, unsaved, forget, keepDraft, isSaving: () => saving },
   }
   provide(FORM, all)
   return all

@@ -15,7 +15,7 @@ import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { mediaTable } from '@/components/m-video/localMedia'
-import { bindingOf, credentials, uploadFile } from '@/components/m-video/mediaServer'
+import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
 import { messages } from '@/platform/messages'
@@ -223,12 +223,7 @@ async function readNodes(): Promise<(category: string) => string> {
   const of = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
   const nodes = (await constructionentry.getMediaNodelist(credentials(), of))?.fileNodeDTOs
   if (!nodes?.length) throw noAnswer()
-  return (category) =>
-    (
-      nodes.find(({ nodeName }) => nodeName === category) ??
-      nodes.find(({ nodeName }) => nodeName.includes(category)) ??
-      nodes.at(-1)!
-    ).nodeID
+  return (category) => groupFor(category, nodes)!.nodeID
 }
 
 async function sendFiles(kind: HazardKind, guid: string): Promise<void> {

@@ -112,17 +112,17 @@ describe('localRecords', () => {
   it('changes the loaded row and its point, keeps the rest, and follows a new code', async () => {
     await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
     await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
-    await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept'")
+    await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept', MODIFYTYPE = 'U'")
     const loaded = await localRecords.find(table, 'GUID', 'g1')
     expect(loaded).toMatchObject({ TEAM: '' })
     const changed = { UNIFIEDCODE: '510181010002', DISASTERUNITNAME: '新名', F_Y: 1 }
-    expect(await localRecords.save(table, changed, loaded)).toEqual({ ok: true, guid: 'g1' })
+    expect(await localRecords.save(table, { ...loaded, ...changed }, loaded)).toEqual({ ok: true, guid: 'g1' })
     expect(await localRecords.find(table, 'GUID', 'g1')).toMatchObject({
       ...{ ...changed, F_X: ['a'], LITHOLOGY: '砂岩', ISUPLOAD: '3', DATASTATUS: '5' },
     })
-    expect(await all('select UNIFIEDCODE, DISASTERNAME, PROJECTNAME from tbl_hazardbasicinfo_history')).toEqual([
-      { UNIFIEDCODE: '510181010002', DISASTERNAME: '新名', PROJECTNAME: 'kept' },
-    ])
+    expect(
+      await all('select UNIFIEDCODE, DISASTERNAME, PROJECTNAME, MODIFYTYPE from tbl_hazardbasicinfo_history'),
+    ).toEqual([{ UNIFIEDCODE: '510181010002', DISASTERNAME: '新名', PROJECTNAME: 'kept', MODIFYTYPE: 'U' }])
   })
 
   it('does not call it saved when the row has gone, or when half of it fails', async () => {

@@ -56,6 +56,15 @@ function extraOf(table: string, columns: Row, record: Row, guid: string): Statem
   ]
 }
 
+/** What the listed row learns: it holds more than its survey record, whose empty fields must not wipe it. */
+const news = (given: Row, before: Row): Row =>
+  Object.fromEntries(
+    Object.entries(given).filter(
+      ([key, value]) =>
+        /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/.test(key) || textOf(value ?? '') !== textOf(before[key] ?? ''),
+    ),
+  )
+
 /** What one save runs, and the key of its row. */
 export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
@@ -69,7 +78,9 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE)
-      statements.push(change(BASIC.name, basicInfo(given, kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE))
+      statements.push(
+        change(BASIC.name, basicInfo(news(given, loaded), kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE),
+      )
     return { guid, statements }
   }
 
@@ -81,7 +92,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     // The point may be listed already, downloaded without its survey record.
     const code = textOf(given.UNIFIEDCODE)
     const { sql, values } = insertion(BASIC.name, basicInfo(given, kind, true))
-    if (code) statements.push(change(BASIC.name, basicInfo(given, kind, false), 'UNIFIEDCODE'))
+    if (code) statements.push(change(BASIC.name, basicInfo(news(given, {}), kind, false), 'UNIFIEDCODE'))
     statements.push({
       sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
         where not exists (select 1 from ${BASIC.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
