@@ -10,6 +10,8 @@ import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
 import { keepBuild } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
+// The app starts on it: as part of this file it is there at once.
+import './pages/login/login.vue'
 import { TABS } from './common/tabs'
 import { tabOf } from './tabs'
 import './theme.css'
