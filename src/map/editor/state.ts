@@ -97,8 +97,11 @@ export class EditorState {
       source: this.vectorDrawSource,
       zIndex: z + 100,
       imageRatio: 1.5,
+      visible: false,
       properties: { name: 'drawLayer' },
     })
+    // An empty one would still paint a large blank picture in every frame.
+    this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
     this.rectLayer = layer(this.rectSource, 500, 'rectLayer', markedStyle())
   }
