@@ -301,9 +301,21 @@ test('a draft and its photos go over from the network to the phone and back', as
   await pick(page, 'DISASTERLEVEL', '小型')
   await fill(page, 'THREATENPEOPLE', '1')
   await fill(page, 'THREATENASSETS', '1')
+  // The server makes the record, but nobody hears of it.
+  await page.route(/SaveBySH/, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await save(page).click()
+  await expect(page.getByText('保存失败！')).toBeVisible()
+  await page.unroute(/SaveBySH/)
+  await restart(1)
+  await resume()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
-  const point = server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', '510181019004')!
+  const made = server.store.rows('DCXM_LANDSLIP').filter((one) => one.UNIFIEDCODE === '510181019004')
+  expect(made).toHaveLength(1)
+  const [point] = made
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })

@@ -1,4 +1,5 @@
 /* Survey records where they are kept: on the server in a table by the record's source, or on the phone. */
+import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/script/hazardFormApi'
 import { localRecords } from '@/common/script/db/localRecords'
 import { saved } from '@/common/script/request'
@@ -69,6 +70,21 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   const { key, read } = families[familyOf(of.sjly)]
   const { ok, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
   return ok ? { record: record ?? undefined, mediaKey: text(record?.[key]) } : undefined
+}
+
+/**
+ * The key of a new record that the server may have made already: the answer to its save can be lost on the way.
+ * `taken`: another point has the code. Nothing: no answer.
+ */
+export async function findMade(kind: HazardKind, record: Row): Promise<{ key: string; taken?: true } | undefined> {
+  const { UNIFIEDCODE, GUID } = record
+  const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), UNIFIEDCODE)
+  if (!reply) return undefined
+  const there = reply.Result?.resultdata
+  if (!there) return { key: '' }
+  const found = await readServerRecord(kind, { sjly: text(there.SJLY), sjlyid: text(there.SJLYID), UNIFIEDCODE })
+  if (!found) return undefined
+  return found.record?.GUID === GUID ? { key: found.mediaKey } : { key: '', taken: true }
 }
 
 /** Nothing: the phone's tables cannot be read. */

@@ -12,6 +12,8 @@ export interface Draft {
   fields: Row
   /** On the server, but not bound to a record. */
   files?: WaitingFile[]
+  /** Code under which a new record went to the server without an answer. */
+  sent?: string
 }
 
 /** The draft of one person's form on one record. */

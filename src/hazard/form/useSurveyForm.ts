@@ -29,7 +29,16 @@ import type { Option } from '@/common/types'
 import { messages } from '@/platform/messages'
 import { pages, usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
-import { familyOf, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
+import {
+  familyOf,
+  findMade,
+  keyOf,
+  readLocalRecord,
+  readServerRecord,
+  saveOnServer,
+  type Family,
+  type Sent,
+} from '../records'
 import { changes, draftOf, type Draft } from './draft'
 import { openedByHost, openedByPage, type HostSettings } from './opening'
 import { countyOf, withCode, withTown } from './place'
@@ -116,7 +125,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     readReason()
     void loadTowns()
     state.value = 'ready'
-    if (!locked.value) await goOnWith(draft)
+    if (!locked.value) await (restored = goOnWith(draft))
     // A record that is only on the phone needs its key before it is saved: photos are kept under it at once.
     mediaKey.value = loaded ? found!.mediaKey : online ? '' : record.GUID
   }
@@ -126,6 +135,9 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
   const drafts = draftOf(kind, UNIFIEDCODE || sjlyid || `new ${text(opening.preset.F_PROJECTID)}`)
   let timer: ReturnType<typeof setTimeout> | undefined
   let keeping = false
+  let sentAs: string | undefined
+  /** A save waits for the photos of the draft. */
+  let restored: Promise<void> | undefined
 
   async function goOnWith(draft: Draft | undefined) {
     if (draft && (Object.keys(draft.fields).length || draft.files?.length)) {
@@ -143,6 +155,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
           (group) => (rowCounts[group.label] = Math.max(rowCounts[group.label], rowsFilled(group, record))),
         )
         readReason()
+        sentAs = draft.sent
         await resumeFiles(draft.files ?? [])
       } else await forget()
     }
@@ -169,7 +182,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     const fields = changes(record, opened)
     const waiting = files.waitingOnline()
     if (loaded && !waiting.length && !Object.keys(fields).length) drafts.drop()
-    else drafts.keep({ GUID: loaded ? undefined : record.GUID, fields, files: waiting })
+    else drafts.keep({ GUID: loaded ? undefined : record.GUID, fields, files: waiting, sent: sentAs })
   }
   /** The person does not want it any more. */
   async function forget() {
@@ -247,6 +260,7 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     try {
       // A host sets the key and saves in one go.
       await nextTick()
+      await restored
       return await (online ? saveOnline() : saveOnPhone())
     } finally {
       saving = false
@@ -261,13 +275,27 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     drafts.drop()
   }
 
+  /** A save without an answer may have made the record; the next one must not make another. */
+  async function saveNew(family: Family, body: Row): Promise<Sent> {
+    const made = sentAs ? await findMade(kind, { ...body, UNIFIEDCODE: sentAs }) : { key: '' }
+    if (!made) return { ok: false, message: '' }
+    sentAs = text(body.UNIFIEDCODE)
+    keepDraft()
+    const sent = await saveOnServer(kind, family, made.key, body)
+    if (!sent.ok && sent.message) sentAs = undefined
+    return sent
+  }
+
   async function saveOnline(): Promise<Outcome> {
     const added = !loaded
     const family = familyOf(opening.save.sjly)
     const body = recordToSave(record, opening.save, props)
-    const sent = await saveOnServer(kind, family, keyToSave(family, opening.save, loaded, props), body)
+    const key = keyToSave(family, opening.save, loaded, props)
+    const sent = key ? await saveOnServer(kind, family, key, body) : await saveNew(family, body)
     if (!sent.ok) {
-      messages.toast(`保存失败！${sent.message}`, { at: 'bottom' })
+      // Without a network the app starts in its other way of working, and the draft goes on there.
+      const way = navigator.onLine ? '' : '没有网络，内容已保留。重新打开应用后可离线保存。'
+      messages.toast(`保存失败！${sent.message || way}`, { at: 'bottom' })
       return undefined
     }
     isSaved({ ...body, [keyOf(family)]: sent.keys[0] })

@@ -8,7 +8,6 @@ import { constructionentry } from '@/common/script/constructionentry'
 import { change, textOf } from '@/common/script/db/db'
 import { localRecords } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
-import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { rangeApi } from '@/common/script/rangeApi'
 import { saved } from '@/common/script/request'
@@ -23,7 +22,7 @@ import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { recordToSave } from '../form/saving'
 import { hazardKinds, type HazardKind } from '../kinds'
-import { familyOf, keyOf, readServerRecord, saveOnServer } from '../records'
+import { familyOf, findMade, keyOf, saveOnServer } from '../records'
 import { serialOf } from '../unifiedCode'
 import { asItCame } from './dataSet'
 import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
@@ -147,17 +146,10 @@ const keyIn = (record: Row): string => {
  * have given its code away meanwhile: then it needs another one.
  */
 async function keyOfNew(kind: HazardKind, record: Row): Promise<string> {
-  const { UNIFIEDCODE, GUID } = record
-  const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), UNIFIEDCODE)
-  if (!reply) throw noAnswer()
-  const there = reply.Result?.resultdata
-  if (!there) return ''
-  const of = { sjly: textOf(there.SJLY), sjlyid: textOf(there.SJLYID), UNIFIEDCODE }
-  const found = await readServerRecord(kind, of)
-  if (!found) throw noAnswer()
-  if (found.record?.GUID === GUID) return found.mediaKey
-  await renumber(kind, record)
-  return ''
+  const made = await findMade(kind, record)
+  if (!made) throw noAnswer()
+  if (made.taken) await renumber(kind, record)
+  return made.key
 }
 
 async function renumber(kind: HazardKind, record: Row): Promise<void> {
