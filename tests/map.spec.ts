@@ -204,6 +204,14 @@ test('a range drawn by touch is saved and stands there again', async ({ page, se
     (corners) => corners.map(([x, y]) => window.map.getCoordinateFromPixel([x, y - 48]).join(' ')),
     CORNERS,
   )
+  // The server makes the record, but nobody hears of it: the next save finds it.
+  await page.route(/SaveFormSH/, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await ui.getByRole('button', { name: '保存' }).click()
+  await expect(page.getByText('保存失败！')).toBeVisible()
+  await page.unroute(/SaveFormSH/)
   await ui.getByRole('button', { name: '保存' }).click()
   await expect(page.getByText('保存成功！')).toBeVisible()
   const rows = () => server.store.rows('SPATIALINFO_HISTORY').filter((row) => row.SJLYID === 'c1')

@@ -69,6 +69,8 @@ export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string
 function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
   const { getData, getPostData } = webRequests(messages)
   const approval = isForApproval(h.Type)
+  /** New records, by layer, whose save had no answer: the server may have made them all the same. */
+  const unanswered = new Map<string, string>()
   return {
     async load({ LAYERID }) {
       const table = approval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
@@ -82,6 +84,13 @@ function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
       }))
     },
     async save(layer, BOUNDARY, record) {
+      const before = record ? undefined : unanswered.get(layer.LAYERID)
+      if (before) {
+        const there = await this.load(layer)
+        if (!there) return undefined
+        record = there.find((one) => one.BOUNDARY === before)
+      }
+      if (!record) unanswered.set(layer.LAYERID, BOUNDARY)
       const operation = approval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; resultdata?: unknown }>(
@@ -89,6 +98,7 @@ function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
         onlineBody(h, layer, BOUNDARY),
       )
       if (!reply || Number(reply.type) !== 1) return undefined
+      unanswered.delete(layer.LAYERID)
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
       // The server kept the key to itself: the layer knows it.
