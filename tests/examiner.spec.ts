@@ -133,6 +133,8 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await confirm(page)
   await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
   expect(server.store.rows('markingSheet')).toHaveLength(1)
+  // Binding the photos goes on without the page.
+  await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
 
   await app.open('pages/appraisal/appraisalYKP', { id: 'arrange-3' })
   await expect(card(page, '何静').getByText('70分')).toBeVisible()

@@ -33,6 +33,16 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   await expect(page.getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
   await field(page, '短信验证码').fill('123456')
   await field(page, '设置密码').fill('Xin&2024ab')
+  // The phone closes the app while the SMS is read. What was typed comes back, but no password is kept.
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await page.reload()
+  await expect(field(page, '手机号')).toHaveValue('13912345678')
+  await expect(field(page, '短信验证码')).toHaveValue('123456')
+  expect(await page.evaluate(() => JSON.stringify(history.state))).not.toContain('Xin&2024ab')
+  await field(page, '设置密码').fill('Xin&2024ab')
   await field(page, '确认密码').fill('Xin&2024ab')
   await field(page, '姓名').fill('新学员')
 

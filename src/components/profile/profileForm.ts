@@ -55,6 +55,16 @@ export function createProfileForm<R extends object>(spec: ProfileForm<R>, blank:
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
   const lists = shallowReactive<Record<string, Option[]>>({})
 
+  /** Changed by hand, the last change last. Passwords are never kept. */
+  const typed: Partial<R> = {}
+  const passwords = new Set(spec.fields.filter(({ kind }) => kind === 'password').map(({ field }) => field))
+  function write(field: Keys<R>, value: unknown) {
+    delete typed[field]
+    if (!passwords.has(field)) Object.assign(typed, { [field]: value })
+    Object.assign(record, { [field]: value })
+    for (const rule of spec.derive ?? []) if (rule.from.includes(field)) Object.assign(record, rule.apply(record))
+  }
+
   const refs = new Map<string, DictionaryRef>()
   for (const field of spec.fields)
     if (field.kind === 'pick' && 'dictionary' in field.options) refs.set(field.options.dictionary, field.options)
@@ -88,10 +98,8 @@ export function createProfileForm<R extends object>(spec: ProfileForm<R>, blank:
     },
     options: (from: Option[] | DictionaryRef): Option[] =>
       'dictionary' in from ? (lists[from.dictionary] ?? []) : from,
-    write(field: Keys<R>, value: unknown) {
-      Object.assign(record, { [field]: value })
-      for (const rule of spec.derive ?? []) if (rule.from.includes(field)) Object.assign(record, rule.apply(record))
-    },
+    typed,
+    write,
     /** The first objection; nothing when all is well. */
     async objection(): Promise<string | undefined> {
       const refused = spec.checks.find((check) => check.refuse(record))

@@ -23,6 +23,7 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
+import { whenHidden } from '@/common/script/leaving'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import type { Option } from '@/common/types'
@@ -195,13 +196,8 @@ export function useSurveyForm(props: SurveyProps, files: RecordFiles) {
     clearTimeout(timer)
     timer = setTimeout(keepDraft, DRAFT_AFTER)
   })
-  // The phone may throw the page away as soon as another app is in front.
-  const hidden = () => document.visibilityState === 'hidden' && keepDraft()
-  document.addEventListener('visibilitychange', hidden)
-  onBeforeUnmount(() => {
-    document.removeEventListener('visibilitychange', hidden)
-    keepDraft()
-  })
+  whenHidden(keepDraft)
+  onBeforeUnmount(keepDraft)
 
   // ---- fields that belong together
   const otherReason = ref(false)
