@@ -69,13 +69,13 @@ test('clocking in at the site; only a checked face opens the marking sheet', asy
   await expect(card(page, '罗建军').getByRole('button')).toHaveCount(0)
   // The face of another person: no sheet.
   await card(page, '冯军').getByRole('button').click()
-  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
   await expect(page.getByText('人脸与身份信息不匹配')).toBeVisible()
   await page.goBack()
 
   await card(page, '何静', '安全用具使用').getByRole('button').click()
-  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
   await expect(page.getByText('工具选择错误')).toBeVisible()
   // The face page is gone: back leads to the list.

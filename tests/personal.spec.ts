@@ -28,7 +28,7 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   const [sent] = server.calls('temuserinfo/update')
   expect(sent.body).toMatchObject({ cellNumber: '13911112222', id: sent.body.userId, positionYears: '3' })
   expect(sent.body).not.toHaveProperty('regionText')
-  expect(server.calls('temuserinfo/detail')).toHaveLength(3)
+  await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(3)
 })
 
 test('an examiner corrects the profile', async ({ page, app, server }) => {

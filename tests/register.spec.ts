@@ -9,7 +9,7 @@ const next = '下一步，人脸识别'
 test.use({ permissions: ['camera'] })
 
 async function checkFace(page: Page) {
-  await expect(page.getByText('请将面部置于框内')).toBeVisible({ timeout: 20_000 })
+  await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
 }
 async function signIn(page: Page, account: string, password: string) {
