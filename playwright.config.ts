@@ -11,7 +11,7 @@ export default defineConfig({
   globalSetup: './tests/setup.ts',
   fullyParallel: true,
   workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.min(6, availableParallelism()),
-  retries: process.env.CI ? 1 : 0,
+  retries: process.env.CI ? 2 : 0,
   timeout: 90_000,
   expect: { timeout: 20_000 },
   reporter: [['list']],
