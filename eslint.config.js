@@ -5,22 +5,26 @@ import ts from 'typescript-eslint'
 const root = import.meta.dirname
 
 /** Which rooms each room may look into, besides itself. */
+const shared = ['src/record', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static']
 const walls = {
   'src/platform': [],
-  'src/common': ['src/platform', 'src/static'],
+  'src/core': ['src/platform'],
+  'src/common': ['src/core', 'src/platform', 'src/static'],
   'src/static': ['src/platform'],
-  'src/components': ['src/common', 'src/platform', 'src/static'],
-  'src/hazard': ['src/components', 'src/common', 'src/platform', 'src/static'],
-  'src/map': ['src/platform'],
-  'src/pages': ['src/hazard', 'src/components', 'src/common', 'src/platform', 'src/static'],
-  hybrid: ['src/map', 'src/platform'],
+  'src/components': ['src/common', 'src/core', 'src/platform', 'src/static'],
+  'src/record': shared.slice(1),
+  'src/hazard': shared,
+  'src/training': shared,
+  'src/map': ['src/core', 'src/platform'],
+  'src/pages': ['src/hazard', 'src/training', ...shared],
+  hybrid: ['src/map', 'src/core', 'src/platform'],
   backend: [],
 }
 const rooms = Object.keys(walls)
 
 const roomOf = (path) => rooms.find((room) => path === room || path.startsWith(`${room}/`))
 /** Pages of one family may share; families never import each other. */
-const familyOf = (path) => path.match(/^src\/pages\/([^/]+(?:\/[^/]+(?=\/))?)/)?.[1]
+const familyOf = (path) => path.match(/^src\/pages\/(application\/[^/]+|[^/]+)/)?.[1]
 
 const keepWalls = {
   meta: { type: 'problem', schema: [] },
@@ -46,7 +50,7 @@ const keepWalls = {
       }
       if (target && target !== room && !walls[room].includes(target))
         context.report({ node, message: `${room} may not import from ${target}` })
-      if (room === 'src/pages' && target === room && familyOf(from)?.split('/')[0] !== familyOf(to)?.split('/')[0])
+      if (room === 'src/pages' && target === room && familyOf(from) !== familyOf(to))
         context.report({
           node,
           message: 'Pages never import pages of another family: move what they share down a floor',

@@ -1,4 +1,5 @@
 /* Shapes that services, widgets and pages share. */
+import type { Option } from '@/core/options'
 import type { Reply, Row } from '@/platform/types'
 
 // ---- requests
@@ -106,10 +107,6 @@ export interface Session {
   end(): Promise<void>
   /** After a password change: neither the old token nor the remembered password signs in again. */
   forget(): Promise<void>
-}
-export interface Option {
-  key: string
-  value: string
 }
 export interface Dictionary {
   /** In dictionary order. */

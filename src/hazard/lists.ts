@@ -1,12 +1,5 @@
 /* Options that several kinds offer and that no dictionary of the server holds for their forms. */
-import type { Option } from '@/common/types'
-
-const options = (codes: (n: number) => string) => (names: string) =>
-  names.split(' ').map((value, n): Option => ({ key: codes(n), value }))
-/** Codes A, B, C and so on. */
-export const letters = options((n) => String.fromCharCode(65 + n))
-/** Codes 0, 1, 2 and so on. */
-export const digits = options(String)
+import { digits, letters } from '@/core/options'
 
 export const zones = digits('3度分带 6度分带')
 export const coordinateSystems = digits('北京54坐标系 西安80坐标系')

@@ -1,4 +1,4 @@
-import { localDate } from './dates'
+import { localDate } from '@/core/dates'
 
 /** Full years; undefined for an unreadable or future birthday. */
 export function ageOf(birthday: unknown, today = new Date()): number | undefined {

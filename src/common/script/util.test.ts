@@ -2,7 +2,7 @@ import { createDecipheriv } from 'node:crypto'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { md5 } from './digest'
 import { metresBetween } from './distance'
-import { dayText, localDate, timeText } from './dates'
+import { dayText, localDate, timeText } from '@/core/dates'
 import { sameCode } from './sameCode'
 import { util } from './util'
 

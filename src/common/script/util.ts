@@ -1,7 +1,8 @@
+import { NewGuid } from '@/core/ids'
 import { cbc } from '@noble/ciphers/aes.js'
 import { gcjOffset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
-import { dayText, localDate, timeText } from './dates'
+import { dayText, localDate, timeText } from '@/core/dates'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 type Open = Record<string, any>
@@ -86,7 +87,7 @@ export const util = {
   },
 
   /** The key of every record made on the device: 8-4-4-4-12. */
-  NewGuid: (): string => [8, 4, 4, 4, 12].map(hex).join('-'),
+  NewGuid,
 
   /** Now, as 2024-03-05 08:09:10. */
   getDateStr: (): string => timeText(),

@@ -1,4 +1,4 @@
-import type { Option } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
 import type { TextKind } from './TextRow.vue'
 

@@ -2,7 +2,7 @@
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
-import { timeText } from '@/common/script/dates'
+import { timeText } from '@/core/dates'
 import type { WaitingFile } from './attachments'
 
 /** Groups of files on the phone. */

@@ -1,6 +1,6 @@
 /* Where a point lies is told by several fields at once. */
 import { sameCode } from '@/common/script/sameCode'
-import type { Option } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 
 const text = (value: unknown) => String(value ?? '')

@@ -1,4 +1,4 @@
-import { dayText } from '@/common/script/dates'
+import { dayText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { familyOf, keyOf, type Family, type RecordSource } from '../records'
 

@@ -3,7 +3,7 @@
  * A field is one line. When a form does not fit, add a word here; the form itself stays a table.
  */
 import { dictionary } from '@/common/script/dictionary'
-import type { Option } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 

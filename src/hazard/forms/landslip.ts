@@ -23,7 +23,7 @@ import {
 } from '../form/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
-import { digits, letters } from '../lists'
+import { digits, letters } from '@/core/options'
 
 const surfaces = group('控滑结构面', 4, (n) => [
   pick(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE')),

@@ -1,6 +1,6 @@
 import { change, insertion, nameOf, textOf } from '@/common/script/db/db'
-import { changedStatus } from '@/common/script/db/localRecords'
-import { util } from '@/common/script/util'
+import { NewGuid } from '@/core/ids'
+import { changedStatus } from '@/core/uploadStatus'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
@@ -37,7 +37,7 @@ export const storeRow =
   }
 
 async function write({ table, row, extra, came }: PlannedRow, there: Row | false): Promise<Stored> {
-  const GUID = row.GUID || (there && there.GUID) || util.NewGuid()
+  const GUID = row.GUID || (there && there.GUID) || NewGuid()
   const done = await database.batch([
     ...watchChanges(table),
     there

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { letters } from '../lists'
+import { letters } from '@/core/options'
 import { readByHost, readByPage, type Reading } from './opening'
 import { attitude, counts, isSet, namesOf } from './table'
 

@@ -1,6 +1,7 @@
 import { dict } from '../form/table'
 import { kindOf } from '../kinds'
-import { coordinateSystems, letters, zones } from '../lists'
+import { letters } from '@/core/options'
+import { coordinateSystems, zones } from '../lists'
 import { attitude, counts, each, heading, named, plain, type ViewTable } from '../view/table'
 
 export const landslip: ViewTable = {

@@ -1,14 +1,8 @@
+import { rangeLayers } from '@/core/ranges'
+import { changedStatus } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/drawFeature'
-import {
-  LAYERS,
-  changedStatus,
-  onlineBody,
-  planSave,
-  readBoundary,
-  type LoadedRange,
-  type RangeHandover,
-} from './ranges'
+import { onlineBody, planSave, readBoundary, type LoadedRange, type RangeHandover } from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -24,9 +18,9 @@ it.each([
   ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
   ['4', { SUBCODE: 'source-record' }],
 ])('data source %s is saved under the right record', (Type, own) => {
-  expect(onlineBody(handover(Type), LAYERS[1]!, '[]')).toEqual({
+  expect(onlineBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
     SPATIALNAME: '威胁范围',
-    LAYERID: LAYERS[1]!.LAYERID,
+    LAYERID: rangeLayers[1]!.LAYERID,
     DESCRIBE: '后山滑坡',
     SUBTYPE: '滑坡',
     BOUNDARY: '[]',

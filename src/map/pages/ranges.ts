@@ -1,22 +1,13 @@
 /* Drawn ranges of a hazard point: one record a layer, on the server or in the phone's own table. */
+import { NewGuid } from '@/core/ids'
+import { kindFacts } from '@/core/kinds'
+import type { RangeLayer } from '@/core/ranges'
+import { changedStatus } from '@/core/uploadStatus'
 import type { Database, Messages, Row } from '@/platform/types'
 import type { DrawFeature } from '../editor/drawFeature'
-import { NewGuid } from '../web/common'
 import { $db } from '../web/db'
 import { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
-
-export interface RangeLayer {
-  SPATIALNAME: string
-  LAYERID: string
-  colour: string
-}
-/** In the order of the legend; the first is shown at the start. */
-export const LAYERS: RangeLayer[] = [
-  { SPATIALNAME: '灾害体范围', LAYERID: '1bdad8b0-a2d8-46f7-afb8-1c732f91194c', colour: 'rgba(255,0,0,0.8)' },
-  { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b', colour: 'rgba(255,193,0,0.8)' },
-  { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
-]
 
 /** What the host hands over. */
 export interface RangeHandover {
@@ -109,14 +100,6 @@ function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
 }
 
 const TABLE = 'tbl_spatialinfo_history'
-
-/** Status of a row that is written again: uploaded ones count as changed since. */
-export function changedStatus({ ISUPLOAD, DATASTATUS }: Row): Row {
-  return {
-    ...(String(ISUPLOAD) === '2' && { ISUPLOAD: '3' }),
-    DATASTATUS: ['1', '2'].includes(String(DATASTATUS)) ? '2' : '5',
-  }
-}
 
 function localStore(h: RangeHandover, database: Database): RangeStore {
   const db = $db(database)
@@ -215,14 +198,7 @@ export function planSave(
   ]
 }
 
-const ICONS: Record<string, string> = {
-  滑坡: 'landslide',
-  崩塌: 'collapse',
-  泥石流: 'mud-flow',
-  地面沉降: 'surface-subsidence',
-  地面塌陷: 'ground-collapse',
-  地裂缝: 'ground-fissure',
-  斜坡: 'slope',
+export const hazardIcon = (DISASTERTYPE: string) => {
+  const { mapIcon } = kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!
+  return `../../img/map-icons/disaster/${mapIcon}16_2.png`
 }
-export const hazardIcon = (DISASTERTYPE: string) =>
-  `../../img/map-icons/disaster/${ICONS[DISASTERTYPE] ?? 'landslide'}16_2.png`

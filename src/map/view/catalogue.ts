@@ -1,6 +1,6 @@
 /* The layer catalogue: base maps and overlays that a deployment offers. */
 import { http } from '@/platform/http'
-import { NewGuid } from '../web/common'
+import { NewGuid } from '@/core/ids'
 import { mapSettings, pageAddress } from '../web/settings'
 
 export interface LayerRecord {

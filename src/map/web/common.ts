@@ -9,7 +9,7 @@ export const setStorage = (key: string, value: unknown) => localStorage.setItem(
 
 /** Four random hexadecimal digits. */
 export const S4 = () => crypto.getRandomValues(new Uint16Array(1))[0]!.toString(16).padStart(4, '0')
-export const NewGuid = () => `${S4()}${S4()}-${S4()}-${S4()}-${S4()}-${S4()}${S4()}${S4()}`
+export { NewGuid } from '@/core/ids'
 
 /** Moves a position back by the offset at that position; good to a few metres. */
 export function gcj02towgs84([longitude, latitude]: Pair): Pair {

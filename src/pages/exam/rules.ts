@@ -1,7 +1,7 @@
 /* What a trainee may do about an examination in its present state. */
 import type { Examine } from '@/common/script/trainingRecords'
-import { serverTime } from '@/common/script/dates'
-import { isOneOf } from '@/components/training/names'
+import { serverTime } from '@/core/dates'
+import { isOneOf } from '@/training/parts/names'
 
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
 

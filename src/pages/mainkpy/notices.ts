@@ -1,5 +1,5 @@
 import { examiner } from '@/common/script/examiner'
-import { rowsOf } from '@/components/training/pages'
+import { rowsOf } from '@/training/parts/pages'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Notices for examiners, read with the client credential alone. */

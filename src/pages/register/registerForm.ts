@@ -5,8 +5,8 @@ import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
-import { ageFrom, flat, fromIdentity, genders } from '@/components/profile/personal'
-import type { ProfileForm } from '@/components/profile/profileForm'
+import { ageFrom, flat, fromIdentity, genders } from '@/training/profile/personal'
+import type { ProfileForm } from '@/training/profile/profileForm'
 import { messages } from '@/platform/messages'
 
 export const blank = {

@@ -1,5 +1,5 @@
 import type { TheoryClass } from '@/common/script/assumedTraining'
-import { serverTime } from '@/common/script/dates'
+import { serverTime } from '@/core/dates'
 
 /** How long before its start a class is announced as near. */
 const NEAR = 60 * 60 * 1000

@@ -1,6 +1,9 @@
 import { body200, endpoint } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
+import { kindByCode } from '@/core/kinds'
+import { rangeLayers } from '@/core/ranges'
+import { changedStatus } from '@/core/uploadStatus'
 import { database, setUpDatabase } from '@/platform/db'
 import { files } from '@/platform/files'
 import { messages } from '@/platform/messages'
@@ -8,7 +11,7 @@ import type { Database, Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { change, db, insertion, makeDb, nameOf, textOf } from './db'
 import * as degrees from './degrees'
-import { EXTRA, basicInfo, changedStatus, fitting } from './localRecords'
+import { EXTRA, basicInfo, fitting } from './localRecords'
 import { definitionOf, indexesOf, tableDefinitions } from './tableDefinitions'
 
 /** In the order in which they are made; the user's table comes with the first offline sign-in. */
@@ -27,15 +30,6 @@ const WORK_TABLES = [
   'tbl_task_assignment',
 ] as const
 
-const KIND_BY_CODE: Record<string, string> = {
-  '00': '斜坡',
-  '01': '滑坡',
-  '02': '崩塌',
-  '03': '泥石流',
-  '04': '地面塌陷',
-  '05': '地面沉降',
-  '06': '地裂缝',
-}
 const HISTORY_TABLES: Record<string, string> = {
   滑坡隐患: 'tbl_disasterhistorytable',
   崩塌隐患: 'tbl_disasterhistorytable',
@@ -97,11 +91,7 @@ export const localCommon = {
   disasterreportUploadModuleID: '86863CDB-BCA2-4083-87A6-6e5AD8154CCE',
   qcqfModuleID: 'D83F7E2E-FFD5-41AB-BE62-D3FA37590AF6',
   /** Range layers: the hazard body, the threatened area, the evacuation route. */
-  layerId: {
-    zhtfw: '1bdad8b0-a2d8-46f7-afb8-1c732f91194c',
-    wxfw: '24579016-d177-4429-b63d-97b10365a13b',
-    cllx: '3317e6e3-1cee-4ced-b32a-0250911db3e7',
-  },
+  layerId: { zhtfw: rangeLayers[0]!.LAYERID, wxfw: rangeLayers[1]!.LAYERID, cllx: rangeLayers[2]!.LAYERID },
 
   // ---- set-up
   initDataBase(): void {
@@ -151,7 +141,7 @@ export const localCommon = {
 
   // ---- the point's row in the list of hazard points
   saveHazardbasicinfo(record: Row, mode: string, type = ''): void {
-    const kind = type || KIND_BY_CODE[textOf(record.UNIFIEDCODE).slice(6, 8)] || ''
+    const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
     // A change leaves alone what the record knows nothing of.

@@ -1,5 +1,8 @@
 import type { LocalRecords } from '@/common/types'
-import { timeText } from '@/common/script/dates'
+import { timeText } from '@/core/dates'
+import { NewGuid } from '@/core/ids'
+import { kindByTable } from '@/core/kinds'
+import { changedStatus } from '@/core/uploadStatus'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { database } from '@/platform/db'
@@ -10,23 +13,7 @@ import { definitionOf, tableDefinitions } from './tableDefinitions'
 /** Fields that a table has no column for, as JSON beside the row: what came from the server goes back to it whole. */
 export const EXTRA = 'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
-/** Survey tables with the kind's name in the basic-info row. */
-const KINDS: Record<string, string> = {
-  tbl_landslip_history: '滑坡',
-  tbl_avalanche_history: '崩塌',
-  tbl_debrisflow_history: '泥石流',
-  tbl_collapse_history: '地面塌陷',
-  tbl_landsettlement_history: '地面沉降',
-  tbl_landcrack_history: '地裂缝',
-  tbl_slope_history: '斜坡',
-}
 const BASIC = tableDefinitions.tbl_hazardbasicinfo_history
-
-/** The status of a row after a change: 2 (in step with the server) becomes 3, what was added here stays added. */
-export const changedStatus = (row: Row): Row => ({
-  ISUPLOAD: String(row.ISUPLOAD) === '2' ? '3' : textOf(row.ISUPLOAD),
-  DATASTATUS: ['1', '2'].includes(String(row.DATASTATUS)) ? '2' : '5',
-})
 
 /** The part of a record that fits a table, without the columns that the record lacks. */
 export function fitting(columns: Row, record: Row): Row {
@@ -68,7 +55,7 @@ const news = (given: Row, before: Row): Row =>
 /** What one save runs, and the key of its row. */
 export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
-  const kind = KINDS[table.toLowerCase()]
+  const kind = kindByTable(table)?.name
   const rec: Row = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
   const given = fitting(columns, rec)
 
@@ -84,7 +71,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     return { guid, statements }
   }
 
-  const guid = textOf(rec.GUID) || util.NewGuid()
+  const guid = textOf(rec.GUID) || NewGuid()
   Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [insertion(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]

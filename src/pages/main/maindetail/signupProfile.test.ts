@@ -1,6 +1,6 @@
 import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/script/trainingRecords'
-import { createProfileForm } from '@/components/profile/profileForm'
+import { createProfileForm } from '@/training/profile/profileForm'
 import { blankProfile, signupBody, signupProfileForm, wholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))

@@ -4,7 +4,7 @@ import { sameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/script/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import type { ProfileField, ProfileForm } from '@/components/profile/profileForm'
+import type { ProfileField, ProfileForm } from '@/training/profile/profileForm'
 
 /** The profile with the addresses that only the form shows. */
 export type Edited = SignupProfile

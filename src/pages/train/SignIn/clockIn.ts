@@ -1,6 +1,6 @@
 /* Three kinds of clock-in behind one page: what each reads, when it may be made, and what it sends. */
 import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/script/assumedTraining'
-import { serverTime } from '@/common/script/dates'
+import { serverTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
 import { placeText } from '@/common/script/places'

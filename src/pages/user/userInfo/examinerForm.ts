@@ -6,9 +6,9 @@ import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { user, type kpyInfo } from '@/common/script/user'
 import { util } from '@/common/script/util'
-import type { Option } from '@/common/types'
-import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/components/profile/personal'
-import type { ProfileForm, ProfileFormState } from '@/components/profile/profileForm'
+import type { Option } from '@/core/options'
+import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/training/profile/personal'
+import type { ProfileForm, ProfileFormState } from '@/training/profile/profileForm'
 import { storage } from '@/platform/storage'
 
 const position = flat('technicalTitle')

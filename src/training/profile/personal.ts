@@ -1,6 +1,6 @@
 /* What the profiles of trainees and examiners have in common. */
 import { ageOf, identityFacts } from '@/common/script/identity'
-import type { Option } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'

@@ -4,8 +4,8 @@ import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user, type temuserinfo } from '@/common/script/user'
 import { util } from '@/common/script/util'
-import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/components/profile/personal'
-import type { ProfileForm } from '@/components/profile/profileForm'
+import { ageFrom, flat, fromIdentity, genders, regionAt, regionOf, regionText } from '@/training/profile/personal'
+import type { ProfileForm } from '@/training/profile/profileForm'
 import { storage } from '@/platform/storage'
 
 const resident = (r: temuserinfo) => sameCode(r.idType, 1)

@@ -4,7 +4,7 @@ import type { RowProps } from '@/components/form/FormRow.vue'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import type { Option } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 
 /** Dictionaries of the training back-end: some answer a tree, the others a flat list. */

@@ -1,0 +1,2 @@
+/** Identity of a new record. */
+export const NewGuid = (): string => crypto.randomUUID()

@@ -1,0 +1,42 @@
+/* The kinds of geological hazard: all in which they differ outside their forms. Nothing else may depend on a kind. */
+export interface KindFacts {
+  /** As stored and sent: `DISASTERTYPE`. Title of its pages. */
+  name: string
+  /** Characters 7 and 8 of a unified code. */
+  typeCode: string
+  /** The word in the server's table names. */
+  tableCode: string
+  /** Folder of its pages. */
+  directory: string
+  /** Survey records on the phone. */
+  localTable: string
+  /** Pictures in lists and on maps. */
+  icon: string
+  mapIcon: string
+}
+
+const kind = (facts: string): KindFacts => {
+  const [name, typeCode, tableCode, directory, localTable, icon, mapIcon] = facts.split(' ')
+  return { name, typeCode, tableCode, directory, localTable, icon: `/static/img/${icon}.png`, mapIcon }
+}
+
+/** In the order in which they are offered. */
+export const kindFacts: readonly KindFacts[] = [
+  kind('滑坡 01 LANDSLIP landSlipForm tbl_landslip_history zq_hp landslide'),
+  kind('崩塌 02 AVALANCHE avalancheForm tbl_avalanche_history zq_bt collapse'),
+  kind('泥石流 03 DEBRISFLOW debrisflowForm tbl_debrisFlow_history zq_nsl mud-flow'),
+  kind('地面塌陷 04 COLLAPSE collapseFrom tbl_collapse_history zq_dmtx ground-collapse'),
+  kind('地面沉降 05 LANDSETTLEMENT landSettlementForm tbl_landSettlement_history zq_dmcx surface-subsidence'),
+  kind('地裂缝 06 LANDCRACK landCrackForm tbl_landcrack_history zq_dlf ground-fissure'),
+  kind('斜坡 07 SLOPE slopeForm tbl_slope_history zq_xp slope'),
+]
+
+/** Slopes have had two codes; points with the older one are still about. */
+const OLD_CODES: Record<string, string> = { '00': '07' }
+/** The kind that a unified code names. */
+export function kindByCode(UNIFIEDCODE: unknown): KindFacts | undefined {
+  const typeCode = String(UNIFIEDCODE ?? '').slice(6, 8)
+  return kindFacts.find((k) => k.typeCode === (OLD_CODES[typeCode] ?? typeCode))
+}
+export const kindByTable = (localTable: string): KindFacts | undefined =>
+  kindFacts.find((k) => k.localTable.toLowerCase() === localTable.toLowerCase())

@@ -1,0 +1,12 @@
+/* The layers on which the ranges of a hazard point are drawn. */
+export interface RangeLayer {
+  SPATIALNAME: string
+  LAYERID: string
+  colour: string
+}
+/** In the order of the legend; the first is shown at the start. */
+export const rangeLayers: RangeLayer[] = [
+  { SPATIALNAME: '灾害体范围', LAYERID: '1bdad8b0-a2d8-46f7-afb8-1c732f91194c', colour: 'rgba(255,0,0,0.8)' },
+  { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b', colour: 'rgba(255,193,0,0.8)' },
+  { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
+]
