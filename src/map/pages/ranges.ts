@@ -1,6 +1,6 @@
 /* Drawn ranges of a hazard point: one record a layer, on the server or in the phone's own table. */
 import { NewGuid } from '@/core/ids'
-import { kindFacts } from '@/core/kinds'
+import { typeIcon } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
 import { changedStatus } from '@/core/uploadStatus'
 import type { Database, Messages, Row } from '@/platform/types'
@@ -198,7 +198,5 @@ export function planSave(
   ]
 }
 
-export const hazardIcon = (DISASTERTYPE: string) => {
-  const { mapIcon } = kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!
-  return `../../img/map-icons/disaster/${mapIcon}16_2.png`
-}
+export const ICONS = '../../img/map-icons/disaster/'
+export const hazardIcon = (DISASTERTYPE: string) => ICONS + (typeIcon(DISASTERTYPE) ?? 'landslide16_2.png')

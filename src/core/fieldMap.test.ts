@@ -1,0 +1,38 @@
+import { expect, it } from 'vitest'
+import { caseIcon, homeRegion, positionOf, typeIcon, warnColour, warnName } from './fieldMap'
+
+it.each([
+  ['510181', '510000', '510100', '510181'],
+  ['510100', '510000', '510100', ''],
+  ['510000', '510000', '', ''],
+  ['000000', '', '', ''],
+  ['0', '', '', ''],
+  [undefined, '', '', ''],
+])('takes %s apart', (code, province, city, county) => expect(homeRegion(code)).toEqual({ province, city, county }))
+
+it.each([
+  ['103.5', ' 31.2 ', [103.5, 31.2]],
+  [103.5, 31, [103.5, 31]],
+  ['', '', undefined],
+  [103, null, undefined],
+  [0, 0, undefined],
+  ['abc', 31, undefined],
+])('reads %s, %s as a position', (longitude, latitude, at) => expect(positionOf(longitude, latitude)).toEqual(at))
+
+it('knows the signs of records by all spellings', () => {
+  expect(['A', '1', 'B', 2, undefined].map(caseIcon)).toEqual([
+    'dt_zaiqing_2.png',
+    'dt_zaiqing_2.png',
+    'dt_xianqing_2.png',
+    'dt_xianqing_2.png',
+    'dt_zaiqing_2.png',
+  ])
+  expect(['滑坡', '滑坡隐患', '火灾', null].map(typeIcon)).toEqual([
+    'landslide16_2.png',
+    'landslide16_1.png',
+    undefined,
+    undefined,
+  ])
+  expect([1, '4', null, ''].map(warnName)).toEqual(['红色预警', '蓝色预警', '无预警', '无预警'])
+  expect(warnColour(2)).toBe('#FF9933')
+})

@@ -1,0 +1,110 @@
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import type { Fix } from '@/platform/types'
+import { addressText, clockText, gapText, offerKept, trackRecorder } from './track'
+
+const store = new Map<string, string>()
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => store.get(key) ?? null,
+  setItem: (key: string, value: string) => void store.set(key, value),
+  removeItem: (key: string) => void store.delete(key),
+})
+
+let at: Fix | undefined
+const release = vi.fn()
+const onGap = vi.fn()
+const device = {
+  awake: () => release,
+  locate: async ({ address }: { address?: boolean }) =>
+    at && {
+      ...at,
+      ...(address && {
+        address: [
+          ['city', '成都市'],
+          ['street', '一环路'],
+        ] as Fix['address'],
+      }),
+    },
+}
+const recorder = (person = 'a') => trackRecorder({ name: 'test', person, device, onGap })
+const place = (latitude: number) => (at = { latitude, longitude: 103, accuracy: 5 })
+
+beforeEach(() => {
+  vi.useFakeTimers()
+  store.clear()
+  vi.clearAllMocks()
+})
+afterEach(() => vi.useRealTimers())
+
+it('writes times and addresses', () => {
+  expect([59_999, 60_000, 3_599_000, 3_600_000].map(clockText)).toEqual([
+    '00:00:59',
+    '00:01:00',
+    '00:59:59',
+    '01:00:00',
+  ])
+  expect([gapText(65_000), gapText(3_600_000)]).toEqual(['1分5秒', '1小时'])
+  expect(
+    addressText([
+      ['streetNum', '8号'],
+      ['province', '四川省'],
+      ['city', '成都市'],
+    ]),
+  ).toBe('成都市8号')
+  expect(addressText(undefined)).toBe('')
+})
+
+it('keeps each new position and its own subject', async () => {
+  const r = recorder()
+  place(30)
+  r.start('P1')
+  await vi.advanceTimersByTimeAsync(10_000)
+  r.start('P2')
+  place(31)
+  await vi.advanceTimersByTimeAsync(5000)
+  at = undefined
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(r.state).toEqual({ recording: true, elapsed: '00:00:20', lost: true })
+  const track = r.stop()!
+  expect(track.points.map((p) => p.latitude)).toEqual([30, 31])
+  expect(track).toMatchObject({ subject: 'P1', startAddress: '成都市一环路', endAddress: '成都市一环路' })
+  expect(track.endTime - track.startTime).toBe(20_000)
+  expect(release).toHaveBeenCalledTimes(1)
+  await vi.advanceTimersByTimeAsync(20_000)
+  expect(track.points).toHaveLength(2)
+})
+
+it('tells how long no position came', async () => {
+  place(30)
+  const r = recorder()
+  r.start()
+  await vi.advanceTimersByTimeAsync(0)
+  vi.setSystemTime(Date.now() + 300_000)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(onGap).toHaveBeenCalledWith(305_000)
+})
+
+it('keeps what a closed app had recorded for its own person, until it is sent', async () => {
+  place(30)
+  recorder().start('P1')
+  await vi.advanceTimersByTimeAsync(5000)
+  // The app comes back: nothing of the first recorder is left but what it wrote.
+  const again = recorder()
+  expect(recorder('b').kept()).toEqual([])
+  expect(again.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
+
+  const messages = { dialog: async () => 'ok', loading: () => () => {}, toast: vi.fn() } as never
+  await offerKept(again, messages, async () => false)
+  expect(again.kept()).toHaveLength(1)
+  await offerKept(again, messages, async () => true)
+  expect(again.kept()).toEqual([])
+})
+
+it('throws a discarded track away', async () => {
+  place(30)
+  const r = recorder()
+  r.start()
+  await vi.advanceTimersByTimeAsync(0)
+  r.discard()
+  expect(r.kept()).toEqual([])
+  expect(r.state).toEqual({ recording: false, elapsed: '00:00:00', lost: false })
+})

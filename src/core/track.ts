@@ -1,0 +1,214 @@
+/* Records where a person goes on foot. Recorders belong to no drawing: whoever made one stops it or leaves it. */
+import { reactive } from 'vue'
+import { storage } from '@/platform/storage'
+import type { Device, Fix, Messages } from '@/platform/types'
+import { NewGuid } from './ids'
+
+export interface TrackPoint {
+  latitude: number
+  longitude: number
+}
+export interface Track {
+  id: string
+  /** What it was started for, as the code of a hazard point; it keeps it whatever is opened meanwhile. */
+  subject: string
+  /** Milliseconds. */
+  startTime: number
+  endTime: number
+  startAddress: string
+  endAddress: string
+  points: TrackPoint[]
+}
+
+export interface TrackState {
+  recording: boolean
+  /** "01:02:03" */
+  elapsed: string
+  /** The last position that was asked for did not come. */
+  lost: boolean
+}
+
+export interface TrackOptions {
+  /** Tells this recorder's tracks from those of other pages. */
+  name: string
+  /** Whose they are: nobody else is offered them. */
+  person: string
+  device: Pick<Device, 'locate' | 'awake'>
+  /** Each position that was kept, in WGS-84. */
+  onPoint?: (point: TrackPoint, track: Track) => void
+  /** No position came for so many milliseconds, as while the phone was locked. */
+  onGap?: (ms: number) => void
+}
+
+export const CLOCK_MS = 1000
+export const FIX_MS = 5000
+/** Under a roof a position takes half a minute. */
+const GAP_MS = 60_000
+const GIVEN_UP_MS = 30_000
+
+const two = (n: number) => String(n).padStart(2, '0')
+/** Whole seconds as hours, minutes and seconds. */
+export function clockText(ms: number): string {
+  const s = Math.max(0, Math.floor(ms / 1000))
+  return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60].map(two).join(':')
+}
+
+/** "3分20秒" */
+export function gapText(ms: number): string {
+  const s = Math.round(ms / 1000)
+  const parts = [
+    [Math.floor(s / 3600), '小时'],
+    [Math.floor(s / 60) % 60, '分'],
+    [s % 60, '秒'],
+  ] as const
+  return parts.map(([n, unit]) => (n ? n + unit : '')).join('')
+}
+
+const PARTS = ['city', 'district', 'street', 'streetNum']
+/** City, district, street and number, as far as they are known. */
+export function addressText(address: Fix['address']): string {
+  const parts = new Map(address)
+  return PARTS.map((part) => parts.get(part) ?? '').join('')
+}
+
+export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
+  const key = `tracks:${name}:${person}`
+  const state = reactive<TrackState>({ recording: false, elapsed: clockText(0), lost: false })
+  let track: Track | undefined
+  let timers: ReturnType<typeof setInterval>[] = []
+  let release: (() => void) | undefined
+  let lastFix = 0
+  let askedAt = 0
+  let naming = false
+
+  const all = (): Track[] => storage.get(key) || []
+  function write(tracks: Track[]) {
+    try {
+      if (tracks.length) storage.set(key, tracks)
+      else storage.remove(key)
+    } catch {
+      // No room on the phone: the track goes on in memory.
+    }
+  }
+  /** At every point, since the phone may close the app at any time. */
+  const keep = (t: Track) => write([...all().filter(({ id }) => id !== t.id), t])
+  const forget = (t: Track) => write(all().filter(({ id }) => id !== t.id))
+
+  function take(t: Track, { latitude, longitude }: Fix) {
+    const now = Date.now()
+    const gap = now - lastFix
+    lastFix = now
+    if (gap > GAP_MS) onGap?.(gap)
+    const last = t.points.at(-1)
+    if (last?.latitude === latitude && last.longitude === longitude) return
+    const point = { latitude, longitude }
+    t.points.push(point)
+    t.endTime = now
+    keep(t)
+    onPoint?.(point, t)
+  }
+
+  /** Apart from the positions: without a network these must not wait for a name. */
+  async function findName(t: Track) {
+    if (naming) return
+    naming = true
+    const fix = await device.locate({ datum: 'wgs84', address: true }).catch(() => undefined)
+    naming = false
+    const found = addressText(fix?.address)
+    if (!found || t !== track) return
+    t.startAddress ||= found
+    t.endAddress = found
+    keep(t)
+  }
+
+  async function ask() {
+    const t = track
+    // One at a time; one that was asked for before the phone was locked may never come.
+    if (!t || Date.now() - askedAt < GIVEN_UP_MS) return
+    const mine = (askedAt = Date.now())
+    const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
+    if (mine === askedAt) askedAt = 0
+    if (t !== track) return
+    state.lost = !fix
+    if (!fix) return
+    take(t, fix)
+    void findName(t)
+  }
+
+  function halt(): Track | undefined {
+    const ended = track
+    track = undefined
+    askedAt = 0
+    timers.forEach(clearInterval)
+    release?.()
+    state.recording = false
+    return ended
+  }
+
+  return {
+    state,
+
+    start(subject = '') {
+      if (track) return
+      const now = Date.now()
+      track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
+      lastFix = now
+      Object.assign(state, { recording: true, elapsed: clockText(0), lost: false })
+      release = device.awake()
+      const began = now
+      timers = [
+        // From the start time: timers sleep while the phone is locked.
+        setInterval(() => (state.elapsed = clockText(Date.now() - began)), CLOCK_MS),
+        setInterval(ask, FIX_MS),
+      ]
+      void ask()
+    },
+
+    /** The recorded track. It stays on the phone until `sent` is told. */
+    stop(): Track | undefined {
+      const ended = halt()
+      if (!ended) return undefined
+      ended.endTime = Date.now()
+      if (ended.points.length) keep(ended)
+      return ended
+    },
+
+    /** The page closes: what was recorded waits on the phone. */
+    leave: () => void halt(),
+
+    /** Thrown away by hand. */
+    discard() {
+      const ended = halt()
+      if (ended) forget(ended)
+      Object.assign(state, { elapsed: clockText(0), lost: false })
+    },
+
+    sent: forget,
+    /** Ended tracks that have not reached the server. */
+    kept: (): Track[] => all().filter(({ id }) => id !== track?.id),
+  }
+}
+export type TrackRecorder = ReturnType<typeof trackRecorder>
+
+/** Offers the tracks that wait on the phone; `send` tells whether the server has one. */
+export async function offerKept(
+  recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
+  messages: Messages,
+  send: (track: Track) => Promise<boolean>,
+): Promise<void> {
+  const waiting = recorder.kept()
+  if (!waiting.length) return
+  const text = `有 ${waiting.length} 条轨迹还没有上传，现在上传吗？`
+  if ((await messages.dialog({ title: '提示', text, ok: '上传', cancel: '以后再说' })) !== 'ok') return
+  const release = messages.loading('上传中...')
+  let failed = 0
+  try {
+    for (const track of waiting) {
+      if (await send(track)) recorder.sent(track)
+      else failed++
+    }
+  } finally {
+    release()
+  }
+  messages.toast(failed ? `${failed} 条轨迹没有上传，已保留在本机` : '轨迹上传成功！')
+}
