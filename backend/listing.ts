@@ -5,7 +5,8 @@ import type { Rec } from './store'
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],
   PROVICE: ['PROVINCE'],
-  DISASTRETYPE: ['DISASTERTYPE'],
+  DISASTRETYPE: ['DISASTRETYPE', 'DISASTERTYPE'],
+  LEVEL: ['FORACASTLEVEL'],
   TASKDISASTERTYPE: ['DISASTERTYPE'],
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
   CATEGORY: ['category'],
@@ -17,6 +18,9 @@ const words: Record<string, string[]> = {
   DISASTERUNITNAME: ['DISASTERUNITNAME', 'DISASTERNAME'],
   DANGECASETITLE: ['DANGECASETITLE'],
   PROJECTNAME: ['PROJECTNAME', 'name'],
+  KEYWORD: ['DANGECASETITLE', 'HAPPENPLACE'],
+  STATIONMH: ['NAME'],
+  MONITORPOINTNAME: ['MONITORPOINTNAME'],
 }
 /** Bounds, by the beginning of their name. */
 const ranges: [end: RegExp, sign: 1 | -1][] = [
@@ -48,6 +52,8 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
   }
   const columns = aliases[name] ?? [name]
   const wanted = value.split(',')
+  // Two generations of reports: some hold digits, some letters.
+  if (name === 'ALARMLEVEL') wanted.push(...wanted.map((level) => 'DCBA'[Number(level) - 1]))
   return (row) => {
     const held = columns.map((c) => get(row, c)).filter((v) => v !== undefined)
     return !held.length || held.some((v) => wanted.includes(String(v)))

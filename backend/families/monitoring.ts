@@ -1,0 +1,195 @@
+/* The lists behind the maps, what lies around a place, tracks, rain stations, and the monitoring platform with its devices. */
+import { timeText } from '../clock'
+import { filtered, ordered } from '../listing'
+import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
+import { places } from '../seed/places'
+import { shared } from '../settings'
+import type { Rec } from '../store'
+import type { Answer, Call, Family } from '../types'
+import { areaOf, areasBelow } from './regions'
+
+const json = (text: unknown): Rec => {
+  if (typeof text !== 'string') return (text as Rec) ?? {}
+  try {
+    return JSON.parse(text) ?? {}
+  } catch {
+    // Callers write {txt_Key:''} for "any name".
+    return {}
+  }
+}
+
+/** Within a circle whose radius is in degrees; no circle, no limit. */
+function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
+  if (!radius) return rows
+  const away = (r: Rec) => Math.hypot(Number(r.LONGITUDE) - Number(x), Number(r.LATITUDE) - Number(y))
+  return rows.filter((r) => Number(r.LONGITUDE) && Number(r.LATITUDE) && away(r) <= Number(radius))
+}
+
+/** Records have no column of that name. */
+const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
+const sorted = (rows: Rec[], column: string) => ordered(rows, sortColumns[column] ?? column, 'desc')
+
+const platform = (resultdata: unknown): Answer => ({ json: { resultcode: 1, message: '', resultdata } })
+
+const monitoring: Family = (server) => {
+  const { store } = server
+  server.seed(seedMonitoring)
+
+  // ---- lists
+  server.on('POST', '/api/TBL_HAZARDBASICINFOApi/PostPageListJson', (c) => {
+    requireHazard(c)
+    const { pagination = {}, queryJson, condition } = c.body as Rec
+    const found = filtered(inside(store.rows('HAZARDBASICINFO'), json(condition)), json(queryJson))
+    return hazardResult(hazardPage(sorted(found, pagination.sidx ?? ''), pagination.page, pagination.rows))
+  })
+
+  const pageOf = (table: string) => (c: Call) => {
+    requireHazard(c)
+    const { radius, x, y, ...query } = json(c.query('queryJson'))
+    const found = filtered(inside(store.rows(table), { radius, x, y }), query)
+    return hazardResult(hazardPage(sorted(found, c.query('sidx')), c.query('page'), c.query('rows')))
+  }
+  const lists: Record<string, string> = {
+    '/api/TBL_HAZARDBASICINFOApi': 'HAZARDBASICINFO',
+    '/api/TBL_YJZH_DANGECASEINFOApi': 'YJZH_DANGECASEINFO',
+    '/api/WeatherManage/TBL_QXYB_WEATHERSTATION': 'QXYB_WEATHERSTATION',
+    '/api/TBL_JC_MONITORPOINTINFO': 'JC_MONITORPOINTINFO',
+  }
+  for (const [address, table] of Object.entries(lists)) {
+    if (table !== 'HAZARDBASICINFO') server.on('GET', `${address}/GetPageListJson`, pageOf(table))
+    server.on('GET', `${address}/GetListJson`, (c) => {
+      requireHazard(c)
+      return hazardResult(filtered(store.rows(table), json(c.query('queryJson'))))
+    })
+  }
+  for (const [operation, table] of [
+    ['GetJydwDataByCircle', 'RESCUETEAM'],
+    ['GetZjkDataByCircle', 'EXPERT'],
+    ['GetJywzDataByCircle', 'SUPPLY'],
+  ])
+    server.on('GET', `/api/TBL_YJZH_DANGECASEINFOApi/${operation}`, pageOf(table))
+
+  // ---- divisions
+  server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
+    const own = requireHazard(c).hazard.code.replace(/(00)+$/, '')
+    const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
+    // The areas on the way down to the person's own, and everything below that.
+    const seen = areasBelow(parent).filter(({ code }) => {
+      const short = code.replace(/(00){1,2}$/, '')
+      return short.startsWith(own) || own.startsWith(short)
+    })
+    return hazardResult(seen.map(({ code, name }) => ({ F_AreaCode: code, F_AreaName: name })))
+  })
+  server.on('GET', '/api/AdministrativeApi/GetAreaGeometry/:code', (c) => {
+    requireHazard(c)
+    const { code } = c.param
+    const known = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
+    if (known) return hazardResult(known)
+    const place = places.find((p) => p.code === code)
+    if (!place || !areaOf(code)) return hazardRefusal('没有该行政区划的边界')
+    const ring = (longitude: number, latitude: number, size: number) =>
+      Array.from({ length: 13 }, (_, n) => {
+        const turn = ((n % 12) * Math.PI) / 6
+        const reach = size * (1 + 0.2 * Math.sin(n % 12))
+        return `${(longitude + reach * Math.cos(turn)).toFixed(4)} ${(latitude + reach * Math.sin(turn)).toFixed(4)}`
+      }).join(',')
+    // One county has an exclave.
+    const { longitude, latitude } = place
+    return hazardResult(
+      code === '510182'
+        ? `MULTIPOLYGON(((${ring(longitude, latitude, 0.2)})),((${ring(longitude + 0.4, latitude + 0.3, 0.06)})))`
+        : `POLYGON((${ring(longitude, latitude, 0.25)}))`,
+    )
+  })
+
+  // ---- tracks: saved by the rule of every table
+  server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
+    requireHazard(c)
+    const found = filtered(store.rows('TRACKRECORD'), json(c.query('queryJson')))
+    const newest = ordered(found, c.query('pagination.sidx'), c.query('pagination.sord'))
+    return hazardResult(hazardPage(newest, c.query('pagination.page'), c.query('pagination.rows')))
+  })
+
+  // ---- rain stations
+  const rain = '/api/TBL_QXYB_WEATHERSTATION_YJApi'
+  const stationOf = (c: Call, id: unknown) => {
+    requireHazard(c)
+    return store.find('QXYB_WEATHERSTATION', 'ID', id)
+  }
+  server.on('GET', `${rain}/GetLastDataCount`, (c) => {
+    const station = stationOf(c, c.query('keyvalue'))
+    return hazardResult(station ? rainReadings(station).slice(-12) : [])
+  })
+  server.on('GET', `${rain}/GetLatestCollectionTime`, (c) => {
+    const station = stationOf(c, c.query('keyValue'))
+    const latest = station && rainReadings(station).at(-1)
+    return latest ? hazardResult(latest.COLLECTIONTIME.replaceAll('-', '/')) : hazardRefusal('没有数据')
+  })
+  server.on('GET', `${rain}/GetRecordListJson`, (c) => {
+    const { ID, STARTTIME, ENDTIME } = json(c.query('queryJson'))
+    const station = stationOf(c, ID)
+    return hazardResult(station ? rainReadings(station, STARTTIME, ENDTIME) : [])
+  })
+
+  // ---- monitoring points
+  const pointOf = (code: string) => store.find('JC_MONITORPOINTINFO', 'MONITORPOINTCODE', code)
+  server.on('GET', '/api/V3.0/Server/GetMonitorPointDetailInfo', (c) => {
+    requireHazard(c)
+    return platform(pointOf(c.query('monitorPointCode')) ?? null)
+  })
+  server.on('POST', '/api/TBL_JC_MONITORPOINTINFO/SaveForm', (c) => {
+    requireHazard(c)
+    const old = pointOf(c.query('keyValue'))
+    if (!old || typeof c.body !== 'object') return saveRefusal('监测点不存在')
+    Object.assign(old, c.body, { MONITORPOINTCODE: old.MONITORPOINTCODE, MODIFYTIME: timeText() })
+    return saveResult(old.MONITORPOINTCODE)
+  })
+
+  // ---- the platform
+  const devices = (query: Rec) =>
+    store
+      .rows('DEVICE')
+      .filter((d) => !query.MonitorPointName || d.MonitorPointName === query.MonitorPointName)
+      .sort((a, b) => b.STATUS - a.STATUS)
+  server.on('POST', '/api/V3.0/Management_Device/GetListByRtu', (c) => {
+    requireHazard(c)
+    return { json: hazardPage(devices(c.body), c.body.PageIndex, c.body.PageSize) }
+  })
+  server.on('POST', '/api/V3.0/Management_Device/GetDevicePageList', (c) => {
+    requireHazard(c)
+    return platform(hazardPage(devices(c.body), c.body.PageIndex, c.body.PageSize))
+  })
+  server.on('GET', '/api/V3.0/Management_Device/GetRtuInfo', (c) => {
+    requireHazard(c)
+    return platform(store.find('DEVICE', 'GUID', c.query('rtuGuid')) ?? null)
+  })
+  server.on('GET', '/api/V3.0/Server/GetDeviceListByRtu', (c) => {
+    requireHazard(c)
+    return platform(store.rows('SENSOR').filter((s) => s.device === c.query('virtualkey')))
+  })
+  server.on('POST', '/api/V3.0/Management_Warning/GetMonitorWaringResultForManagement', (c) => {
+    requireHazard(c)
+    const { MonitorPointCode, DeviceCode, PageIndex, PageSize } = c.body as Rec
+    const found = store
+      .rows('WARNING')
+      .filter((w) => w.MonitorPointCode === MonitorPointCode || w.DeviceCode === DeviceCode)
+      .sort((a, b) => b.WarningTime.localeCompare(a.WarningTime))
+    return platform(hazardPage(found, PageIndex, PageSize))
+  })
+
+  const flow = (operation: string, read: (sensor: Rec, start: number, end: number) => Rec[]) =>
+    server.on('GET', `/api/V3.0/FlowData/${operation}`, (c) => {
+      requireHazard(c)
+      if (c.header('appkey') !== shared.flowDataKey) return { status: 403, json: { message: 'appkey无效' } }
+      const sensor = store.find('SENSOR', 'DeviceCode', c.query('deviceCode'))
+      const [start, end] = [Number(c.query('start')), Number(c.query('end'))]
+      if (!sensor || !start || !end) return platform(null)
+      return platform({ DataList: read(sensor, start, endOfDay(end)) })
+    })
+  flow('GetRainData', (sensor, start, end) => dailyRain(sensor.DeviceCode, start, end))
+  flow('GetRealTimeData', sensorReadings)
+  flow('GetDeviceData', sensorReadings)
+}
+
+export default monitoring

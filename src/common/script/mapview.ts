@@ -1,0 +1,240 @@
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { Reply, Row } from '@/platform/types'
+import { systemConfig } from '@/static/config/systemConfig'
+import { hazardGet, hazardPost } from './hazardCall'
+import { body200, direct, endpoint } from './request'
+import { session } from './session'
+
+/** What a map shows, one at a time: 1 hazard points, 2 disasters and dangers, 3 rain stations, 4 monitoring points. */
+export type LayerKind = 1 | 2 | 3 | 4
+/** What is looked for around a place: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
+export type NearbyKind = 1 | 2 | 3 | 4 | 5
+
+/** A walk at a monitoring point. */
+export interface TrackRecord {
+  GUID: string
+  STARTLOCATION: string
+  ENDLOCATION: string
+  STARTTIME: string
+  ENDTIME: string
+  /** JSON text of the positions, each with `latitude` and `longitude`. */
+  TRAJECTORY: string
+  USERID: string
+  USERNAME: string
+  /** Code of the monitoring point. */
+  BUSINESSGUID: string
+}
+/** Body of the monitoring platform. */
+export interface PlatformResult<T> {
+  resultdata: T
+}
+export interface FlowQuery {
+  deviceId: unknown
+  fields: unknown
+  /** Milliseconds since 1970. */
+  start: number
+  end: number
+  no: unknown
+  deviceCode: unknown
+}
+
+/** Whatever the servers said, whatever the status; `Success` is false after a failed transfer. */
+type Direct<T> = HazardResult<T> | undefined
+type Listed = Direct<HazardPage<Row>>
+
+const POINTS = '/api/TBL_HAZARDBASICINFOApi'
+const CASES = '/api/TBL_YJZH_DANGECASEINFOApi'
+const MONITORED = '/api/TBL_JC_MONITORPOINTINFO'
+const LISTS: Record<LayerKind, string> = {
+  1: POINTS,
+  2: CASES,
+  3: '/api/WeatherManage/TBL_QXYB_WEATHERSTATION',
+  4: MONITORED,
+}
+const AROUND = {
+  2: 'GetPageListJson',
+  3: 'GetJydwDataByCircle',
+  4: 'GetZjkDataByCircle',
+  5: 'GetJywzDataByCircle',
+}
+
+const stored = () => session.hazard()
+const read = <T>(r: Reply | undefined): Direct<T> => direct(r)
+
+const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...a: A) => Row, as: (...a: A) => Row) =>
+  endpoint<A, Direct<T>>({
+    method: 'GET',
+    path,
+    address: (...a) => Object.entries(keys(...a)),
+    as,
+    unwatched: true,
+    reply: (r, ..._a) => read<T>(r),
+  })
+
+/** Hazard points are asked for with a body of their own. */
+const points = endpoint<[page: number, rows: number, sidx: string, queryJson: string, circle: object], Listed>({
+  method: 'POST',
+  path: `${POINTS}/PostPageListJson`,
+  data: (page, rows, sidx, queryJson, circle) => ({
+    pagination: { rows, page, sidx, sord: '', records: 0, total: 0, conditionJson: '' },
+    queryJson,
+    condition: JSON.stringify(circle),
+  }),
+  as: stored,
+  unwatched: true,
+  reply: (r, ..._a) => read(r),
+})
+const listed = directGet<[path: string, query: Row], HazardPage<Row>>(
+  (path) => path,
+  (_, query) => query,
+  stored,
+)
+
+const platform = <A extends unknown[], T>(
+  method: 'GET' | 'POST',
+  operation: string,
+  content: (...a: A) => Row,
+): ((token: string, ...a: A) => Promise<T | undefined>) =>
+  endpoint<[token: string, ...A], T | undefined>({
+    method,
+    path: `/api/V3.0/${operation}`,
+    data: (_, ...a) => content(...a),
+    as: (token, ..._a) => ({ token }),
+    reply: (r, ..._a) => body200(r),
+  })
+
+const flow = (operation: string, more: readonly string[] = []) =>
+  endpoint<[token: string, query: FlowQuery & Row], PlatformResult<{ DataList?: Row[] }> | undefined>({
+    method: 'GET',
+    path: `/api/V3.0/FlowData/${operation}`,
+    address: (_, query) =>
+      ['deviceId', 'fields', 'start', 'end', 'no', 'deviceCode', ...more].map((name) => [name, query[name]]),
+    as: (token) => ({ token, appkey: systemConfig.flowDataKey }),
+    reply: (r, ..._a) => body200(r),
+  })
+
+/** The native map and the monitoring pages. Lists and tracks answer for themselves; the rest is watched for a lost session. */
+export class mapview {
+  // ---- lists
+  static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
+    (_, kind) => `${LISTS[kind]}/GetListJson`,
+    (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
+    stored,
+  )
+
+  static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerKind) {
+    if (kind === 1) return points(page, rows, sidx, JSON.stringify(filter), circle)
+    return listed(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
+  }
+
+  /** `radius` in degrees. */
+  static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyKind) {
+    const circle = { radius, x, y }
+    // No JSON, but what the server knows as "any name".
+    if (kind === 1) return points(page, rows, '', "{txt_Key:''}", circle)
+    return listed(`${CASES}/${AROUND[kind]}`, { page, rows, sidx: '', queryJson: circle })
+  }
+
+  // ---- divisions and tracks
+  /** Outline of an area as well-known text. */
+  static getLayerData = directGet<[area: string, token: string], string>(
+    (area) => `/api/AdministrativeApi/GetAreaGeometry/${encodeURIComponent(area)}`,
+    () => ({}),
+    (_, token) => ({ token }),
+  )
+  /** The areas below one that the person may see; '0' asks for the top. */
+  static getDistrict = directGet<[parent: string], { F_AreaCode: string; F_AreaName: string }[]>(
+    (parent) => `/api/AdministrativeApi/GetAreaListJsonWithAuth/${encodeURIComponent(parent)}`,
+    () => ({}),
+    stored,
+  )
+  static saveGj = endpoint<[token: string, record: TrackRecord], Direct<SaveResult>>({
+    method: 'POST',
+    path: '/api/TBL_TRACKRECORDApi/SaveForm',
+    address: () => [['keyValue', '']],
+    data: (_, record) => record,
+    as: (token) => ({ token }),
+    unwatched: true,
+    reply: (r, ..._a) => read(r),
+  })
+  /** The newest first. */
+  static getGj = directGet<[token: string, filter: Row], HazardPage<TrackRecord>>(
+    () => '/api/TBL_TRACKRECORDApi/GetPageListJson',
+    (_, queryJson) => ({
+      queryJson,
+      'pagination.rows': 10,
+      'pagination.page': 1,
+      'pagination.sidx': 'STARTTIME',
+      'pagination.sord': 'desc',
+    }),
+    (token) => ({ token }),
+  )
+
+  // ---- rain stations
+  static getlastedData = hazardGet<[station: string], Row[]>(
+    '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetLastDataCount',
+    (keyvalue) => ({ keyvalue }),
+  )
+  static getlastestCollection = hazardGet<[station: string], string>(
+    '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetLatestCollectionTime',
+    (keyValue) => ({ keyValue }),
+  )
+  static getlineData = hazardGet<[filter: { STARTTIME: string; ENDTIME: string; ID: string }], Row[]>(
+    '/api/TBL_QXYB_WEATHERSTATION_YJApi/GetRecordListJson',
+    (queryJson) => ({ queryJson }),
+  )
+
+  // ---- monitoring points
+  static getJCDdetail = platform<[monitorPointCode: string], PlatformResult<Row> | HazardResult<Row>>(
+    'GET',
+    'Server/GetMonitorPointDetailInfo',
+    (monitorPointCode) => ({ monitorPointCode }),
+  )
+  static saveJCD = hazardPost<[point: Row]>(
+    `${MONITORED}/SaveForm`,
+    ({ MONITORPOINTCODE }) => ({ keyValue: MONITORPOINTCODE }),
+    (point) => point,
+  )
+  static getdeviceByTime = hazardGet<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
+    '/api/MonitorpointinfoApi/GetDataByTime',
+    (StartTime, EndTime, devicecode) => ({ StartTime, EndTime, devicecode }),
+  )
+
+  // ---- monitoring platform
+  static getSBdetail = platform<[rtuGuid: string], PlatformResult<Row>>(
+    'GET',
+    'Management_Device/GetRtuInfo',
+    (rtuGuid) => ({ rtuGuid }),
+  )
+  static getSBlist = platform<[MonitorPointName: string], { rows?: Row[] }>(
+    'POST',
+    'Management_Device/GetListByRtu',
+    (MonitorPointName) => ({
+      MonitorPointName,
+      ...{ PageIndex: 1, PageSize: 100, sidx: 'STATUS', sord: 'desc' },
+      ...{ AreaCode: '', DeviceCode: '', DeviceName: '', DeviceType: '', ISRALATION: '', ISSINGLE: '' },
+      ...{ IsMonitor: '', LabelId: '', MANUFACTURER: '', SN: '', Status: '' },
+    }),
+  )
+  static getWarnNotice = platform<[filter: Row], PlatformResult<{ rows?: Row[] }>>(
+    'POST',
+    'Management_Warning/GetMonitorWaringResultForManagement',
+    (filter) => filter,
+  )
+  static getRtuList = platform<[filter: Row], unknown>(
+    'POST',
+    'Management_Device/GetDevicePageList',
+    (filter) => filter,
+  )
+  /** Sensors of a device. */
+  static getDeviceListByRtu = platform<[virtualkey: string], PlatformResult<Row[]>>(
+    'GET',
+    'Server/GetDeviceListByRtu',
+    (virtualkey) => ({
+      virtualkey,
+    }),
+  )
+  static getRAINJCDATA = flow('GetRainData', ['days'])
+  static getREALTIMEJCDATA = flow('GetRealTimeData')
+  static getDEVICEJCDATA = flow('GetDeviceData', ['dateType', 'dataType'])
+}
