@@ -1,4 +1,5 @@
 import type { App } from 'vue'
+import { watchNetwork } from './common/script/network'
 import { namePlace } from './common/script/places'
 import { startLocalTables } from './localTables'
 import { device, useAddressService } from './platform/device'
@@ -6,10 +7,12 @@ import { device, useAddressService } from './platform/device'
 /* What the first page needs nothing of. */
 const members = { $recorderManager: { start: device.record } }
 
-export function startTheRest(app: App): void {
+/** `worksOffline`: pages that go on without a network. */
+export function startTheRest(app: App, worksOffline: (route: string) => boolean): void {
   Object.assign(app.config.globalProperties, members)
   startLocalTables(app)
   useAddressService(namePlace)
+  watchNetwork(worksOffline)
 }
 
 declare module 'vue' {

@@ -30,7 +30,7 @@ installMembers(app)
 let rest: Promise<void> | undefined
 const startTheRest = () =>
   (rest ??= import('./afterFirstPage').then(
-    (later) => later.startTheRest(app),
+    (later) => later.startTheRest(app, (route) => HAZARD.test(route)),
     () => (rest = undefined), // the next page tries again
   ))
 appInit()

@@ -85,7 +85,7 @@ export interface UserInfo {
   [field: string]: any
 }
 export interface Session {
-  /** By the stored `isOnline`: 1, 2, anything else. Not the phone's connectivity. */
+  /** By the stored `isOnline`: 1, 2, anything else. Not the phone's connectivity. Reactive: it may change under open pages. */
   readonly mode: 'online' | 'offline' | 'out'
   user(): UserInfo
   /** userID, else userId, else the stored user_id. */
@@ -99,6 +99,10 @@ export interface Session {
   resume(): Promise<boolean>
   /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */
   comeBack(): Promise<void>
+  /** Goes on in the other mode under the open pages, which hear `sessionMode`. */
+  switchTo(mode: 'online' | 'offline'): Promise<void>
+  /** An offline session that the server would still know. */
+  canGoOnline(): boolean
   /** Opens a session for somebody who has signed in on this phone before. */
   startOffline(account: string, password: string): Promise<boolean>
   /** Hazard record and dictionaries are there; repeats a completion that failed. */

@@ -1,3 +1,4 @@
+import { bus } from './bus'
 import type { Http, HttpRequest, Reply } from './types'
 
 const TIME_LIMIT = 60_000
@@ -65,6 +66,7 @@ async function request(r: HttpRequest): Promise<Reply | undefined> {
       config: r,
     }
   } catch {
+    if (!r.quiet) bus.emit('noAnswer')
     return undefined
   } finally {
     clearTimeout(timer)

@@ -262,6 +262,8 @@ export interface HttpRequest {
   /** Body as form fields instead of JSON. */
   form?: boolean
   timeout?: number
+  /** Only looks whether somebody is there: silence is no news. */
+  quiet?: boolean
 }
 export interface Http {
   /** Never rejects; undefined after a failed transfer (no connection, time-out). */

@@ -1,4 +1,6 @@
+import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
+import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
@@ -25,10 +27,20 @@ const within = <T>(work: Promise<T>, ms: number): Promise<T | undefined> =>
 
 const accessToken = () => String(storage.get('access_token'))
 
-function keepUser(user: UserInfo, mode: 1 | 2): void {
-  storage.set('userInfo', user)
+const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
+/** Lets everybody who has read the mode read it again. */
+const changes = ref(0)
+/** Counts the decisions, so that a late one gives way. */
+let decisions = 0
+function setMode(mode: 1 | 2 | ''): void {
+  decisions++
   storage.set('isOnline', mode)
-  if (mode === 1) useUserLog().setUserInfo(user)
+  changes.value++
+}
+
+function keepUser(user: UserInfo): void {
+  storage.set('userInfo', user)
+  if (session.mode === 'online') useUserLog().setUserInfo(user)
 }
 
 /** Proves to the hazard side who asks. Every other value than the access token can be made up. */
@@ -54,7 +66,7 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
     const { token: had, account } = session.user()
     const found = had ? undefined : await (asked ?? hazardRecord(account))
     if (!same()) return false
-    if (found) keepUser({ ...session.user(), ...found }, 1)
+    if (found) keepUser({ ...session.user(), ...found })
 
     const { token: hazard, xzqhcode, xzqhname } = session.user()
     if (!hazard) return false
@@ -64,7 +76,7 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
     ])
     if (!same()) return false
     const name = areas?.data?.[0]?.F_AreaName
-    if (name) keepUser({ ...session.user(), xzqhname: name }, 1)
+    if (name) keepUser({ ...session.user(), xzqhname: name })
     return keepDictionaries(dictionaries?.data)
   }
   const done = run().finally(() => {
@@ -82,17 +94,23 @@ const stillValid = (token: string): boolean => {
   }
 }
 
-/** Whether the server can be found decides where hazard pages read and write until the next start. */
+/** Whether the server can be found decides where hazard pages read and write. */
 async function chooseMode(): Promise<void> {
-  const online = await within(settingsReady(), LOOK_FOR_SERVER)
-  storage.set('isOnline', online ? 1 : 2)
-  if (online) void session.hazardReady()
-  else if (!hasDictionaries()) void localDictionaries()
+  const settings = settingsReady()
+  const online = await within(settings, LOOK_FOR_SERVER)
+  setMode(online ? 1 : 2)
+  if (online) return void session.hazardReady()
+  if (!hasDictionaries()) void localDictionaries()
+  const mine = decisions
+  // A slow network is one all the same.
+  void settings.then((found) => {
+    if (found && mine === decisions) void session.switchTo('online')
+  })
 }
 
 export const session: Session = {
   get mode() {
-    return ({ '1': 'online', '2': 'offline' } as const)[String(storage.get('isOnline'))] ?? 'out'
+    return (changes.value, MODES[String(storage.get('isOnline'))]) ?? 'out'
   },
   user: () => storage.get<UserInfo>('userInfo') || {},
   userId() {
@@ -113,14 +131,15 @@ export const session: Session = {
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // Whole from here on, whatever happens to the rest.
-      keepUser({ ...reply }, 1)
+      setMode(1)
+      keepUser({ ...reply })
     } catch (error) {
       storage.remove('access_token')
       throw error
     }
     const record = hazardRecord(reply.account)
     const found = await within(record, PATIENCE)
-    if (found) keepUser({ ...reply, ...found }, 1)
+    if (found) keepUser({ ...reply, ...found })
     pages.relaunch(HOME)
     setTimeout(startMessaging, 500)
 
@@ -145,6 +164,21 @@ export const session: Session = {
     if (atHome && stillValid(accessToken())) await chooseMode()
   },
 
+  canGoOnline: () => stillValid(accessToken()),
+
+  async switchTo(mode) {
+    if (session.mode === mode || session.mode === 'out') return
+    setMode(mode === 'online' ? 1 : 2)
+    if (mode === 'online') {
+      void session.hazardReady()
+      startMessaging()
+    } else {
+      endMessaging()
+      if (!hasDictionaries()) await localDictionaries()
+    }
+    bus.emit('sessionMode', mode)
+  },
+
   async startOffline(account, password) {
     const { findLocalUser } = await import('./localUser')
     const user = await findLocalUser(account, password)
@@ -154,7 +188,8 @@ export const session: Session = {
       storage.set('access_token', '')
       for (const key of ['user_id', 'role_name']) storage.set(key, user[key])
     }
-    keepUser(user, 2)
+    setMode(2)
+    keepUser(user)
     if (!hasDictionaries()) await localDictionaries()
     pages.relaunch(HOME)
     return true
@@ -185,7 +220,8 @@ export const session: Session = {
 
 /** The phone may go to somebody else now. */
 function close(): void {
-  for (const key of ['userInfo', 'isOnline', 'access_token']) storage.set(key, '')
+  setMode('')
+  for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   for (const key of LEFT_BY_PAGES) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   endMessaging()
