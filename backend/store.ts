@@ -16,6 +16,11 @@ export class Store {
     return rows
   }
 
+  /** Of all tables. */
+  everything(): Rec[] {
+    return [...this.tables.values()].flat()
+  }
+
   find(table: string, key: string, value: unknown): Rec | undefined {
     return this.rows(table).find((r) => String(r[key] ?? '') === String(value ?? ''))
   }

@@ -83,6 +83,13 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
     INDOORCODE: `SN${String(n).padStart(4, '0')}`,
     MAPNAME: '灌县幅',
     MAPID: 'H48E001012',
+    GROUPMONITORINGSTAFF: '李国华',
+    GROUPMONITORINGSTAFFTEL: '13908040021',
+    THREATENPEOPLEGD: '',
+    THREATENPEOPLELD: '',
+    YJPX: '清理坡面危石',
+    ISWARNING: '已立两处',
+    WHXMS: '',
   }
 }
 

@@ -1,11 +1,14 @@
-import { dict } from '../form/table'
-import { kindOf } from '../kinds'
 import { letters } from '@/core/options'
+import { dict } from '@/record/codes'
+import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
-import { attitude, counts, each, heading, named, plain, type ViewTable } from '../view/table'
+import type { SurveyView } from '../view/survey'
 
-export const landslip: ViewTable = {
+export const landslip: SurveyView = {
   kind: kindOf('滑坡')!,
+  tabs: 'top',
+  none: '没有查到这个点的调查记录',
   sections: [
     {
       title: '基本信息',
@@ -77,10 +80,10 @@ export const landslip: ViewTable = {
         named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
         heading('控制面结构'),
         ...each(4, (n) => [
-          named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), `SURFACETYPE${n}`),
-          attitude(`控滑结构面产状(°)${n}`, `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`, `SURFACEDIRECTION${n}`),
-          plain(`长度(m)${n}`, `SURFACELENGTH${n}`, `SURFACELENGTH${n}`),
-          plain(`间距(m)${n}`, `SPACEBETWEEN${n}`, `SPACEBETWEEN${n}`),
+          named(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE'), ifSet(`SURFACETYPE${n}`)),
+          attitude(`控滑结构面产状(°)${n}`, `SURFACEDIRECTION${n}`, `SURFACEANGLE${n}`, ifSet(`SURFACEDIRECTION${n}`)),
+          plain(`长度(m)${n}`, `SURFACELENGTH${n}`, ifSet(`SURFACELENGTH${n}`)),
+          plain(`间距(m)${n}`, `SPACEBETWEEN${n}`, ifSet(`SPACEBETWEEN${n}`)),
         ]),
       ],
     },
@@ -160,7 +163,7 @@ export const landslip: ViewTable = {
         heading('已造成危害'),
         plain('死亡人数(人)', 'DEATHSPEOPLE'),
         // The form asks for the households under this name.
-        counts('损坏房屋', ['DESTROYEDHOUSE', 'DESTROYEDHOME'], ['户', '间']),
+        text('损坏房屋', '{DESTROYEDHOUSE}户{DESTROYEDHOME}间'),
         plain('毁路(m)', 'DESTROYEDROAD'),
         plain('毁渠(m)', 'DESTROYEDCANAL'),
         plain('其他危害', 'OTHERHARM'),
@@ -187,7 +190,9 @@ export const landslip: ViewTable = {
     {
       title: '防治措施及建议',
       rows: [
-        named('监测建议', ['MONITORMEASURETYPE', 'LANDSLIPMONITORSUGGESTION'], dict('MONITORSUGGESTION')),
+        named('监测建议', 'MONITORMEASURETYPE', dict('MONITORSUGGESTION'), {
+          or: { field: 'LANDSLIPMONITORSUGGESTION', from: dict('MONITORSUGGESTION') },
+        }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

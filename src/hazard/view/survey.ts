@@ -1,5 +1,14 @@
+/* Survey records to look at: where they are read. */
+import { SURVEY } from '@/components/m-video/localMedia'
 import type { Query } from '@/platform/types'
-import type { RecordSource } from '../records'
+import type { RecordStore } from '@/record/store'
+import type { ViewTable } from '@/record/view/table'
+import type { HazardKind } from '../kinds'
+import { readLocalRecord, readServerRecord, type RecordSource } from '../records'
+
+export interface SurveyView extends ViewTable {
+  kind: HazardKind
+}
 
 /** Where a record is read; nothing: an empty view. */
 export type Reading = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
@@ -17,3 +26,11 @@ export function readByHost(source: RecordSource, online: boolean): Reading {
   if (!online) return onPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
+
+export const surveyStore = (kind: HazardKind, reading: NonNullable<Reading>): RecordStore => ({
+  async open() {
+    const local = reading.from === 'phone'
+    const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))
+    return found && { record: found.record, key: found.mediaKey, ...(local && { onPhone: SURVEY }) }
+  },
+})

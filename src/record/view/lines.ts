@@ -1,0 +1,82 @@
+/* What a table shows of a record: rows that are left out are gone, all the rest is text. */
+import type { Row } from '@/platform/types'
+import { namesOf } from '../codes'
+import { fieldsOfText, valueAt, type Value, type ViewItem, type ViewRow } from './table'
+
+export interface Shown {
+  label: string
+  value: string
+}
+export type Line =
+  | ({ kind: 'row' } & Shown)
+  | { kind: 'heading'; label: string }
+  | { kind: 'grid'; columns: number; cells: Shown[] }
+  | { kind: 'table'; field: string; heads: string[]; rows: string[][]; records: Row[]; opens?: true }
+  | { kind: 'slot'; name: string }
+
+const plainText = (value: unknown) => String(value ?? '')
+
+export function textOf(value: Value, record: Row): string {
+  const shown = 'field' in value ? fieldText(value, valueAt(record, value.field)) : filledIn(value.text, record)
+  return shown || !value.or ? shown : textOf(value.or, record)
+}
+
+function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
+  if (value.from) return namesOf(value.from, stored, value)
+  return value.day ? plainText(stored).slice(0, 10) : plainText(stored)
+}
+
+function filledIn(text: string, record: Row): string {
+  const at = (field: string) => plainText(valueAt(record, field))
+  return text
+    .replace(/\[([^\]]*)\]/g, (_, part: string) => (fieldsOfText(part).some(at) ? part : ''))
+    .replace(/\{([^}]+)\}/g, (_, field: string) => at(field))
+}
+
+const listAt = (record: Row, field: string): Row[] => {
+  const found = valueAt(record, field)
+  return Array.isArray(found) ? found : []
+}
+
+export function linesOf(items: ViewItem[], record: Row): Line[] {
+  const shown = (rows: ViewRow[], of: Row): Shown[] =>
+    rows.filter((row) => passes(row, of)).map((row) => ({ label: row.label, value: textOf(row, of) }))
+  return items
+    .filter((item) => passes(item, record))
+    .flatMap((item): Line[] => {
+      switch (item.kind) {
+        case 'row':
+          return [{ kind: 'row', label: item.label, value: textOf(item, record) }]
+        case 'heading':
+          return [{ kind: 'heading', label: item.label }]
+        case 'slot':
+          return [{ kind: 'slot', name: item.name }]
+        case 'group':
+          return linesOf(item.rows, record)
+        case 'grid':
+          return [{ kind: 'grid', columns: item.columns, cells: shown(item.rows, record) }]
+        case 'list': {
+          const { field, rows, opens } = item
+          const records = listAt(record, field)
+          if (item.as === 'blocks')
+            return records.flatMap((one, at): Line[] => [
+              { kind: 'heading', label: `${item.label}${at + 1}` },
+              ...linesOf(rows, one),
+            ])
+          const heads = rows.map(({ label }) => label)
+          return [
+            {
+              kind: 'table',
+              field,
+              heads,
+              rows: records.map((one) => rows.map((row) => textOf(row, one))),
+              records,
+              opens,
+            },
+          ]
+        }
+      }
+    })
+}
+
+const passes = ({ when }: ViewItem, record: Row) => !when || when.is(valueAt(record, when.field))

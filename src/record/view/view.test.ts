@@ -1,0 +1,134 @@
+import { expect, test, vi } from 'vitest'
+import { digits, letters } from '@/core/options'
+import { dict, namesOf, type Reading } from '../codes'
+import { together, written, type Opened } from '../store'
+import { linesOf } from './lines'
+import * as words from './table'
+import { fieldsOf, type ViewItem } from './table'
+
+vi.mock('@/common/script/dictionary', () => ({
+  dictionary: { name: (_: string, code: string) => ({ '1': '一', '2': '二', '4,5': '四五' })[code] ?? '' },
+}))
+
+test.each<[unknown, string, Reading?]>([
+  ['1', '一'],
+  [1, '一'],
+  ['1,2', '一,二'],
+  [['1', '2'], '一,二'],
+  ['1,9,2', '一,,二'],
+  ['1,9,2', '一,9,二', { unknown: 'itself' }],
+  ['1, 2', '一,'],
+  ['4,5', '四五'],
+  ['1,2', '', { whole: true }],
+  ['9', ''],
+  ['九', '九', { unknown: 'itself' }],
+  [null, '', { unknown: 'itself' }],
+])('%j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
+
+const { attitude, blocks, day, each, grid, group, heading, ifIs, ifSet, list, named, plain, slot, text, when } = words
+
+/** Every word once, with what it shows of this record. */
+const record = {
+  NAME: '青城山',
+  ZERO: 0,
+  NOTHING: null,
+  AT: '2024-03-05 08:09:10',
+  CODE: 'B',
+  WIDTH1: 3,
+  WIDTH2: 4,
+  plan: { OWNER: '李' },
+  readings: [
+    { PLACE: '后缘', MM: 7 },
+    { PLACE: '侧缘', MM: null },
+  ],
+}
+const row = (label: string, value: string) => ({ kind: 'row', label, value })
+test.each<[string, ViewItem | ViewItem[], unknown[]]>([
+  ['a field', plain('名', 'NAME'), [row('名', '青城山')]],
+  ['an empty field', plain('名', 'NOTHING'), [row('名', '')]],
+  ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
+  ['a record that did not come', plain('人', 'card.OWNER'), [row('人', '')]],
+  ['a day', day('日', 'AT'), [row('日', '2024-03-05')]],
+  ['a fixed list', named('级', 'CODE', letters('大 小')), [row('级', '小')]],
+  [
+    'something else while the first is empty',
+    named('级', 'NOTHING', digits('大 小'), { or: { field: 'NAME' } }),
+    [row('级', '青城山')],
+  ],
+  ['a fixed text', text('号', '1'), [row('号', '1')]],
+  ['units stay', text('宽', '{WIDTH1}户{NOTHING}人'), [row('宽', '3户人')]],
+  ['parts are left out', text('地', '{NAME}[{NOTHING}村][{WIDTH1}组]'), [row('地', '青城山3组')]],
+  ['braces in a record are text', text('地', '[{NAME}]'), [row('地', '青城山')]],
+  ['from and to', text('期', '{WIDTH1} 至 {WIDTH2}'), [row('期', '3 至 4')]],
+  ['direction and angle', attitude('产状', 'WIDTH1', 'WIDTH2'), [row('产状', '3∠4')]],
+  ['a heading', heading('一'), [{ kind: 'heading', label: '一' }]],
+  ['numbered fields', each(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
+  ['a row that is left out', plain('零', 'ZERO', ifSet('ZERO')), []],
+  ['a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
+  ['a group by code', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
+  ['a group that shows', group(when('CODE', Boolean), [plain('名', 'NAME')]), [row('名', '青城山')]],
+  [
+    'a grid',
+    grid(4, [plain('1', 'WIDTH1'), plain('总分', 'WIDTH2')]),
+    [
+      {
+        kind: 'grid',
+        columns: 4,
+        cells: [
+          { label: '1', value: '3' },
+          { label: '总分', value: '4' },
+        ],
+      },
+    ],
+  ],
+  [
+    'a table',
+    list('readings', [plain('位置', 'PLACE'), text('宽', '{MM}mm')]),
+    [
+      expect.objectContaining({
+        heads: ['位置', '宽'],
+        rows: [
+          ['后缘', '7mm'],
+          ['侧缘', 'mm'],
+        ],
+      }),
+    ],
+  ],
+  ['a table without rows', list('CARDS', [plain('位置', 'PLACE')]), [expect.objectContaining({ rows: [] })]],
+  [
+    'a block for each record',
+    blocks('裂缝', 'readings', [plain('位置', 'PLACE')]),
+    [
+      { kind: 'heading', label: '裂缝1' },
+      row('位置', '后缘'),
+      { kind: 'heading', label: '裂缝2' },
+      row('位置', '侧缘'),
+    ],
+  ],
+  ["something of the page's own", slot('map'), [{ kind: 'slot', name: 'map' }]],
+])('%s', (_, items, lines) => expect(linesOf([items].flat(), record)).toEqual(lines))
+
+test('a test can ask a table which fields it reads', () => {
+  const items = [
+    text('地', '{A}[{B}村]', { or: { field: 'C' } }),
+    group(ifSet('D'), [list('readings', [plain('位置', 'PLACE')])]),
+  ]
+  expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
+})
+
+test('several records: each shows when it comes, and one that does not come leaves the others', async () => {
+  const parts: Opened[] = []
+  const case_ = { open: async () => ({ record: { A: 1 } }) }
+  const both = { case: case_, plan: written('{"B":2}') }
+  expect(await together(both).open((part) => parts.push(part))).toEqual({ record: { case: { A: 1 }, plan: { B: 2 } } })
+  expect(parts).toHaveLength(2)
+  parts.length = 0
+  expect(await together({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part))).toBe(
+    undefined,
+  )
+  expect(parts).toEqual([{ record: { case: { A: 1 } } }])
+})
+
+test.each([undefined, '', '{', 'null'])('%j in a query is no record', async (json) =>
+  expect((await written(json).open())?.record).toBe(undefined),
+)

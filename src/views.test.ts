@@ -1,0 +1,78 @@
+/* Every view table of the app, over a record that answers every field. A table is found by lying in a folder views/. */
+import { afterAll, describe, expect, test } from 'vitest'
+import { dictionaries } from '../backend/seed/dictionaries'
+import { createServer } from '../backend/server'
+import { tableDefinitions } from '@/common/script/db/tableDefinitions'
+import { keepDictionaries } from '@/common/script/dictionary'
+import { linesOf, textOf } from '@/record/view/lines'
+import { fieldsOf, fieldsOfText, itemsOf, type Value, type ViewItem, type ViewTable } from '@/record/view/table'
+import type { Row } from '@/platform/types'
+
+const files = import.meta.glob<Record<string, unknown>>('./**/views/*.ts', { eager: true })
+const isView = (value: unknown): value is ViewTable => Array.isArray((value as ViewTable | undefined)?.sections)
+const tables = Object.entries(files).flatMap(([file, exported]) =>
+  Object.entries(exported)
+    .filter((entry): entry is [string, ViewTable] => isView(entry[1]))
+    .map(([name, table]) => [`${file} ${name}`, table] as const),
+)
+
+keepDictionaries({ Result: dictionaries })
+const server = await createServer({})
+afterAll(() => server.close())
+
+/** Whatever any record has: in the stand-in's store, or in a table of the phone. */
+const known = new Set<string>(Object.values(tableDefinitions).flatMap(({ DTO }) => Object.keys(DTO)))
+const learn = (value: unknown): void => {
+  if (typeof value !== 'object' || !value) return
+  if (!Array.isArray(value)) Object.keys(value).forEach((name) => known.add(name))
+  Object.values(value).forEach(learn)
+}
+learn(server.store.everything())
+
+const inner = (item: ViewItem): ViewItem[] => ('rows' in item ? item.rows.flatMap(inner) : [item])
+
+/** A value that the row can read: the first code of its list, or the field's own name. */
+function answer(value: Value, record: Row): void {
+  const fields = 'field' in value ? [value.field] : fieldsOfText(value.text)
+  for (const field of fields) {
+    const path = field.split('.')
+    const last = path.pop()!
+    const at = path.reduce<Row>((of, name) => (of[name] ??= {}), record)
+    const from = 'from' in value ? value.from : undefined
+    at[last] = !from
+      ? `2024-${field}`
+      : Array.isArray(from)
+        ? from[0]?.key
+        : Object.keys(dictionaries[from.dict] ?? {})[0]
+  }
+}
+
+test('there are tables', () => expect(tables.length).toBeGreaterThan(0))
+
+describe.each(tables)('%s', (_, view) => {
+  const items = view.sections.flatMap(itemsOf)
+
+  test('its fields are fields of records', () => {
+    const fields = [...items.flatMap(fieldsOf), ...view.sections.flatMap(({ key }) => key ?? [])]
+    expect([...new Set(fields.filter((field) => !known.has(field.split('.').at(-1)!)))]).toEqual([])
+  })
+
+  test('every row reads what its field holds', () => {
+    const silent = items.flatMap(inner).flatMap((item) => {
+      if (item.kind !== 'row') return []
+      const failed: string[] = []
+      for (let value: Value | undefined = item; value; value = value.or) {
+        const record: Row = {}
+        answer(value, record)
+        const shown = textOf({ ...value, or: undefined }, record)
+        if (!shown || /undefined|null|\[object|[{}]/.test(shown)) failed.push(`${item.label}: "${shown}"`)
+      }
+      return failed
+    })
+    expect(silent).toEqual([])
+  })
+
+  test('an empty record is no fault', () => {
+    expect(JSON.stringify(linesOf(items, {}))).not.toMatch(/undefined|null,|\[object/)
+  })
+})
