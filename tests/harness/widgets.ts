@@ -15,6 +15,7 @@ const table: PageTable = [
   ['w/conditions', '筛选条件'],
   ['w/profile', '个人信息', { bar: 'blue' }],
   ['w/maps', '灾害点'],
+  ['w/chart', '监测曲线'],
 ]
 
 // The app's files lie where the app itself would stand.

@@ -1,0 +1,32 @@
+import { expect, test } from './fixture'
+
+test('a chart fits its box, tells touches and leaves the page to scroll', async ({ page }) => {
+  await page.goto('/tests/harness/widgets.html#/w/chart')
+  const chart = page.getByTestId('chart')
+  const canvas = chart.locator('canvas')
+  await expect(canvas).toBeVisible()
+  // Half of the days are in view.
+  const box = (await chart.boundingBox())!
+  await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2)
+  await expect.poll(async () => Math.abs(Number(await page.getByTestId('touched').textContent()) - 30)).toBeLessThan(6)
+
+  await page.getByRole('button', { name: '隐藏' }).click()
+  await page.getByRole('button', { name: '宽度' }).click()
+  await page.getByRole('button', { name: '隐藏' }).click()
+  await expect.poll(async () => (await canvas.boundingBox())?.width).toBe(200)
+
+  const finger = await page.context().newCDPSession(page)
+  const at = (y: number) => [{ x: box.x + 100, y: box.y + y }]
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(140) })
+  for (let y = 130; y >= 0; y -= 10)
+    await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(y) })
+  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await expect.poll(async () => (await chart.boundingBox())!.y).toBeLessThan(box.y - 50)
+})
+
+test('a chart whose code did not come is fetched again on request', async ({ page }) => {
+  await page.route(/\/drawn-[^/]*\.js/, (route) => route.abort(), { times: 1 })
+  await page.goto('/tests/harness/widgets.html#/w/chart')
+  await page.getByRole('button', { name: '加载失败，点击重试' }).click()
+  await expect(page.getByTestId('chart').locator('canvas')).toBeVisible()
+})
