@@ -1,7 +1,9 @@
 import type { App } from 'vue'
+import { forgetRegistration } from './common/script/halfDone'
 import { watchNetwork } from './common/script/network'
 import { namePlace } from './common/script/places'
 import { startLocalTables } from './localTables'
+import { pages } from './platform/pages'
 import { device, useAddressService } from './platform/device'
 
 /* What the first page needs nothing of. */
@@ -13,6 +15,8 @@ export function startTheRest(app: App, worksOffline: (route: string) => boolean)
   startLocalTables(app)
   useAddressService(namePlace)
   watchNetwork(worksOffline)
+  // Broken off at the camera, and the app was started anew.
+  if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
 }
 
 declare module 'vue' {

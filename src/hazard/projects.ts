@@ -1,14 +1,13 @@
 /* Survey projects. The last lists seen are kept, so that points can be collected without a network. */
 import { screenApi, type ProjectNode } from '@/common/script/screenApi'
 import { session } from '@/common/script/session'
-import { storage } from '@/platform/storage'
+import { kept } from '@/platform/kept'
 
 export interface ProjectQuery {
   PROJECTTYPE: string
   PROJECTNAME: string
 }
-const KEY = 'projects'
-type Kept = { [type: string]: ProjectNode[] }
+const KEY = 'projects:'
 
 /** Roots only head their lists. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
@@ -16,12 +15,12 @@ const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => pa
 export async function findProjects(query: ProjectQuery): Promise<ProjectNode[] | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
-    const kept: Kept = storage.get(KEY) || {}
-    return (kept[PROJECTTYPE] ?? []).filter(({ text }) => text.includes(PROJECTNAME.trim()))
+    const known = (await kept.get<ProjectNode[]>(KEY + PROJECTTYPE)) ?? []
+    return known.filter(({ text }) => text.includes(PROJECTNAME.trim()))
   }
   const reply = await screenApi.GetProjectTree(session.hazard().token ?? '', { ISYGJY: '0', ...query })
   if (!reply?.Success) return undefined
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
-  if (!PROJECTNAME) storage.set(KEY, { ...(storage.get<Kept>(KEY) || {}), [PROJECTTYPE]: projects })
+  if (!PROJECTNAME) void kept.set(KEY + PROJECTTYPE, projects)
   return projects
 }

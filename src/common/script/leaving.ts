@@ -1,7 +1,12 @@
-import { onScopeDispose } from 'vue'
+import { onScopeDispose, watch } from 'vue'
+import { keepWriting, kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { usePage } from '@/platform/pages'
+import type { Row } from '@/platform/types'
+import { TYPED } from './halfDone'
+import { isOutside } from './outside'
 import { parseResult } from './request'
+import { session } from './session'
 
 /** Another app comes to the front, a camera or an SMS: the phone may throw this one away at any time from here on. */
 export function whenHidden(f: () => void): void {
@@ -10,13 +15,36 @@ export function whenHidden(f: () => void): void {
   onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
 }
 
-/** What was typed comes back with the page when the phone has thrown it away. Not for passwords. */
+/**
+ * What was typed comes back with the page when the phone has thrown it away, and after a sudden end of the app with the
+ * next page like it. Whoever leaves the page leaves it behind. Not for passwords.
+ */
 export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   const page = usePage()
-  const kept = parseResult(page.query.typed) ?? {}
-  for (const name in kept) if (name in typed) typed[name]!.value = kept[name]
+  const take = (found: Row) => {
+    for (const name in typed) if (name in found) typed[name]!.value = found[name]
+  }
   const values = () => Object.fromEntries(Object.entries(typed).map(([name, { value }]) => [name, value]))
+  const { typed: given, ...query } = page.query
+  take(parseResult(given) ?? {})
   whenHidden(() => page.remember({ typed: values() }))
+  // Signed out, a later page like it may be somebody else's.
+  if (isOutside(page.ref.route)) return
+
+  const key = `${TYPED}${session.userId()}:${page.ref.route}:${JSON.stringify(query)}`
+  const writer = keepWriting(key, values)
+  const blank = JSON.stringify(values())
+  let ready = !!given
+  if (!ready)
+    void kept.get<Row>(key).then((found) => {
+      const untouched = JSON.stringify(values()) === blank
+      if (found && untouched) take(found)
+      ready = true
+      if (!untouched) writer.changed()
+    })
+  watch(values, () => ready && writer.changed(), { deep: true })
+  whenHidden(() => ready && writer.now())
+  page.onUnload(() => void writer.drop())
 }
 
 /** A back press that would drop what was filled in asks first. `drop` clears what is kept of it. */

@@ -5,6 +5,7 @@ import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
+import { isOutside } from './outside'
 import { util } from './util'
 
 type Method = HttpRequest['method']
@@ -48,9 +49,6 @@ export function lostSession(body: unknown): keyof typeof LOST | undefined {
   return String(code) === '401' ? 'expired' : undefined
 }
 
-/** Pages for people who are not signed in: nobody needs another sign-in page on top of them. */
-const OUTSIDE = /^\/?pages\/(login|register)\//
-
 function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void {
   const token = storage.get('access_token')
   // A late answer to the session before this one says nothing about this one.
@@ -58,7 +56,8 @@ function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void 
   messages.toast(LOST[how], { at: 'centre', ms: 2000 })
   // Left in place, the sign-in page would sign in with it and come back here for ever.
   storage.set('access_token', '')
-  if (!OUTSIDE.test(pages.stack.at(-1)?.route ?? '')) pages.push('/pages/login/login')
+  // Nobody needs another one on top of it.
+  if (!isOutside(pages.stack.at(-1)?.route)) pages.push('/pages/login/login')
 }
 
 // ---- client

@@ -19,7 +19,7 @@ vi.mock('@/platform/storage', () => ({
 }))
 vi.mock('@/platform/pages', () => ({ pages: { relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
-vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }) } }))
+vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
 vi.mock('./Im', () => ({ default: () => undefined, end: () => undefined }))
 vi.mock('./userLogin', async (real) => ({
   ...(await real<object>()),

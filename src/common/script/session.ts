@@ -7,6 +7,7 @@ import { secret } from '@/platform/secret'
 import { storage } from '@/platform/storage'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
+import { forgetHalfDone } from './halfDone'
 import { useUserLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 import { util } from './util'
@@ -224,6 +225,7 @@ function close(): void {
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   for (const key of LEFT_BY_PAGES) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
+  void forgetHalfDone()
   endMessaging()
 }
 

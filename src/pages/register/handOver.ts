@@ -1,8 +1,7 @@
 /* What the registration form leaves for the face check that ends it. */
-import { storage } from '@/platform/storage'
+import { forgetRegistration, REGISTRATION } from '@/common/script/halfDone'
+import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-
-const KEYS = ['registerData', 'idCard', 'fullName']
 
 /** `registerData` is sent as it is. */
 export interface Registration {
@@ -11,12 +10,16 @@ export interface Registration {
   fullName: string
 }
 
+/** Reading it back is for a phone that has closed the app meanwhile. */
+let inHand: Registration | undefined
+
 export function keepRegistration(registration: Registration): void {
-  for (const [key, value] of Object.entries(registration)) storage.set(key, value)
+  inHand = registration
+  void kept.set(REGISTRATION, registration)
 }
-export function keptRegistration(): Registration | undefined {
-  const [registerData, idCard, fullName] = KEYS.map((key) => storage.get(key))
-  return registerData ? { registerData, idCard, fullName } : undefined
-}
+export const keptRegistration = async () => inHand ?? (await kept.get<Registration>(REGISTRATION))
 /** Identity data and password digest do not stay on the phone. */
-export const dropRegistration = () => KEYS.forEach((key) => storage.remove(key))
+export function dropRegistration(): void {
+  inHand = undefined
+  void forgetRegistration()
+}

@@ -56,7 +56,7 @@ export function createProfileForm<R extends object>(spec: ProfileForm<R>, blank:
   const lists = shallowReactive<Record<string, Option[]>>({})
 
   /** Changed by hand, the last change last. Passwords are never kept. */
-  const typed: Partial<R> = {}
+  const typed = reactive({}) as Partial<R>
   const passwords = new Set(spec.fields.filter(({ kind }) => kind === 'password').map(({ field }) => field))
   function write(field: Keys<R>, value: unknown) {
     delete typed[field]

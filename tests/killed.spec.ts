@@ -1,0 +1,56 @@
+import type { Page } from '@playwright/test'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
+import { shared } from '../backend/settings'
+import { expect, test as base } from './fixture'
+import { makePhone, type Phone } from './killed'
+
+const test = base.extend<{ phone: Phone }>({
+  phone: async ({ launchOptions }, use) => {
+    const phone = makePhone(launchOptions)
+    await use(phone)
+    await phone.end()
+  },
+})
+
+/** Signs in and opens a page. The browser forgets a sign-in of the last moments, so each start does it. */
+async function open(page: Page, origin: string, route: string, account = 'xueyuan') {
+  const session = await openSession(origin, account, demoPassword, shared.XYD)
+  await page.goto(`${origin}/settings.json`)
+  await page.evaluate((session) => {
+    for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
+  }, session)
+  await page.goto(`${origin}/#/${route}`)
+}
+
+test('a sudden end of the app takes two seconds of typing at the most; what was left does not come back', async ({
+  phone,
+  server: { origin },
+}) => {
+  const route = 'pages/user/userInfo/userInfo'
+  const field = (page: Page) => page.getByLabel('详细地址')
+  let page = await phone.start()
+  await open(page, origin, route)
+  await expect(field(page)).toBeEditable()
+  const before = await field(page).inputValue()
+  const words: { at: number; text: string }[] = []
+  for (let n = 0, text = ''; n < 45; n++) {
+    text += String.fromCharCode(0x4e00 + n)
+    await field(page).fill(text)
+    words.push({ at: Date.now(), text })
+    await page.waitForTimeout(100)
+  }
+  const end = Date.now()
+  await phone.kill()
+
+  page = await phone.start()
+  await open(page, origin, route)
+  const safe = words.findLast(({ at }) => at < end - 2000)!.text
+  await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
+
+  const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
+  await go('pages/user/changepassword')
+  await expect(page.getByLabel('原密码')).toBeVisible()
+  await go(route)
+  await expect(field(page)).toHaveValue(before)
+})

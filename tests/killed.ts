@@ -1,0 +1,59 @@
+/* A browser of one's own whose process can be killed, as an empty battery ends the app. */
+import { spawn } from 'node:child_process'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { chromium, type LaunchOptions, type Page } from '@playwright/test'
+
+export interface Phone {
+  /** Starts the browser on the same profile as before. */
+  start(): Promise<Page>
+  /** Ends all of its processes at once. */
+  kill(): Promise<void>
+  /** Throws the profile away. */
+  end(): Promise<void>
+}
+
+export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
+  const profile = mkdtempSync(join(tmpdir(), 'phone-'))
+  const portFile = join(profile, 'DevToolsActivePort')
+  let running: { pid: number; gone: Promise<unknown> } | undefined
+
+  async function address(): Promise<string> {
+    for (let tries = 0; ; tries++) {
+      try {
+        return `http://127.0.0.1:${Number(readFileSync(portFile, 'utf8').split('\n')[0])}`
+      } catch (error) {
+        if (tries > 300) throw error
+        await new Promise((done) => setTimeout(done, 100))
+      }
+    }
+  }
+  async function kill() {
+    if (!running) return
+    const { pid, gone } = running
+    running = undefined
+    process.kill(-pid, 'SIGKILL')
+    await gone
+  }
+  return {
+    async start() {
+      rmSync(portFile, { force: true })
+      const own = ['--headless=new', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0']
+      const child = spawn(executablePath!, [...own, `--user-data-dir=${profile}`, ...args, 'about:blank'], {
+        detached: true,
+        stdio: 'ignore',
+      })
+      running = { pid: child.pid!, gone: new Promise((done) => child.once('exit', done)) }
+      const browser = await chromium.connectOverCDP(await address())
+      const page = browser.contexts()[0]!.pages()[0] ?? (await browser.contexts()[0]!.newPage())
+      await page.setViewportSize({ width: 360, height: 780 })
+      return page
+    },
+    kill,
+    async end() {
+      await kill()
+      rmSync(profile, { recursive: true, force: true, maxRetries: 20, retryDelay: 100 })
+    },
+  }
+}
