@@ -13,7 +13,8 @@ const walls = {
   'src/static': ['src/platform'],
   'src/components': ['src/common', 'src/core', 'src/platform', 'src/static'],
   'src/record': shared.slice(1),
-  'src/hazard': shared,
+  // Its maps bring the engine to the pages.
+  'src/hazard': [...shared, 'src/map'],
   'src/training': shared,
   'src/map': ['src/core', 'src/platform'],
   'src/pages': ['src/hazard', 'src/training', ...shared],

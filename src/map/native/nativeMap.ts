@@ -1,0 +1,229 @@
+/* The map that a page of the app shows itself, beside the framed web pages: markers, lines and circles on either base map. */
+import Feature from 'ol/Feature.js'
+import Map from 'ol/Map.js'
+import Overlay from 'ol/Overlay.js'
+import View from 'ol/View.js'
+import LineString from 'ol/geom/LineString.js'
+import Point from 'ol/geom/Point.js'
+import { circular } from 'ol/geom/Polygon.js'
+import { defaults } from 'ol/interaction/defaults.js'
+import type BaseLayer from 'ol/layer/Base.js'
+import VectorLayer from 'ol/layer/Vector.js'
+import VectorSource from 'ol/source/Vector.js'
+import CircleStyle from 'ol/style/Circle.js'
+import Fill from 'ol/style/Fill.js'
+import Icon from 'ol/style/Icon.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import { Vorandel } from '../tiles/layers'
+import { getCatalogue, loadCatalogue } from '../view/catalogue'
+import 'ol/ol.css'
+import './nativeMap.css'
+
+/** Degrees as records hold them: numbers or their texts. */
+export interface Place {
+  longitude: number | string
+  latitude: number | string
+}
+export interface Centre extends Place {
+  /** Zoom level of a tile of 360 degrees and 256 pixels; absent: the map keeps its own. */
+  scale?: number
+}
+export interface Marker extends Place {
+  id: number | string
+  iconPath: string
+  /** Pixels on the screen. */
+  width: number
+  height: number
+  title?: string
+  callout?: { content: string; borderRadius: number }
+}
+export interface Line {
+  points: Place[]
+  color: string
+  width: number
+}
+export interface Circle extends Place {
+  /** Metres on the ground. */
+  radius: number
+  fillColor: string
+  color: string
+  strokeWidth: number
+}
+export interface Shown {
+  markers: Marker[]
+  polyline: Line[]
+  circles: Circle[]
+  satellite: boolean
+  /** Where the phone is. */
+  own: Place | undefined
+}
+
+const degrees = ({ longitude, latitude }: Place) => [Number(longitude), Number(latitude)]
+const resolutionOf = (scale: number) => 360 / 256 / 2 ** scale
+const [FARTHEST, CLOSEST] = [3, 18]
+/** A thumb is wider than a marker. */
+const REACH = 12
+
+function layer(zIndex: number) {
+  const source = new VectorSource()
+  return { source, layer: new VectorLayer({ source, zIndex }) }
+}
+
+export interface NativeMap {
+  show<K extends keyof Shown>(what: K, value: Shown[K]): void
+  moveTo(centre: Centre): void
+  dispose(): void
+}
+
+/** Undefined when the deployment's base maps could not be read. */
+export async function nativeMap(
+  element: HTMLElement,
+  centre: Centre,
+  tapped: (marker: string | undefined) => void,
+): Promise<NativeMap | undefined> {
+  if (!(await loadCatalogue())) return undefined
+
+  const [circles, lines, own, markers] = [layer(30), layer(31), layer(32), layer(33)]
+  const view = new View({
+    projection: 'EPSG:4326',
+    center: degrees(centre),
+    resolution: resolutionOf(centre.scale ?? 12),
+    maxResolution: resolutionOf(FARTHEST),
+    minResolution: resolutionOf(CLOSEST),
+  })
+  const map = new Map({
+    target: element,
+    controls: [],
+    pixelRatio: Math.min(devicePixelRatio, 2),
+    interactions: defaults({ pinchRotate: false, altShiftDragRotate: false }),
+    layers: [circles, lines, markers, own].map((l) => l.layer),
+    view,
+  })
+  const watcher = new ResizeObserver(() => map.updateSize())
+  watcher.observe(element)
+
+  // ---- base maps: plain and imagery, each with its names
+  let tiles: BaseLayer[] = []
+  function base(satellite: boolean) {
+    const { maplist } = getCatalogue()
+    const chosen = maplist[satellite ? 1 : 0] ?? maplist[0]!
+    tiles.forEach((old) => map.removeLayer(old))
+    tiles = [chosen.map, chosen.note].map(({ dataserverkey, url, tilesize, zerolevelsize, layerName, zIndex }) => {
+      const made = Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName)
+      made.setZIndex(zIndex)
+      return made
+    })
+    tiles.forEach((made) => map.addLayer(made))
+  }
+  base(false)
+
+  // ---- markers: one style for all that look alike
+  const styles: Record<string, Style> = {}
+  const styleOf = ({ iconPath, width, height }: Marker) =>
+    (styles[`${iconPath} ${width} ${height}`] ??= new Style({
+      image: new Icon({ src: iconPath, width, height }),
+      // The chosen one lies above its neighbours.
+      zIndex: iconPath.includes('_1') ? 1 : 0,
+    }))
+  let known: Record<string, { marker: Marker; feature: Feature }> = {}
+  function showMarkers(given: Marker[]) {
+    const before = known
+    known = {}
+    const added: Feature[] = []
+    for (const marker of given) {
+      const old = before[marker.id]
+      const feature = old?.feature ?? new Feature()
+      if (old?.marker !== marker) {
+        feature.setGeometry(new Point(degrees(marker)))
+        feature.setStyle(styleOf(marker))
+        feature.set('marker', marker)
+      }
+      if (!old) added.push(feature)
+      delete before[marker.id]
+      known[marker.id] = { marker, feature }
+    }
+    const gone = Object.values(before).map(({ feature }) => feature)
+    if (gone.length > 100) {
+      markers.source.clear()
+      markers.source.addFeatures(Object.values(known).map(({ feature }) => feature))
+    } else {
+      markers.source.removeFeatures(gone)
+      markers.source.addFeatures(added)
+    }
+    if (called && !known[called]) callout()
+  }
+
+  // ---- the name over a tapped marker
+  const words = document.createElement('div')
+  words.className = 'native-callout'
+  const bubble = new Overlay({ element: words, positioning: 'bottom-center', offset: [0, -14], stopEvent: false })
+  map.addOverlay(bubble)
+  let called = ''
+  function callout(marker?: Marker) {
+    called = marker ? String(marker.id) : ''
+    words.textContent = marker?.callout?.content ?? ''
+    words.style.borderRadius = `${marker?.callout?.borderRadius ?? 0}px`
+    bubble.setPosition(marker?.callout?.content ? degrees(marker) : undefined)
+  }
+
+  // At the first tap: the second one of a double tap zooms as well.
+  map.on('click', ({ pixel }) => {
+    const hit = map.forEachFeatureAtPixel(pixel, (feature) => feature.get('marker') as Marker, {
+      layerFilter: (l) => l === markers.layer,
+      hitTolerance: REACH,
+    })
+    callout(hit)
+    tapped(hit && String(hit.id))
+  })
+
+  const show: { [K in keyof Shown]: (value: Shown[K]) => void } = {
+    markers: showMarkers,
+    polyline(given) {
+      lines.source.clear()
+      lines.source.addFeatures(
+        given.map(({ points, color, width }) => {
+          const line = new Feature(new LineString(points.map(degrees)))
+          line.setStyle(new Style({ stroke: new Stroke({ color, width }) }))
+          return line
+        }),
+      )
+    },
+    circles(given) {
+      circles.source.clear()
+      circles.source.addFeatures(
+        given.map((circle) => {
+          const area = new Feature(circular(degrees(circle), circle.radius, 96))
+          const stroke = new Stroke({ color: circle.color, width: circle.strokeWidth })
+          area.setStyle(new Style({ fill: new Fill({ color: circle.fillColor }), stroke }))
+          return area
+        }),
+      )
+    },
+    satellite: base,
+    own(place) {
+      own.source.clear()
+      if (!place) return
+      const dot = new Feature(new Point(degrees(place)))
+      const [fill, stroke] = [new Fill({ color: '#0078ff' }), new Stroke({ color: '#fff', width: 3 })]
+      dot.setStyle(new Style({ image: new CircleStyle({ radius: 8, fill, stroke }) }))
+      own.source.addFeature(dot)
+    },
+  }
+
+  return {
+    show: (what, value) => show[what](value),
+    moveTo(to) {
+      view.cancelAnimations()
+      view.animate({
+        center: degrees(to),
+        ...(to.scale !== undefined && { resolution: resolutionOf(to.scale) }),
+        duration: 300,
+      })
+    },
+    dispose() {
+      watcher.disconnect()
+      map.dispose()
+    },
+  }
+}

@@ -1,0 +1,153 @@
+/* What the layers of the native map differ in: records, words, pictures, filters. */
+import type { LayerKind } from '@/common/script/mapview'
+import type { Menu } from '@/components/list/DropdownBar.vue'
+import { caseIcon, HAZARD_TYPES, positionOf, typeIcon } from '@/core/fieldMap'
+import { kindFacts } from '@/core/kinds'
+import type { QueryIn, Row } from '@/platform/types'
+
+/** What the person has chosen. Each layer sends its own part; the rest waits for its layer. */
+export interface Filter {
+  name: string
+  type: string
+  alarm: string
+  disaster: string
+  danger: string
+  station: string
+  sort: string
+  province: string
+  city: string
+  county: string
+}
+export const noFilter = (): Filter => ({
+  ...{ name: '', type: '', alarm: '', disaster: '', danger: '', station: '', sort: '' },
+  ...{ province: '', city: '', county: '' },
+})
+
+type Field = keyof Filter
+const menu = (field: Field, title: string, options: Menu['options']): Menu => ({
+  title,
+  field,
+  options: [[title, ''], ...options],
+})
+const SIZES = ['小型', '中型', '大型', '特大型']
+const sizes = (codes: string): Menu['options'] => SIZES.map((name, n) => [name, codes[n]!])
+const menus = {
+  type: menu(
+    'type',
+    '类型',
+    HAZARD_TYPES.map(({ name, value }) => [name, value]),
+  ),
+  alarm: menu('alarm', '险情', sizes('1234')),
+  disaster: menu('disaster', '灾情', sizes('DCBA')),
+  danger: menu('danger', '险情', sizes('DCBA')),
+  station: menu('station', '雨量站级别', [
+    ['国家级', '4'],
+    ['区域级', '14'],
+  ]),
+  sort: menu('sort', '排序', [
+    ['时间', 'OCCURTIME'],
+    ['行政区划', 'XZQH'],
+  ]),
+}
+
+export interface Layer {
+  kind: LayerKind
+  label: string
+  /** Picture of the layer, below static/img/. */
+  picture: string
+  /** Field that holds a record's name. */
+  name: string
+  line: (r: Row) => string
+  cardIcon: (r: Row) => string
+  /** Below the folder of the map's icons. */
+  marker: (r: Row) => string
+  /** In the order of the filter bar. */
+  menus: Menu[]
+  /** Name under which the server takes each choice. */
+  sent: Partial<Record<Field, string>>
+  /** Its columns for "by time" and "by division". */
+  sort: Record<string, string>
+  detail: (r: Row) => [route: string, query: QueryIn]
+}
+
+const place = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`
+const picture = (name: string) => () => name
+/** Lists show the picture of a landslide for whatever they don't know. */
+const kindPicture = (name: unknown) =>
+  (kindFacts.find((kind) => kind.name === name) ?? kindFacts[0]!).icon.replace(/^.*\//, '')
+
+export const layers: Record<LayerKind, Layer> = {
+  1: {
+    kind: 1,
+    label: '隐患点',
+    picture: 'dt_zaihaidian.png',
+    name: 'DISASTERNAME',
+    line: place('LOCATION'),
+    cardIcon: (r) => kindPicture(r.DISASTERTYPE),
+    marker: (r) => `disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+    menus: [menus.type, menus.disaster, menus.danger, menus.sort],
+    sent: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
+    sort: { OCCURTIME: 'SURVEYTIME', XZQH: 'COUNTY' },
+    detail: ({ DISASTERNAME: name, UNIFIEDCODE, DISASTERTYPE: type }) => [
+      '/pages/application/qcqf/qcqfDetail',
+      { name, UNIFIEDCODE, type },
+    ],
+  },
+  2: {
+    kind: 2,
+    label: '灾险情',
+    picture: 'dt_zaixianqing.png',
+    name: 'DANGECASETITLE',
+    line: place('HAPPENPLACE'),
+    cardIcon: (r) => kindPicture(r.DISASTRETYPE),
+    marker: (r) => `disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
+    menus: [menus.type, menus.alarm, menus.sort],
+    sent: { name: 'keyword', type: 'DISASTRETYPE', alarm: 'ALARMLEVEL' },
+    sort: { OCCURTIME: 'OCCURTIME', XZQH: 'XZQH' },
+    detail: ({ DANGECASETITLE: title, UNIFIEDCODE, GUID, DISASTERCODE }) => [
+      '/pages/application/disasterreport/disasterdetail',
+      // Reports of older clients have no code of their own.
+      { title, UNIFIEDCODE: UNIFIEDCODE || GUID, DISASTERCODE },
+    ],
+  },
+  3: {
+    kind: 3,
+    label: '气象预警',
+    picture: 'dt_qixiang.png',
+    name: 'NAME',
+    line: (r) => `站点级别：${Number(r.FORACASTLEVEL) === 4 ? '国家级' : '区域级'}`,
+    cardIcon: picture('dt_qixiang.png'),
+    marker: picture('weatherwarning/precipitation-station2_2.png'),
+    menus: [menus.station, menus.sort],
+    sent: { name: 'STATIONMH', station: 'LEVEL' },
+    sort: { OCCURTIME: 'CREATETIME', XZQH: 'CODE' },
+    detail: ({ ID: STATIONID, NAME }) => ['/pages/mapview/jcwaring/qxyjdetail', { STATIONID, NAME }],
+  },
+  4: {
+    kind: 4,
+    label: '监测预警',
+    picture: 'dt_jiance.png',
+    name: 'MONITORPOINTNAME',
+    line: place('LOCATION'),
+    cardIcon: picture('dt_jiance.png'),
+    marker: picture('monitoring/Monitoring-point_2.png'),
+    menus: [menus.sort],
+    sent: { name: 'MONITORPOINTNAME' },
+    sort: { OCCURTIME: 'MODIFYTIME', XZQH: 'MONITORCOUNTYCODE' },
+    detail: ({ MONITORPOINTCODE: id, MONITORPOINTNAME: name }) => ['/pages/mapview/jcwaring/jcdDetail', { id, name }],
+  },
+}
+
+export const sortColumn = (layer: Layer, filter: Filter): string => layer.sort[filter.sort] ?? ''
+
+export function queryOf(layer: Layer, filter: Filter): Row {
+  const sent = { ...layer.sent, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
+  const value = (field: string) => {
+    const chosen = filter[field as Field]
+    // The one code that the server keeps as a number.
+    return field === 'alarm' && chosen ? Number(chosen) : chosen
+  }
+  return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))
+}
+
+export const position = (r: Row | undefined) => positionOf(r?.LONGITUDE, r?.LATITUDE)

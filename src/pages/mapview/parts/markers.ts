@@ -1,0 +1,69 @@
+/* What stands on the native map, made out of records. No map library in here. */
+import type { TrackPoint } from '@/core/track'
+import type { Line, Marker } from '@/hazard/map/shapes'
+import type { Row } from '@/platform/types'
+import { position } from './layers'
+
+const ICONS = 'hybrid/html/img/map-icons/'
+
+export interface MarkerSpec {
+  id: string
+  name: unknown
+  /** Below the folder of the map's icons. */
+  icon: string
+  corner: number
+}
+/** One for each record that has a position. */
+export function markersOf(rows: readonly Row[], tell: (row: Row, index: number) => MarkerSpec): Marker[] {
+  return rows.flatMap((row, index) => {
+    const at = position(row)
+    if (!at) return []
+    const { id, name, icon, corner } = tell(row, index)
+    const title = String(name ?? '')
+    return {
+      ...{ id, longitude: at[0], latitude: at[1], iconPath: ICONS + icon, width: 20, height: 20, title },
+      callout: { content: title, borderRadius: corner },
+    }
+  })
+}
+
+/** Each picture exists as "..._2", and as "..._1" for the chosen one. A marker that stays as it is stays the same object. */
+export function highlight(markers: Marker[], id: string | undefined): Marker[] {
+  return markers.map((marker) => {
+    const chosen = String(marker.id) === id
+    const plain = marker.iconPath.replace('_1.', '_2.')
+    const iconPath = chosen ? plain.replace('_2.', '_1.') : plain
+    return iconPath === marker.iconPath ? marker : { ...marker, iconPath }
+  })
+}
+
+const RED = { color: '#ff0000', width: 4 }
+
+/** A closed line for each ring of a POLYGON or MULTIPOLYGON; longitude comes first. */
+export function outlines(wkt: string): Line[] {
+  return [...wkt.matchAll(/\(([^()]+)\)/g)].map(([, ring]) => {
+    const points = ring!.split(',').map((pair) => {
+      const [longitude, latitude] = pair.trim().split(/\s+/)
+      return { latitude: latitude!, longitude: longitude! }
+    })
+    return { points: [...points, points[0]!], ...RED }
+  })
+}
+
+const end = (id: string, title: string, picture: string, at: TrackPoint): Marker => ({
+  ...{ id, title, iconPath: `static/img/${picture}.png`, width: 20, height: 20, ...at },
+  callout: { content: title, borderRadius: 40 },
+})
+export const trackStart = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)
+export const trackEnd = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
+export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
+
+/** The positions of a stored track; nothing when it cannot be read. */
+export function trackPoints(TRAJECTORY: unknown): TrackPoint[] {
+  try {
+    const points = JSON.parse(String(TRAJECTORY)) as TrackPoint[]
+    return points.filter(({ latitude, longitude }) => Number(latitude) && Number(longitude))
+  } catch {
+    return []
+  }
+}

@@ -1,0 +1,80 @@
+import { computed, ref, shallowRef } from 'vue'
+import { mapview } from '@/common/script/mapview'
+import { createPagedList } from '@/components/list/pagedList'
+import type { Centre, Circle } from '@/hazard/map/shapes'
+import { messages } from '@/platform/messages'
+import { windowInfo } from '@/platform/pages'
+import type { Row } from '@/platform/types'
+import { position } from './layers'
+import { markersOf } from './markers'
+import { METRES, nearbyKinds, RADII } from './nearby'
+
+/** Beyond the last page there may be a new one: only an empty page is the end of a list over the map. */
+export const MAP_PAGES = { size: 1, totalCounts: 'pages' } as const
+export const PAGE_SIZE = 30
+
+/** What lies around a disaster or a danger. */
+export function useNearby() {
+  const centre = shallowRef<Row>()
+  const selected = ref(-1)
+  /** Chosen on the map: its card is to come into sight. */
+  const pointed = shallowRef<{ index: number }>()
+  const list = createPagedList<{ kind: number; radius: number }, Row>(
+    {
+      ...MAP_PAGES,
+      async load({ page, filter: { kind, radius } }) {
+        const { generation } = list
+        const { LONGITUDE, LATITUDE } = centre.value!
+        const { kind: asked } = nearbyKinds[kind]!
+        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, LONGITUDE, LATITUDE, asked)
+        if (reply?.Success) return { rows: reply.Result.rows, total: reply.Result.total + 1 }
+        if (generation === list.generation && centre.value) messages.toast('查询失败')
+        return undefined
+      },
+    },
+    { kind: 0, radius: RADII.at(-1)! },
+  )
+  const kind = computed(() => nearbyKinds[list.filter.kind]!)
+
+  function reload() {
+    selected.value = -1
+    void list.restart()
+  }
+  return {
+    ...{ centre, selected, pointed, list, kind },
+    markers: computed(() =>
+      markersOf(list.rows, (row, index) => ({
+        id: `${index}a`,
+        name: row[kind.value.name],
+        icon: kind.value.marker,
+        corner: 30,
+      })),
+    ),
+    circles: computed((): Circle[] => {
+      const at = position(centre.value)
+      if (!at) return []
+      const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
+      return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
+    }),
+    /** With the whole circle in sight. */
+    view(): Centre {
+      const [longitude, latitude] = position(centre.value)!
+      const across = (2.2 * list.filter.radius) / METRES / Math.cos((latitude * Math.PI) / 180)
+      return { longitude, latitude, scale: Math.log2((360 * windowInfo.width) / 256 / across) }
+    },
+    open(around: Row) {
+      centre.value = around
+      list.filter.kind = 0
+      reload()
+    },
+    choose(change: { kind: number } | { radius: number }) {
+      Object.assign(list.filter, change)
+      reload()
+    },
+    point(index: number) {
+      selected.value = index
+      pointed.value = { index }
+    },
+    close: () => void (centre.value = undefined),
+  }
+}

@@ -1,0 +1,27 @@
+import { onScopeDispose, shallowRef } from 'vue'
+import type { Place } from '@/hazard/map/shapes'
+import { device } from '@/platform/device'
+import type { Page } from '@/platform/types'
+
+const EVERY = 10_000
+
+/** Where the phone is, while the page is on the screen. */
+export function useOwnPlace(page: Page) {
+  const own = shallowRef<Place>()
+  let shown = false
+  let asking = false
+  async function find() {
+    if (asking || !shown || document.hidden) return
+    asking = true
+    own.value = (await device.locate({ datum: 'wgs84' })) ?? own.value
+    asking = false
+  }
+  page.onShow(() => {
+    shown = true
+    void find()
+  })
+  page.onHide(() => void (shown = false))
+  const timer = setInterval(find, EVERY)
+  onScopeDispose(() => clearInterval(timer))
+  return own
+}

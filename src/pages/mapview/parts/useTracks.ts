@@ -1,0 +1,112 @@
+import { computed, ref, shallowRef } from 'vue'
+import { mapview, type TrackRecord } from '@/common/script/mapview'
+import { session } from '@/common/script/session'
+import { timeText } from '@/core/dates'
+import { gapText, offerKept, trackRecorder, type Track, type TrackPoint } from '@/core/track'
+import type { Line, Marker } from '@/hazard/map/shapes'
+import { device } from '@/platform/device'
+import { messages } from '@/platform/messages'
+import type { Page } from '@/platform/types'
+import { trackEnd, trackLine, trackPoints, trackStart } from './markers'
+
+/** Walks at monitoring points: recording one, and the newest of a point. `began` is told the first position. */
+export function useTracks(page: Page, began: (at: TrackPoint) => void) {
+  const { token = '', RealName = '' } = session.user()
+  const person = session.userId()
+  /** Until there was a track or a recording the map has lines of its own. */
+  const lines = shallowRef<Line[]>()
+  const marks = shallowRef<Marker[]>([])
+  /** Code of the point that the track box is open for. */
+  const box = ref('')
+  const endAddress = ref('')
+  /** Code of the point that is recorded for; it stays the same whatever is opened meanwhile. */
+  const subject = ref('')
+
+  let current: Track | undefined
+  const recorder = trackRecorder({
+    name: 'mapview',
+    person,
+    device,
+    onPoint(at, track) {
+      current = track
+      if (track.points.length > 1) return
+      lines.value = []
+      marks.value = [trackStart(at)]
+      began(at)
+    },
+    onGap: (ms) => messages.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
+  })
+  /** The name of a place comes later than its position: the clock looks for it. */
+  const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
+  page.onUnload(() => {
+    if (!recorder.state.recording) return
+    recorder.leave()
+    messages.toast('轨迹已保留在本机，下次打开地图时可以上传')
+  })
+
+  const recordOf = (track: Track): TrackRecord => ({
+    GUID: '',
+    STARTLOCATION: track.startAddress,
+    ENDLOCATION: track.endAddress,
+    STARTTIME: timeText(track.startTime),
+    ENDTIME: timeText(track.endTime),
+    TRAJECTORY: JSON.stringify(track.points),
+    USERID: person,
+    USERNAME: RealName,
+    BUSINESSGUID: track.subject,
+  })
+  async function send(track: Track): Promise<boolean> {
+    const saved = (await mapview.saveGj(token, recordOf(track)))?.Success === true
+    if (saved) recorder.sent(track)
+    return saved
+  }
+  /** The first answer may have been lost on its way: a track that arrived is not stored twice. */
+  async function sendAgain(track: Track): Promise<boolean> {
+    const { BUSINESSGUID, STARTTIME, USERID } = recordOf(track)
+    const there = await mapview.getGj(token, { BUSINESSGUID })
+    if (!there?.Success) return false
+    return there.Result.rows.some((r) => r.STARTTIME === STARTTIME && r.USERID === USERID) || send(track)
+  }
+  const offer = () => offerKept(recorder, messages, sendAgain)
+
+  let asked = 0
+  return {
+    state: recorder.state,
+    ...{ lines, marks, box, subject, startAddress, endAddress, offer },
+
+    start(point: string) {
+      if (recorder.state.recording) return messages.toast('正在记录轨迹')
+      subject.value = point
+      current = undefined
+      asked++
+      recorder.start(point)
+    },
+
+    async stop() {
+      const track = recorder.stop()
+      if (!track) return
+      endAddress.value = track.endAddress
+      const last = track.points.at(-1)
+      if (!last) return messages.toast('轨迹记录失败！')
+      marks.value = [...marks.value, trackEnd(last)]
+      const saved = await send(track)
+      messages.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
+      if (!saved && page.ref.alive) void offer()
+    },
+
+    /** Draws the newest track of a point, or none. */
+    async showNewest(point: string) {
+      const mine = ++asked
+      const reply = await mapview.getGj(token, { BUSINESSGUID: point })
+      if (mine !== asked) return
+      const points = trackPoints(reply?.Success && reply.Result.rows[0]?.TRAJECTORY)
+      lines.value = points.length ? [trackLine(points)] : []
+      marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
+    },
+    /** Other records are on the map now. */
+    clearMarks() {
+      asked++
+      marks.value = []
+    },
+  }
+}
