@@ -5,6 +5,7 @@ import type { Rec, Store } from '../store'
 import { people } from './accounts'
 import { dictionaries } from './dictionaries'
 import { places } from './places'
+import { surveys } from './records'
 
 export const projectTypes = {
   A: '10万调查',
@@ -204,7 +205,7 @@ export function seedHazards(store: Store): void {
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
       const survey: Rec = {
         ...common(n, place, within, kind),
-        ...(kind.table === 'LANDSLIP' && landslide(n)),
+        ...(kind.table === 'LANDSLIP' ? landslide(n) : surveys[kind.table]),
         UNIFIEDCODE,
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,

@@ -17,6 +17,7 @@ export const triggers = letters('降雨 地震 人工加载 开挖坡脚 坡脚�
 export const objects = letters(
   '县城 村镇 居民点 学校 矿山 工厂 水库 电站 农田 饮灌渠道 森林 公路 大江大河 铁路 输电线路 通讯设施 国防设施 其他',
 )
+export const monitoring = letters('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测')
 export const massMonitoring = letters(
   '村级监测预警 乡级监测预警 县级监测预警 市级监测预警 省级监测预警 国家级监测预警 交通级监测预警',
 )

@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 import { constructionentry } from './constructionentry'
 import { exam } from './exam'
+import { fxdcApi } from './fxdcApi'
 import { hazardApi } from './hazardApi'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { hazardFormApi, slopeApi } from './hazardFormApi'
@@ -9,6 +10,7 @@ import { register } from './register'
 import { apiRequest } from './request'
 import { screenApi } from './screenApi'
 import { user } from './user'
+import { zhRelationApi } from './zhRelationApi'
 
 vi.mock('@/static/config/systemConfig', () => ({
   settingsReady: async () => true,
@@ -55,6 +57,17 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'the user of a serial number is the signed-in one',
     () => constructionentry.getSN('t', 'SN 1'),
     'GET http://back//api/V3.0/Device/GetManufactureDeviceByUserId?userId=u-1&sn=SN 1',
+  ],
+  [
+    'the key of a risk survey',
+    () => fxdcApi.GetLANDSETTLEMENTRisk('t', 'a b'),
+    'GET http://back//api/TBL_FXDC_LANDSETTLEMENTApi/GetFormJson?keyValue=a b',
+  ],
+  [
+    'the query for relations goes in the address and in the body',
+    () => zhRelationApi.GetList('t', { F_OBJECTID: 'o' }),
+    'POST http://back//api/TBL_ZHRELATION/GetList?queryJson={"F_OBJECTID":"o"}',
+    { F_OBJECTID: 'o' },
   ],
   [
     'a file is asked for by two names of its key',

@@ -1,6 +1,6 @@
-import { letters } from '@/core/options'
+import { digits, letters } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { attitude, each, heading, ifNone, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
 import type { SurveyView } from '../view/survey'
@@ -8,7 +8,6 @@ import type { SurveyView } from '../view/survey'
 export const landslip: SurveyView = {
   kind: kindOf('滑坡')!,
   tabs: 'top',
-  none: '没有查到这个点的调查记录',
   sections: [
     {
       title: '基本信息',
@@ -177,7 +176,7 @@ export const landslip: SurveyView = {
         plain('造成损失(万元)', 'INDUCEDDAMAGELOSS'),
         heading('潜在危害'),
         plain('威胁房屋', 'THREATENHOUSEHOLD'),
-        plain('威胁人数(人)', 'THREATENPEOPLE'),
+        plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
         plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
         plain('威胁人数(流动)', 'THREATENPEOPLELD'),
         plain('威胁资产(万元)', 'THREATENASSETS'),
@@ -191,7 +190,10 @@ export const landslip: SurveyView = {
       title: '防治措施及建议',
       rows: [
         named('监测建议', 'MONITORMEASURETYPE', dict('MONITORSUGGESTION'), {
-          or: { field: 'LANDSLIPMONITORSUGGESTION', from: dict('MONITORSUGGESTION') },
+          or: {
+            field: 'LANDSLIPMONITORSUGGESTION',
+            from: digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          },
         }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),

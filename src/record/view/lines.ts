@@ -79,4 +79,5 @@ export function linesOf(items: ViewItem[], record: Row): Line[] {
     })
 }
 
-const passes = ({ when }: ViewItem, record: Row) => !when || when.is(valueAt(record, when.field))
+const passes = ({ when }: ViewItem, record: Row) =>
+  !when || when.is(...when.fields.map((field) => valueAt(record, field)))

@@ -25,10 +25,10 @@ export interface TextValue {
 }
 export type Value = FieldValue | TextValue
 
-/** A row or group is shown while its field passes. */
+/** A row or group is shown while its fields pass. */
 export interface Condition {
-  field: string
-  is: (value: unknown) => boolean
+  fields: string[]
+  is: (...values: unknown[]) => boolean
 }
 export interface Settings {
   when?: Condition
@@ -139,11 +139,16 @@ export const slot = (name: string): ViewSlot => ({ kind: 'slot', name })
 export const each = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
   Array.from({ length: count }, (_, at) => rows(at + 1)).flat()
 
-export const when = (field: string, is: Condition['is']): Settings => ({ when: { field, is } })
+export const when = (field: string, is: Condition['is']): Settings => ({ when: { fields: [field], is } })
 /** A server that never had the field says null; an emptied one is '' or 0. */
 export const ifSet = (field: string): Settings => when(field, (value) => value !== '' && value !== 0)
 export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
+
+/** None of the fields holds anything. */
+export const ifNone = (...fields: string[]): Settings => ({
+  when: { fields, is: (...values) => values.every((value) => String(value ?? '') === '') },
+})
 
 // ---- how tables are read
 /** Of the record, whatever its depth. */
@@ -157,7 +162,7 @@ const fieldsOfValue = (value: Value): string[] => [
 ]
 /** All fields that an item reads. Those of a list's records stand behind its own: 'readings.WIDTH'. */
 export function fieldsOf(item: ViewItem): string[] {
-  const own = item.when ? [item.when.field] : []
+  const own = item.when?.fields ?? []
   if (item.kind === 'row') return [...own, ...fieldsOfValue(item)]
   if (item.kind === 'list') return [...own, ...item.rows.flatMap(fieldsOf).map((field) => `${item.field}.${field}`)]
   return 'rows' in item ? [...own, ...item.rows.flatMap(fieldsOf)] : own

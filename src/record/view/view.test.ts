@@ -25,7 +25,8 @@ test.each<[unknown, string, Reading?]>([
   [null, '', { unknown: 'itself' }],
 ])('%j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
 
-const { attitude, blocks, day, each, grid, group, heading, ifIs, ifSet, list, named, plain, slot, text, when } = words
+const { attitude, blocks, day, each, grid, group, heading, ifIs, ifNone, ifSet, list, named, plain, slot, text, when } =
+  words
 
 /** Every word once, with what it shows of this record. */
 const record = {
@@ -66,6 +67,11 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a row that is left out', plain('零', 'ZERO', ifSet('ZERO')), []],
   ['a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
   ['a group by code', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
+  [
+    'only without others',
+    [plain('名', 'NAME', ifNone('NOTHING', 'ZERO')), plain('级', 'CODE', ifNone('NOTHING'))],
+    [row('级', 'B')],
+  ],
   ['a group that shows', group(when('CODE', Boolean), [plain('名', 'NAME')]), [row('名', '青城山')]],
   [
     'a grid',

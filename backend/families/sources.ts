@@ -1,0 +1,89 @@
+/* What points were made, changed or written off for: risk surveys, relations, write-offs, quick reports. */
+import { kinds } from '../kinds'
+import { hazardResult, requireHazard } from '../reply'
+import { managed, quickReport, relocated, risks, writeOff } from '../seed/records'
+import type { Rec, Store } from '../store'
+import type { Family } from '../types'
+
+const pick = (from: Rec, fields: string[]): Rec => Object.fromEntries(fields.map((field) => [field, from[field]]))
+
+/** Each kind's first point has one of each, under keys like "risk-landslip" and "relocation-slope". */
+function seed(store: Store): void {
+  for (const { name, code, table } of kinds) {
+    const point = store.rows(`DCXM_${table}`)[0]
+    if (!point) continue
+    const key = (what: string) => `${what}-${table.toLowerCase()}`
+    const place = pick(point, ['UNIFIEDCODE', 'OUTDOORCODE', 'LOCATION', 'LONGITUDE', 'LATITUDE'])
+    const size = pick(point, ['DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS'])
+    const written = { YSJD: point.LONGITUDE, YSWD: point.LATITUDE }
+
+    if (risks[table])
+      store.rows(`FXDC_${table}`).push({
+        ...risks[table],
+        ...place,
+        ...size,
+        ...written,
+        GUID: key('risk'),
+        DISASTERUNITNAME: point.DISASTERUNITNAME,
+        TOWN: point.TOWNNAME,
+        // Views add these words.
+        VILLAGE: point.VILLAGE.replace(/村$/, ''),
+        TEAM: point.TEAM.replace(/组$/, ''),
+      })
+
+    for (const [what, reason] of Object.entries({
+      relocation: relocated,
+      works: managed,
+      survey: { ...relocated, ...managed, ZRZTQK: '责任主体明确', ZHDXZ: '坡体稳定' },
+    })) {
+      store.rows('ZHRELATION').push({
+        ...place,
+        ...size,
+        GUID: key(`relation-${what}`),
+        F_OBJECTID: key(what),
+        DISASTERNAME: point.DISASTERUNITNAME,
+        DISASTERTYPE: name,
+        SCALELEVEL: 'D',
+      })
+      store.rows('XIAOHAO').push({
+        ...writeOff,
+        ...reason,
+        ...place,
+        GUID: key(`writeoff-${what}`),
+        DCXM_GUID: key(what),
+        DISASTERNAME: point.DISASTERUNITNAME,
+        DISASTERTYPE: code,
+      })
+    }
+
+    store.rows('QUICKREPORT').push({
+      ...quickReport,
+      ...place,
+      ...size,
+      ...written,
+      GUID: key('report'),
+      DISASTERNAME: point.DISASTERUNITNAME,
+      DISASTERTYPE: code,
+      VILLAGE: point.VILLAGE,
+      TEAM: point.TEAM,
+    })
+  }
+}
+
+const sources: Family = (server) => {
+  server.seed(seed)
+
+  const writeOffs = () => server.store.rows('XIAOHAO')
+  server.on('GET', '/api/TBL_XIAOHAOApi/GetEntityByCode', (call) => {
+    requireHazard(call)
+    const { UNIFIEDCODE, DCXM_GUID } = JSON.parse(call.query('queryJson') || '{}') as Rec
+    const found = writeOffs().filter((r) => r.DCXM_GUID === DCXM_GUID)
+    return hazardResult(found.find((r) => !UNIFIEDCODE || r.UNIFIEDCODE === UNIFIEDCODE) ?? null)
+  })
+  server.on('GET', '/api/TBL_DCXM_HAZARDBASICINFOApi/getHXEntity', (call) => {
+    requireHazard(call)
+    return hazardResult(writeOffs().find((r) => r.DCXM_GUID === call.query('keyValue')) ?? null)
+  })
+}
+
+export default sources

@@ -1,0 +1,42 @@
+import { ifIs, plain, when } from '@/record/view/table'
+import { fxdcApi } from '@/common/script/fxdcApi'
+import { code, type RiskView } from '../view/risk'
+import { closing, slide } from '../view/riskRows'
+
+export const landslipRisk: RiskView = {
+  read: fxdcApi.GetLandSlipFormRisk,
+  onlySuccess: true,
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('调查编号', 'UNIFIEDCODE'),
+        plain('滑坡名称', 'DISASTERUNITNAME'),
+        plain('野外编号', 'OUTDOORCODE'),
+        plain('地理位置', 'LOCATION'),
+        plain('经度', 'YSJD'),
+        plain('纬度', 'YSWD'),
+        plain('X', 'X'),
+        plain('Y', 'Y'),
+        code('滑体类型', 'LANDSLIPKIND', 'AvalanHT'),
+        code('斜坡结构类型', 'SLOPEARCHTYPE', 'XPJGLX'),
+        code('土质斜坡', 'SLOPEARCHTYPEA', 'BTTZXP', ifIs('SLOPEARCHTYPE', 'A')),
+        code(
+          '岩质斜坡',
+          'SLOPEARCHTYPEB',
+          'BTYZXP',
+          when('SLOPEARCHTYPE', (type) => type !== 'A'),
+        ),
+        plain('地层岩性', 'LITHOLOGY'),
+        code('（潜在）滑面类型', 'LANDSLIPFACETYPE', 'SLIDINGSURFACETYPE'),
+        code('宏观稳定性', 'STABILITY', 'DANGERROCKSTABLESTATUSBT'),
+        ...slide,
+        code('防治措施', 'ISFZJY', 'EXPCONTSOILNEWFRAC'),
+        code('防治类型', 'TREATMENTSTYPE', 'FANGZHITYPE'),
+        code('防治措施建议', 'TREATMENTSUGGESTION', 'LANDSLIPFADVISE'),
+        ...closing,
+      ],
+    },
+    { title: '媒体信息', rows: 'media' },
+  ],
+}

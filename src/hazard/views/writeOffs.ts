@@ -1,0 +1,101 @@
+/* Points that were written off, by what justified it. */
+import { dcxmBasicInfoApi } from '@/common/script/dcxmBasicInfoApi'
+import { zhRelationApi } from '@/common/script/zhRelationApi'
+import { together, type RecordStore } from '@/record/store'
+import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
+import { code, sourceStore } from '../view/risk'
+
+const managed = (of: string): ViewItem[] => [
+  heading('完成工程治理'),
+  plain('防治工程等级/工程投资', `${of}ZLGCQK`),
+  plain('主要防治措施', `${of}ZLGCQK2`),
+  plain('工程竣工时间与竣工验收情况', `${of}ZLGCQK3`),
+  plain('治理效果和监测情况', `${of}ZLGCQK4`),
+  plain('现场核实治理工程变形情况丶毁损丶完整性丶稳定情况', `${of}ZLGCQK5`),
+]
+const relocated = (of: string): ViewItem[] => [
+  heading('完成搬迁避让'),
+  plain('搬迁户数/人数', `${of}BQBQQK`),
+  plain('搬迁避让项目实施部门', `${of}BQBQQK2`),
+  plain('是否全部实施搬迁', `${of}BQBQQK3`),
+  plain('影响范围内有误耕地以外的其他保护对象', `${of}BQBQQK4`),
+  plain('搬迁后房屋是否全部拆除丶居民有无回流可能', `${of}BQBQQK5`),
+  plain('搬迁地质灾害点是否已设置警示标志', `${of}BQBQQK6`),
+]
+const opinion = (of: string): ViewItem[] => [
+  plain('同意核销意见', `${of}BZ`),
+  plain('填表单位', `${of}FILLTABLEUNIT`),
+  day('填表时间', `${of}FILLTABLEDATE`),
+  plain('填表人', `${of}FILLTABLEPEOPLE`),
+  plain('复核人', `${of}VERIFYPEOPLE`),
+]
+
+/** The point, and its write-off with the reason. */
+const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('灾害点编号', 'point.UNIFIEDCODE'),
+        plain('灾害点名称', 'point.DISASTERNAME'),
+        plain('灾害类型', 'point.DISASTERTYPE'),
+        code('灾害规模', 'point.SCALELEVEL', 'PREDICTIVESCALELEVEL'),
+        plain('威胁人数(人)', 'point.THREATENPEOPLE'),
+        plain('威胁财产(万元)', 'point.THREATENASSETS'),
+        plain('地理位置', 'point.LOCATION'),
+        day('批准核销时间', 'writeOff.XHSJ'),
+      ],
+    },
+    { title: '批准核销原因', rows: [...reason('writeOff.'), ...opinion('writeOff.')] },
+    { title: '媒体信息', rows: 'media', key: 'writeOff.GUID' },
+  ],
+})
+export const byRelocation = writeOff(relocated)
+export const byWorks = writeOff(managed)
+
+/** `GUID`: of the source record that the write-off rests on. */
+export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
+  together({
+    point: sourceStore(async (token, F_OBJECTID) => {
+      const reply = await zhRelationApi.GetList(token, {
+        F_OBJECTID,
+        ...(UNIFIEDCODE ? { UNIFIEDCODE } : { ISFILTERXH: '1' }),
+      })
+      return reply && { ...reply, Result: reply.Result?.[0] ?? null }
+    }, GUID),
+    writeOff: sourceStore(
+      (token, DCXM_GUID) => zhRelationApi.GetEntityByCode(token, JSON.stringify({ UNIFIEDCODE, DCXM_GUID })),
+      GUID,
+    ),
+  })
+
+export const bySurvey: ViewTable = {
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('灾害点名称', 'DISASTERNAME'),
+        plain('野外编号', 'OUTDOORCODE'),
+        code('灾害类型', 'DISASTERTYPE', 'HazardType'),
+        plain('地理位置', 'LOCATION'),
+        plain('经度', 'LONGITUDE'),
+        plain('纬度', 'LATITUDE'),
+        plain('批准核销时间', 'XHSJ'),
+      ],
+    },
+    {
+      title: '批准核销原因',
+      rows: [
+        ...managed(''),
+        ...relocated(''),
+        heading('确认责任主体'),
+        plain('责任主体明确情况', 'ZRZTQK'),
+        heading('其他'),
+        plain('灾害点现状', 'ZHDXZ'),
+        ...opinion(''),
+      ],
+    },
+    { title: '媒体信息', rows: 'media', key: 'GUID' },
+  ],
+}
+export const surveyWriteOffStore = (GUID: string) => sourceStore(dcxmBasicInfoApi.GetST, GUID)
