@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
-import type { App } from 'vue'
+import type { App as VueApp } from 'vue'
 import type { Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, test, type App } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -23,7 +23,7 @@ const sql = (page: Page, text: string, values: unknown[] = []) =>
   page.evaluate(
     ([text, values]) =>
       new Promise<Row[]>((done, failed) => {
-        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: VueApp }).__vue_app__.config
           .globalProperties
         $db.queryAll(text, values, (ok, found) => (ok ? done(found as Row[]) : failed(new Error(String(found)))))
       }),
@@ -235,6 +235,18 @@ test.describe('upload', () => {
     await insert(page, 'mediaTable', { ...photo, type: 'landslip' })
   }
 
+  async function download(page: Page, app: App, code: string) {
+    await app.open('pages/application/downLoad/downLoad')
+    await top(page).getByRole('tab', { name: '在线数据' }).click()
+    await top(page).getByPlaceholder('请输入灾情名称').fill(code)
+    await tap(page, '搜索')
+    await expect(rows(page)).toHaveCount(1)
+    await tap(page, '编辑')
+    await rows(page).click()
+    await tapBar(page, '下载')
+    await expect(top(page).getByText('下载完成')).toBeVisible()
+  }
+
   const start = async (page: Page) => {
     await tap(page, '上传')
     await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
@@ -267,7 +279,7 @@ test.describe('upload', () => {
       await sql(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
       await sql(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
       await sql(page, 'update mediaTable set fileKey = null, sent = null')
-      await sql(page, `delete from local_extra where tbl = 'sent'`)
+      await sql(page, 'delete from local_extra where guid <> ?', [downloaded.GUID])
       await sql(page, `delete from local_downloads where guid <> ?`, [downloaded.GUID])
       for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
       for (const table of ['mediaBinding', 'mediaFile', 'SPATIALINFO_HISTORY', 'XC_RECORD'])
@@ -309,15 +321,7 @@ test.describe('upload', () => {
     Object.assign(record, { OWN: [1], FD: '1' })
     const came = structuredClone(record)
     await app.signIn('field')
-    await app.open('pages/application/downLoad/downLoad')
-    await top(page).getByRole('tab', { name: '在线数据' }).click()
-    await top(page).getByPlaceholder('请输入灾情名称').fill(record.UNIFIEDCODE)
-    await tap(page, '搜索')
-    await expect(rows(page)).toHaveCount(1)
-    await tap(page, '编辑')
-    await rows(page).click()
-    await tapBar(page, '下载')
-    await expect(top(page).getByText('下载完成')).toBeVisible()
+    await download(page, app, record.UNIFIEDCODE)
     await sql(page, `update tbl_landslip_history set LOCATION = '现场改的'`)
 
     await app.open('pages/user/offlineData/offlineData')
@@ -326,6 +330,73 @@ test.describe('upload', () => {
     expect(more).toEqual([])
     expect(call.query.keyValue).toBe(came.F_DCXMID)
     expect(record).toEqual({ ...came, LOCATION: '现场改的', UPDATETIME: expect.anything() })
+  })
+
+  test('a colleague has changed the point meanwhile', async ({ page, app, server }) => {
+    const record = server.store.rows('DCXM_LANDSLIP')[0]
+    Object.assign(record, { THREATENPEOPLE: '8', VILLAGE: '幸福村', TEAM: '1组', DISASTERLEVEL: 'D' })
+    await app.signIn('field')
+    await download(page, app, record.UNIFIEDCODE)
+    const change = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'C' }
+    for (const [field, value] of Object.entries(change))
+      await sql(page, `update tbl_landslip_history set ${field} = ?`, [value])
+    Object.assign(record, { THREATENPEOPLE: '30', SURVEYDEPT: '别的单位', TEAM: '3组', DISASTERLEVEL: 'B' })
+
+    // Under approval nothing of it goes.
+    const listed = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)!
+    listed.AUDITSTATUS = '3'
+    await app.open('pages/user/offlineData/offlineData')
+    await start(page)
+    await tapSheet(page, '关闭')
+    await expect(rows(page).first()).toContainText('未上传，此灾害点存在审核数据，不可操作！')
+    expect(server.calls('SaveBySH')).toEqual([])
+    listed.AUDITSTATUS = '2'
+
+    await tap(page, '上传')
+    const choice = (name: string) => top(page).getByRole('radiogroup', { name, exact: true })
+    await expect(choice('组').getByRole('radio')).toHaveText([/手机上的2组/, /服务器上的3组/])
+    await expect(choice('灾情等级').getByRole('radio')).toHaveText([/中型/, /大型/])
+    await expect(top(page).getByRole('radiogroup')).toHaveCount(2)
+    await choice('组').getByText('2组').click()
+    await choice('灾情等级').getByText('大型').click()
+    // What was chosen is not asked again when the answer to the save is lost.
+    server.fail('SaveBySH', { silent: true, times: 1 })
+    await tapSheet(page, '继续上传')
+    await expect(page.getByText('部分数据没有上传')).toBeVisible()
+    await tapSheet(page, '继续上传')
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    const now = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'B', THREATENPEOPLE: '30', SURVEYDEPT: '别的单位' }
+    expect(record).toMatchObject(now)
+    // The phone is in step with it, and has nothing more to say.
+    expect(await sql(page, 'select * from tbl_landslip_history')).toMatchObject([now])
+    const saves = server.calls('SaveBySH').length
+    await tapSheet(page, '关闭')
+    await tap(page, '上传')
+    await expect(page.getByText('没有需要上传的数据。')).toBeVisible()
+    expect(server.calls('SaveBySH')).toHaveLength(saves)
+  })
+
+  test('what somebody else has collected on this phone stays his', async ({ page, app, server }) => {
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    const his = { ...point, CREATORUSERID: '77' }
+    await insert(page, 'tbl_landslip_history', { ...his, DISASTERUNITNAME: '何敏的滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...his, DISASTERNAME: '何敏的滑坡', DISASTERTYPE: '滑坡' })
+    await insert(page, 'local_extra', { tbl: 'author', guid: 'u1', json: JSON.stringify({ id: '77', name: '何敏' }) })
+
+    await tap(page, '上传')
+    await expect(top(page).getByText('何敏在这部手机上还有 1 项数据没有上传。')).toBeVisible()
+    await tapSheet(page, '先不上传')
+    await expect(top(page).getByText('留在手机上，等他自己上传')).toBeVisible()
+    await tapSheet(page, '关闭')
+    await expect(rows(page).first()).toContainText('未上传，何敏填写')
+    expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toBeUndefined()
+
+    await tap(page, '上传')
+    await tapSheet(page, '替他上传')
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toMatchObject({ CREATORUSERID: '77', CREATEUSER: '何敏' })
   })
 
   test('what the server refuses stays, with the reason; the rest goes', async ({ page, app, server }) => {
@@ -352,14 +423,14 @@ test.describe('upload', () => {
     await start(page)
     await expect(page.getByText('网络中断')).toBeVisible()
     await tapSheet(page, '继续上传')
-    await answer(page, '暂不上传')
+    await tapSheet(page, '先不上传')
     await expect(top(page).getByText('统一编号已被其他灾害点使用')).toBeVisible()
     await tapSheet(page, '关闭')
     await expect(rows(page).filter({ hasText: '未上传' })).toContainText('编号撞了')
     await expect(rows(page).filter({ hasText: '已上传' })).toContainText('好的')
 
     await tap(page, '上传')
-    await answer(page, '改用新编号')
+    await tapSheet(page, '改用新编号')
     await expect(page.getByText('全部上传完成。')).toBeVisible()
     expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', taken)).toEqual(before)
     const moved = server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')!

@@ -51,7 +51,13 @@ function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: 
   if (!record.UNIFIEDCODE) return
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
-    ...(!old && { GUID: record.GUID, CREATETIME: now(), CREATEUSER: who.name, AUDITSTATUS: '', ISXH: 0 }),
+    ...(!old && {
+      GUID: record.GUID,
+      CREATETIME: now(),
+      CREATEUSER: record.CREATEUSER || who.name,
+      AUDITSTATUS: '',
+      ISXH: 0,
+    }),
     ...basicInfo(record, kindName),
     ...(record.SJLY && { SJLY: record.SJLY, SJLYID: record.SJLYID }),
     MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
@@ -78,9 +84,13 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
   if (table.startsWith('DCXM_') && kind) Object.assign(record, { SJLY: '3', SJLYID: record.F_DCXMID })
   if (old) Object.assign(old, record, { UPDATETIME: now() })
   else
-    store
-      .rows(table)
-      .push(Object.assign(record, { CREATORTIME: record.CREATORTIME || now(), CREATORUSERID: who.userId }))
+    store.rows(table).push(
+      Object.assign(record, {
+        CREATORTIME: record.CREATORTIME || now(),
+        // A colleague may send what somebody else collected.
+        CREATORUSERID: record.CREATORUSERID || who.userId,
+      }),
+    )
   if (kind && !table.endsWith('_HISTORY')) list(store, old ?? record, kind.name, !old, who)
   return saveResult(record[name])
 }

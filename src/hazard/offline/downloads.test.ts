@@ -4,7 +4,7 @@ import type { Row } from '@/platform/types'
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
 vi.mock('@/platform/files', () => ({ files: {} }))
-vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
 
 const { database } = await import('@/platform/db')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')

@@ -5,7 +5,8 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
-import { CAME, keepBeside, markDownloaded, watchChanges } from './downloaded'
+import { dropBeside } from './beside'
+import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
 import type { Store, Stored } from './downloads'
 
 const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
@@ -23,9 +24,17 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | false | unde
   return false
 }
 
-/** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place. */
+/** Changes of this phone that the server has not got. */
+async function hasNews({ table }: PlannedRow, { GUID, ISUPLOAD }: Row): Promise<boolean> {
+  if (String(ISUPLOAD) === '2') return false
+  const sql = `select 1 from ${nameOf(table)} t where t.GUID = ? and ${isUntouched(table)}`
+  const found = await database.run({ sql, values: [GUID] })
+  return !found.ok || !found.rows.length
+}
+
+/** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place; `loses`: with changes not sent. */
 export const storeRow =
-  (mayOverwrite: (planned: PlannedRow) => Promise<boolean>): Store =>
+  (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): Store =>
   async (planned) => {
     const { row } = planned
     const there = await findLocal(planned)
@@ -33,7 +42,8 @@ export const storeRow =
     if (!there) return write(planned, false)
     const differs = Object.keys(row).some((key) => !STATUS.includes(key) && row[key] !== textOf(there[key] ?? ''))
     if (!differs) return 'stored'
-    return { answer: mayOverwrite(planned).then((may) => (may ? write(planned, there) : 'refused')) }
+    const loses = await hasNews(planned, there)
+    return { answer: mayOverwrite(planned, loses).then((may) => (may ? write(planned, there) : 'refused')) }
   }
 
 async function write({ table, row, extra, came }: PlannedRow, there: Row | false): Promise<Stored> {
@@ -43,6 +53,8 @@ async function write({ table, row, extra, came }: PlannedRow, there: Row | false
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
+    // What was noted about the changes goes with them.
+    ...(there ? [dropBeside(there.GUID)] : []),
     keepBeside(table.toLowerCase(), GUID, extra),
     keepBeside(CAME, GUID, came),
     markDownloaded(table, GUID),

@@ -1,301 +1,152 @@
 /*
- * Brings the work that was done without a network onto the server, point by point: survey record, files, ranges; then
- * patrol records. Every step is noted on the phone as soon as the server has taken it, and nothing is sent anew before
- * the server was asked whether it has it. So a run may end anywhere, and the next one goes on from there.
+ * Brings the work that was done without a network onto the server, row by row. How the rows of a table go there is told
+ * in tables/, one file each; a new file there is all that a further table needs. Every step is noted on the phone as
+ * soon as the server has taken it, and nothing is sent anew before the server was asked whether it has it. So a run may
+ * end anywhere, and the next one goes on from there.
  */
 import { reactive } from 'vue'
-import { constructionentry } from '@/common/script/constructionentry'
-import { change, textOf } from '@/common/script/db/db'
-import { localRecords } from '@/common/script/db/localRecords'
+import { textOf } from '@/common/script/db/db'
+import { AUTHOR, localRecords, planTaken } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
-import { regionCodeApi } from '@/common/script/regionCodeApi'
-import { rangeApi } from '@/common/script/rangeApi'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { mediaTable } from '@/components/m-video/localMedia'
-import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
 import { database } from '@/platform/db'
-import { files } from '@/platform/files'
-import { messages } from '@/platform/messages'
 import type { Row, Statement } from '@/platform/types'
-import { systemConfig } from '@/static/config/systemConfig'
-import { recordToSave } from '../form/saving'
-import { hazardKinds, type HazardKind } from '../kinds'
-import { familyOf, findMade, keyOf, saveOnServer } from '../records'
-import { serialOf } from '../unifiedCode'
-import { asItCame } from './dataSet'
+import { ask, dropBeside, note, notInStep, readBeside } from './beside'
 import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
+import { changesIn, merge } from './merge'
+import { sendFiles } from './sendFiles'
+import { Trouble, type Person, type Sending, type UploadTable, type Words } from './uploadTable'
 
-/** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
-class Trouble extends Error {
-  constructor(
-    readonly reason: string,
-    readonly lost = false,
-  ) {
-    super(reason)
-  }
-}
-const noAnswer = () => new Trouble('服务器没有应答', true)
+const found = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
-const BASIC = 'tbl_hazardbasicinfo_history'
-const RANGES = 'tbl_spatialinfo_history'
-const PATROLS = 'tbl_xc_record'
-const token = () => session.hazard().token ?? ''
+/** In the order in which they are sent. */
+const tables: UploadTable[] = []
+for (let rest = Object.values(found).flat(); rest.length;) {
+  const isFree = ({ after = [] }: UploadTable) => !rest.some(({ table }) => after.includes(table))
+  const next = rest.filter(isFree)
+  if (!next.length) throw new Error(`These wait for each other: ${rest.map(({ table }) => table)}`)
+  tables.push(...next)
+  rest = rest.filter((table) => !next.includes(table))
+}
 
-async function ask(sql: string, values: unknown[] = []): Promise<Row[]> {
-  const found = await database.run({ sql, values })
-  if (!found.ok) throw new Trouble('本地数据读取失败')
-  return found.rows
-}
-async function note(...statements: Statement[]): Promise<void> {
-  if (!(await database.batch(statements)).ok) throw new Trouble('本地数据写入失败')
-}
-/** The record without what only the phone knows about its row. */
-function recordOf(row: Row): Row {
-  const record = { ...row }
-  for (const own of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[own]
-  return record
-}
-const notInStep = "coalesce(t.ISUPLOAD, '') <> '2'"
-
-/** It has been on the server: it came from there, or went there. */
-const isKnown = async (table: string, guid: string) =>
-  (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
+/** All records that the last save of a row made: its files belong to each. */
+const SENT = 'sent'
+/** The record is there and its files are on their way; by now the server may have closed it for an approval. */
+const HALF = 'half'
+/** Why it stayed when it was last tried. */
+const REASON = 'reason'
 
 // ---- what there is to do
-interface Job {
+interface Item {
+  from: UploadTable
+  guid: string
   title: string
-  run(): Promise<void>
+  /** Names what it belongs to. */
+  of: string
+  changed: boolean
+  /** Written by somebody else than who is signed in. */
+  author?: Person
 }
+
+const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
+const waits = ({ filesOf }: UploadTable) => (filesOf ? `(${notInStep} or ${hasFiles})` : notInStep)
+const beside = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 
 /** Rows that came from the server and were left alone are in step with it, whatever their status says. */
 async function settle(): Promise<void> {
-  const tables = Object.values(tableDefinitions).filter(({ DTO }) => 'ISUPLOAD' in DTO)
   await mediaTable()
-  for (const { name } of tables) {
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
     await note(...watchChanges(name), { sql: untouched })
   }
 }
 
-async function findWork(): Promise<Job[]> {
-  const jobs: Job[] = []
-  const points = new Set<string>()
-  for (const kind of hazardKinds) {
-    const found = await ask(
-      `select t.GUID, t.UNIFIEDCODE, t.DISASTERUNITNAME, ${notInStep} as changed from ${kind.localTable} t
-       where ${notInStep} or exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)
-       order by t.id`,
+/** The table of people comes with the first of them who may work without a network. */
+async function people(): Promise<Person[]> {
+  const ran = await database.run({ sql: 'select userID as id, username as name from user' })
+  return ran.ok ? (ran.rows as Person[]) : []
+}
+
+async function findItems(): Promise<Item[]> {
+  const items: Item[] = []
+  const known = await people()
+  for (const from of tables) {
+    const rows = await ask(
+      `select t.*, ${notInStep} as changed, ${beside(AUTHOR)} as author from ${from.table} t where ${waits(from)} order by t.id`,
     )
-    for (const row of found) {
-      points.add(row.UNIFIEDCODE)
-      jobs.push({
-        title: row.DISASTERUNITNAME || kind.name,
-        async run() {
-          const code = row.changed ? await sendRecord(kind, row.GUID) : row.UNIFIEDCODE
-          await sendFiles(kind, row.GUID)
-          await sendRanges(code)
-          await finish(code)
-        },
+    for (const row of rows) {
+      const writer = from.writtenBy && known.find(({ id }) => id === row[from.writtenBy!])
+      const author: Person | undefined = row.author ? JSON.parse(row.author) : writer || undefined
+      items.push({
+        ...{ from, guid: row.GUID, title: from.title(row), of: textOf(row[from.of]), changed: Boolean(row.changed) },
+        author: author && author.id !== session.userId() ? author : undefined,
       })
     }
   }
-  const ranges = await ask(
-    `select t.SUBCODE, t.DESCRIBE from ${RANGES} t where ${notInStep} group by t.SUBCODE order by t.id`,
-  )
-  for (const { SUBCODE, DESCRIBE } of ranges.filter((range) => !points.has(range.SUBCODE)))
-    jobs.push({
-      title: DESCRIBE || '灾害点范围',
-      async run() {
-        await sendRanges(SUBCODE)
-        await finish(SUBCODE)
-      },
-    })
-  for (const patrol of await ask(`select t.* from ${PATROLS} t where ${notInStep} order by t.id`))
-    jobs.push({ title: patrol.XCUNITNAME || '巡查记录', run: () => sendPatrol(patrol) })
-  return jobs
+  return items
 }
 
-/** Codes of points with files or ranges that the server has not got; their own row may be in step. */
-export async function withUnsentParts(): Promise<Set<string>> {
+export interface Waiting {
+  /** Somebody else's. */
+  author?: string
+  reason?: string
+}
+/** What has not gone to the server, by what it belongs to: the code of a point, the key of a task. */
+export async function findWaiting(): Promise<Map<string, Waiting>> {
   await mediaTable()
-  const owners = hazardKinds.map(
-    ({ localTable }) =>
-      `select t.UNIFIEDCODE from ${localTable} t join mediaTable m on m.unifiedcode = t.GUID where m.sent is null`,
-  )
-  const found = await database.run({
-    sql: [...owners, `select t.SUBCODE from ${RANGES} t where ${notInStep}`].join(' union '),
-  })
-  return new Set(found.ok ? found.rows.map((row) => row.UNIFIEDCODE) : [])
-}
-
-/** The listed row of a point tells of all its parts. */
-const finish = (code: string) =>
-  note({ sql: `update ${BASIC} set ISUPLOAD = '2' where UNIFIEDCODE = ? and UNIFIEDCODE <> ''`, values: [code] })
-
-// ---- survey records
-/** What the server calls the record. */
-const keyIn = (record: Row): string => {
-  const family = familyOf(record.SJLY)
-  return textOf(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
-}
-
-/**
- * The server's key of a point that was added here. It may have got there in a run whose answer was lost. Somebody else may
- * have given its code away meanwhile: then it needs another one.
- */
-async function keyOfNew(kind: HazardKind, record: Row): Promise<string> {
-  const made = await findMade(kind, record)
-  if (!made) throw noAnswer()
-  if (made.taken) await renumber(kind, record)
-  return made.key
-}
-
-async function renumber(kind: HazardKind, record: Row): Promise<void> {
-  const before: string = record.UNIFIEDCODE
-  const county = before.slice(0, 6)
-  const next = await regionCodeApi.GetMaxCodeNew(token(), county)
-  if (!next?.Success || !next.Result) throw noAnswer()
-  const code = county + kind.typeCode + serialOf(next.Result)
-  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
-  const answer = await messages.dialog({ title: '提示', text, ok: '改用新编号', cancel: '暂不上传' })
-  if (answer !== 'ok') throw new Trouble('统一编号已被其他灾害点使用')
-  const rename = (table: string, column: string): Statement => ({
-    sql: `update ${table} set ${column} = ? where ${column} = ?`,
-    values: [code, before],
-  })
-  const rows = [rename(kind.localTable, 'UNIFIEDCODE'), rename(BASIC, 'UNIFIEDCODE')]
-  // A range names its point, and in most cases its source by the same code.
-  await note(...rows, rename(RANGES, 'SUBCODE'), rename(RANGES, 'SJLYID'))
-  record.UNIFIEDCODE = code
-}
-
-/** The code under which the point is on the server. */
-async function sendRecord(kind: HazardKind, guid: string): Promise<string> {
-  const table = kind.localTable
-  const own = recordOf((await localRecords.find(table, 'GUID', guid)) ?? {})
-  if (!own.UNIFIEDCODE) throw new Trouble('没有统一编号，请补充后再上传')
-  const known = await isKnown(table, guid)
-  // New points belong to a survey project, as those that are added on the server.
-  const sjly = known ? textOf(own.SJLY) : '3'
-  const family = familyOf(sjly)
-  const key = known ? keyIn(own) : await keyOfNew(kind, own)
-
-  const came = await readBeside<Row>(CAME, guid)
-  const whole = recordToSave(own, { sjly })
-  const body = came ? asItCame(whole, came) : whole
-  const sent = await saveOnServer(kind, family, key, body)
-  if (!sent.ok) throw sent.message ? new Trouble(sent.message) : noAnswer()
-  const as = { SJLY: sjly, ...(family === 'project' && { SJLYID: sent.keys[0] ?? key }) }
-  await note(
-    change(table, { GUID: guid, ISUPLOAD: '2', ...as }, 'GUID'),
-    change(BASIC, { UNIFIEDCODE: own.UNIFIEDCODE, ...as }, 'UNIFIEDCODE'),
-    keepBeside(SENT, guid, sent.keys.length ? sent.keys : [key]),
-    ...(came ? [keepBeside(CAME, guid, body)] : []),
-    markDownloaded(table, guid),
-  )
-  return own.UNIFIEDCODE
-}
-
-async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
-  const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
-  return kept && JSON.parse(kept.json)
-}
-/** Keys that the last save gave. One save may make several records, and the files belong to each. */
-const SENT = 'sent'
-async function keysOf(kind: HazardKind, guid: string): Promise<string[]> {
-  const keys = await readBeside<string[]>(SENT, guid)
-  return keys ?? [keyIn((await localRecords.find(kind.localTable, 'GUID', guid)) ?? {})].filter(Boolean)
-}
-
-// ---- their files
-/** Finds the server's group for a category of the phone. */
-async function readNodes(): Promise<(category: string) => string> {
-  const of = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
-  const nodes = (await constructionentry.getMediaNodelist(credentials(), of))?.fileNodeDTOs
-  if (!nodes?.length) throw noAnswer()
-  return (category) => groupFor(category, nodes)!.nodeID
-}
-
-async function sendFiles(kind: HazardKind, guid: string): Promise<void> {
-  const waiting = await ask('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
-  if (!waiting.length) return
-  const owners = await keysOf(kind, guid)
-  const nodeOf = await readNodes()
-  for (const { id, path, fileName, ext, name, fileKey } of waiting) {
-    const node = nodeOf(name)
-    let key: string | undefined = fileKey
-    if (!key) {
-      if (!(await files.read(path))) throw new Trouble(`文件已不在手机上：${fileName}`)
-      const sent = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
-      if (sent.tooLarge) throw new Trouble(`文件超过服务器允许的大小：${fileName}`)
-      if (!sent.key) throw noAnswer()
-      key = sent.key
-      await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [key, id] })
+  const known = await people()
+  const waiting = new Map<string, Waiting>()
+  for (const from of tables) {
+    const writer = from.writtenBy ? `t.${from.writtenBy}` : 'null'
+    const ran = await database.run({
+      sql: `select t.${from.of} as of, ${beside(AUTHOR)} as author, ${beside(REASON)} as reason, ${writer} as writer
+        from ${from.table} t where ${waits(from)}`,
+    })
+    for (const { of, author, reason, writer } of ran.ok ? ran.rows : []) {
+      const person: Person | undefined = author ? JSON.parse(author) : known.find(({ id }) => id === writer)
+      const before = waiting.get(of)
+      waiting.set(of, {
+        author: before?.author ?? (person && person.id !== session.userId() ? person.name : undefined),
+        reason: before?.reason ?? (reason ? JSON.parse(reason) : undefined),
+      })
     }
-    const bindings = owners.map((owner) => bindingOf(key, node, owner))
-    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
-    await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
   }
+  return waiting
 }
 
-// ---- drawn ranges
-async function sendRanges(code: string): Promise<void> {
-  const ranges = await ask(`select t.* from ${RANGES} t where t.SUBCODE = ? and ${notInStep} order by t.id`, [code])
-  for (const range of ranges) await sendRange(range)
+// ---- questions
+export interface Choice {
+  name: string
+  /** What this phone has, and what the server has by now. */
+  mine: string
+  theirs: string
 }
+export type Question =
+  | { text: string; yes: string; answer(yes: boolean): void }
+  /** One answer a choice: whether this phone's value goes. Nothing: later. */
+  | { title: string; choices: Choice[]; answer(mine: boolean[] | undefined): void }
 
-async function sendRange(range: Row): Promise<void> {
-  const { GUID, SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY, SUBCODE } = range
-  const [point] = await ask(`select SJLY from ${BASIC} where UNIFIEDCODE = ?`, [SUBCODE])
-  const SJLY = textOf(range.SJLY || point?.SJLY || '')
-  const SJLYID = range.SJLYID || SUBCODE
-  // Ranges of these sources wait for approval with their record.
-  const approval = ['1', '2', '3', '7'].includes(SJLY)
-  const keyName = approval ? 'GUID' : 'SPATIALID'
+const isKnown = async (table: string, guid: string) =>
+  (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
-  const stored = async (): Promise<Row | undefined> => {
-    const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(token(), LAYERID, SJLYID)
-    if (!list?.Success) throw noAnswer()
-    return ((list.Result?.resultdata ?? []) as Row[]).find((one) => one.BOUNDARY === BOUNDARY)
-  }
-  let key = (await isKnown(RANGES, GUID)) ? textOf(range[keyName]) : textOf((await stored())?.[keyName] ?? '')
-  const body = {
-    ...{ SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY },
-    ...(approval ? { SUBCODE, SJLY, SJLYID } : { SUBCODE: SJLYID }),
-  }
-  const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(token(), key, body)
-  if (!reply) throw noAnswer()
-  if (!saved(reply)) throw new Trouble(reply.Result?.message || '范围没有保存成功')
-  const given = reply.Result?.resultdata
-  key ||= typeof given === 'string' && given ? given : textOf((await stored())?.[keyName] ?? '')
-
-  const now = { GUID, SPATIALID: range.SPATIALID, [keyName]: key || range[keyName] }
-  await note(change(RANGES, { ...now, SJLY, SJLYID, ISUPLOAD: '2' }, 'GUID', GUID), markDownloaded(RANGES, now.GUID))
-}
-
-// ---- patrol records
-async function sendPatrol(row: Row): Promise<void> {
-  const record = recordOf(row)
-  const { GUID, TASKGUID } = record
-  let key: string = GUID
-  if (!(await isKnown(PATROLS, GUID))) {
-    // A task has one record.
-    const there = TASKGUID ? await user.GetEntityByTASKGUID(token(), TASKGUID) : { Success: true, Result: null }
-    if (!there?.Success) throw noAnswer()
-    key = textOf(there.Result?.GUID ?? '')
-  }
-  const reply = await user.SaveEntityXC(key, token(), key ? { ...record, GUID: key } : record)
-  if (!reply) throw noAnswer()
-  if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
-  const now = key || (typeof reply.Result.resultdata === 'string' && reply.Result.resultdata) || GUID
-  await note(change(PATROLS, { GUID: now, ISUPLOAD: '2' }, 'GUID', GUID), markDownloaded(PATROLS, now))
+function choiceOf(fields: string[], own: Row, theirs: Row, { name, show }: Words): Choice {
+  // A code goes with its name, which is what people know.
+  const named = fields.filter(name)
+  const shown = named.length ? named : fields
+  const values = (of: Row) =>
+    shown.length === 1
+      ? show(shown[0]!, of[shown[0]!])
+      : shown.map((field) => `${name(field) ?? field}：${show(field, of[field]) || '（空）'}`).join('\n')
+  const names = [...new Set(shown.map((field) => name(field) ?? field))]
+  return { name: names.join('、'), mine: values(own), theirs: values(theirs) }
 }
 
 // ---- a run
 /** A server that fails over one point may well take the next. */
-const isServerThere = async () => Boolean(await user.WorkProgressCount(token()))
+const isServerThere = async () => Boolean(await user.WorkProgressCount(session.hazard().token ?? ''))
 
 export interface Upload {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
@@ -304,40 +155,120 @@ export interface Upload {
   /** What is being sent. */
   title: string
   troubles: { title: string; reason: string }[]
+  question?: Question
 }
 
 export function createUpload() {
   const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [] })
 
-  async function run(): Promise<void> {
-    if (now.state === 'running' || now.state === 'stopping') return
-    Object.assign(now, { state: 'running', total: 0, sent: 0, title: '', troubles: [] })
-    try {
-      await settle()
-      now.state = await sendAll(await findWork())
-    } catch (error) {
-      // A fault in one point must not keep the person from seeing how it ended.
-      if (!(error instanceof Trouble)) reportError(error)
-      now.troubles.push({
-        title: now.title || '本地数据',
-        reason: error instanceof Trouble ? error.reason : '数据处理出错',
+  const put = <T>(make: (answer: (given: T) => void) => Question, later: T): Promise<T> =>
+    new Promise((resolve) => {
+      if (now.state !== 'running') return resolve(later)
+      now.question = make((given) => {
+        now.question = undefined
+        resolve(given)
       })
-      now.state = 'stopped'
+    })
+  const askYes = (text: string, yes: string) => put<boolean>((answer) => ({ text, yes, answer }), false)
+
+  /** Lays what was changed here over the server's record; nothing: there is no change to send. */
+  async function combine(
+    from: UploadTable,
+    row: Sending,
+    theirs: Row,
+    refusal: string | undefined,
+  ): Promise<Row | undefined> {
+    const { own, came = {} } = row
+    const words = (await from.words?.()) ?? {
+      name: () => undefined,
+      show: (_: string, value: unknown) => textOf(value),
     }
+    const { record, base, clashes } = merge(own, came, theirs, words)
+    // An earlier upload may have got there without an answer, and the server may have closed the record for it.
+    if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
+    if (clashes.length) {
+      const choices = clashes.map((fields) => choiceOf(fields, own, theirs, words))
+      const mine = await put<boolean[] | undefined>((answer) => ({ title: now.title, choices, answer }), undefined)
+      if (!mine) throw new Trouble('服务器上也改过，还没有选择保留哪一个')
+      clashes.forEach((fields, at) => fields.forEach((field) => mine[at] && (record[field] = own[field])))
+    }
+    // Answered once, whatever becomes of the save.
+    const guid = own.GUID
+    await note(...planTaken(from.table, { ...record, GUID: guid }, own), keepBeside(CAME, guid, base))
+    // What got there already goes once more all the same: the answer names the records that the files belong to.
+    return !refusal && (changesIn(record, base).length || !row.known) ? record : undefined
   }
 
-  async function sendAll(jobs: Job[]): Promise<Upload['state']> {
-    now.total = jobs.length
-    for (const { title, run } of jobs) {
+  async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
+    const { table } = from
+    const own = await localRecords.find(table, 'GUID', guid)
+    if (!own) throw new Trouble('本地数据读取失败')
+    const came = await readBeside<Row>(CAME, guid)
+    const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes }
+    const refusal = (await readBeside(HALF, guid)) ? undefined : await from.refuses?.(row)
+    if (refusal && !changed) throw new Trouble(refusal)
+
+    let key = guid
+    let keys = await readBeside<string[]>(SENT, guid)
+    if (changed) {
+      const there = await from.find(row)
+      const whole = recordOf(own)
+      if (!there.record) await note(keepBeside(CAME, guid, whole))
+      const record = there.record ? await combine(from, row, there.record, refusal) : whole
+      const sent = record && (await from.sends(there.key, record, row))
+      if (sent) keys = sent.keys
+      const before = (await localRecords.find(table, 'GUID', guid))!
+      const now = sent?.row ?? before
+      key = now.GUID
+      await note(
+        ...planTaken(table, now, before),
+        ...inStep(from, now),
+        dropBeside(guid, CAME, SENT, AUTHOR, REASON),
+        keepBeside(CAME, key, recordOf(now)),
+        ...(keys ? [keepBeside(SENT, key, keys)] : []),
+        ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
+        markDownloaded(table, key),
+      )
+    }
+    if (from.filesOf) await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean))
+    await note(dropBeside(key, AUTHOR, REASON, HALF))
+  }
+
+  /** What somebody else has written goes only when that is wanted. These are to stay. */
+  async function leftToOthers(items: Item[]): Promise<Item[]> {
+    const authors = new Map(items.flatMap(({ author }) => (author ? [[author.id, author.name] as const] : [])))
+    const left: Item[] = []
+    for (const [id, name] of authors) {
+      const theirs = items.filter(({ author }) => author?.id === id)
+      const text = `${name}在这部手机上还有 ${theirs.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
+      if (await askYes(text, '替他上传')) continue
+      left.push(...theirs)
+      now.troubles.push({ title: name, reason: `${theirs.length} 项数据留在手机上，等他自己上传` })
+    }
+    return left
+  }
+
+  async function sendAll(all: Item[]): Promise<Upload['state']> {
+    const left = await leftToOthers(all)
+    const items = all.filter((item) => !left.includes(item))
+    now.total = items.length
+    const placeOf = ({ from, of }: Item) => `${from.table} ${of}`
+    const stuck = new Set(left.map(placeOf))
+    for (const item of items) {
       if (now.state === 'stopping') return 'stopped'
+      const { from, guid, of, title } = item
       now.title = title
       try {
-        await run()
+        if (from.after?.some((table) => stuck.has(`${table} ${of}`))) throw new Trouble('等它的调查表上传后才能上传')
+        await sendRow(item)
         now.sent++
       } catch (error) {
         if (!(error instanceof Trouble)) throw error
-        now.troubles.push({ title, reason: error.reason })
-        if (error.lost && !(await isServerThere())) return 'lost'
+        const { reason, lost } = error
+        stuck.add(placeOf(item))
+        now.troubles.push({ title, reason })
+        if (!lost) await note(keepBeside(REASON, guid, reason))
+        else if (!(await isServerThere())) return 'lost'
       }
     }
     return 'done'
@@ -345,10 +276,41 @@ export function createUpload() {
 
   return {
     now,
-    run,
+    async run(): Promise<void> {
+      if (now.state === 'running' || now.state === 'stopping') return
+      Object.assign(now, { state: 'running', total: 0, sent: 0, title: '', troubles: [] })
+      try {
+        await settle()
+        now.state = await sendAll(await findItems())
+      } catch (error) {
+        // A fault in one point must not keep the person from seeing how it ended.
+        if (!(error instanceof Trouble)) reportError(error)
+        now.troubles.push({
+          title: now.title || '本地数据',
+          reason: error instanceof Trouble ? error.reason : '数据处理出错',
+        })
+        now.state = 'stopped'
+      }
+    },
     /** After what is on its way. */
     stop() {
       if (now.state === 'running') now.state = 'stopping'
+      const { question } = now
+      if (question && 'yes' in question) question.answer(false)
+      else question?.answer(undefined)
     },
   }
 }
+
+/** The record without what only the phone knows about its row. */
+function recordOf(row: Row): Row {
+  const record = { ...row }
+  for (const own of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[own]
+  return record
+}
+
+/** The row, and the listed one that tells of it. */
+const inStep = ({ table, listed, of }: UploadTable, row: Row): Statement[] => [
+  { sql: `update ${table} set ISUPLOAD = '2' where GUID = ?`, values: [row.GUID] },
+  ...(listed && row[of] ? [{ sql: `update ${listed} set ISUPLOAD = '2' where ${of} = ?`, values: [row[of]] }] : []),
+]

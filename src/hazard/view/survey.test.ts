@@ -10,6 +10,11 @@ test.each<[string, Reading, Reading]>([
     readByPage({ ...source, loginStatus: 'off' }, true),
     { from: 'phone', UNIFIEDCODE: 'c' },
   ],
+  [
+    'a task out of that list, which has no source',
+    readByPage({ UNIFIEDCODE: 'c', loginStatus: 'off' }, true),
+    { from: 'phone', UNIFIEDCODE: 'c' },
+  ],
   ['a page without a network', readByPage({ UNIFIEDCODE: 'c' }, false), { from: 'phone', UNIFIEDCODE: 'c' }],
   ['embedded', readByHost(source, true), { from: 'server', source }],
   ['embedded without a point', readByHost({ sjly: '3', sjlyid: 's' }, true), undefined],

@@ -17,9 +17,8 @@ const onPhone = (UNIFIEDCODE = ''): Reading => ({ from: 'phone', UNIFIEDCODE })
 
 /** `loginStatus` given: the record lies on the phone, whatever the session. */
 export function readByPage({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): Reading {
-  if (!online) return onPhone(UNIFIEDCODE)
-  if (!sjly) return undefined
-  return loginStatus ? onPhone(UNIFIEDCODE) : { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } }
+  if (!online || loginStatus) return onPhone(UNIFIEDCODE)
+  return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
 export function readByHost(source: RecordSource, online: boolean): Reading {

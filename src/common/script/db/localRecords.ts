@@ -68,7 +68,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
       statements.push(
         change(BASIC.name, basicInfo(news(given, loaded), kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE),
       )
-    return { guid, statements }
+    return { guid, statements: [...statements, authored(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
@@ -86,7 +86,37 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
       values: [...values!, code],
     })
   }
-  return { guid, statements }
+  return { guid, statements: [...statements, authored(guid)] }
+}
+
+/**
+ * Who changed a row that has not been sent since, kept beside it: the phone may have gone to somebody else by then.
+ * Whoever adds to it does not take it over.
+ */
+export const AUTHOR = 'author'
+export const authored = (guid: string): Statement => {
+  const { RealName, userName } = session.user()
+  return {
+    sql: 'insert or ignore into local_extra (tbl, guid, json) values (?, ?, ?)',
+    values: [AUTHOR, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
+  }
+}
+
+/** Puts what the server has over a row, whole. That is no change of this phone's: nobody's name or time is noted. */
+export function planTaken(table: string, record: Row, before: Row): Statement[] {
+  const columns: Row = definitionOf(table)?.DTO ?? {}
+  const kind = kindByTable(table)?.name
+  const given = readable(util.diff(columns, record))
+  for (const state of ['ISUPLOAD', 'DATASTATUS']) delete given[state]
+  const guid = textOf((given.GUID ||= before.GUID))
+  const statements = [
+    change(table, given, 'GUID', before.GUID),
+    { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [table.toLowerCase(), before.GUID] },
+    ...extraOf(table, columns, record, guid),
+  ]
+  if (kind && before.UNIFIEDCODE)
+    statements.push(change(BASIC.name, basicInfo(news(given, before), kind, false), 'UNIFIEDCODE', before.UNIFIEDCODE))
+  return statements
 }
 
 const readable = (row: Row): Row =>

@@ -1,0 +1,26 @@
+/* What the upload reads and notes in the phone's tables; what goes wrong there ends the run. */
+import { database } from '@/platform/db'
+import type { Row, Statement } from '@/platform/types'
+import { Trouble } from './uploadTable'
+
+export async function ask(sql: string, values: unknown[] = []): Promise<Row[]> {
+  const found = await database.run({ sql, values })
+  if (!found.ok) throw new Trouble('本地数据读取失败')
+  return found.rows
+}
+export async function note(...statements: Statement[]): Promise<void> {
+  if (!(await database.batch(statements)).ok) throw new Trouble('本地数据写入失败')
+}
+
+/** For a condition on a table named `t`. */
+export const notInStep = "coalesce(t.ISUPLOAD, '') <> '2'"
+
+export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
+  const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
+  return kept && JSON.parse(kept.json)
+}
+/** Without a name: everything. */
+export const dropBeside = (guid: string, ...what: string[]): Statement => ({
+  sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
+  values: [guid, ...what],
+})

@@ -1,0 +1,57 @@
+/* A record that was changed on the phone, laid over what the server has by now. */
+import { textOf } from '@/common/script/db/db'
+import type { Row } from '@/platform/types'
+
+const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '')
+
+/** They tell of the row on the phone, not of the record. */
+const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
+/** Who changed it last, and when: they go with a change and are none. */
+const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
+
+/** Fields that only make sense in one hand. */
+export interface Together {
+  always?: string[][]
+  /** Rows that repeat: two people may both have added one in the same place. */
+  ifNew?: string[][]
+}
+
+export interface Merged {
+  /** The whole record as it should be on the server, with the server's side of every clash. */
+  record: Row
+  /** The server's record as far as this phone has taken note of it: what differs was changed here. */
+  base: Row
+  /** Changed on both sides, each time the fields that differ. */
+  clashes: string[][]
+}
+
+/** Fields in which a record differs, other than by its stamps. */
+export const changesIn = (record: Row, base: Row): string[] =>
+  Object.keys(record).filter(
+    (field) => !OF_THE_ROW.includes(field) && !STAMPS.includes(field) && !same(record[field], base[field]),
+  )
+
+/** `own`: as it lies on the phone; `came`: as it was when the phone last heard of it. */
+export function merge(own: Row, came: Row, theirs: Row, { always = [], ifNew = [] }: Together = {}): Merged {
+  const record = { ...theirs }
+  const base = { ...theirs }
+  const clashes: string[][] = []
+  const isNew = (fields: string[]) => fields.every((field) => same(came[field], ''))
+  const units = [...always, ...ifNew.filter(isNew)]
+
+  const changed = changesIn(own, came)
+  const done = new Set<string>()
+  for (const field of changed) {
+    if (done.has(field)) continue
+    const unit = units.find((fields) => fields.includes(field)) ?? [field]
+    unit.forEach((one) => done.add(one))
+    const differing = unit.filter((one) => one in own && !same(own[one], theirs[one]))
+    const changedThere = unit.some((one) => !same(theirs[one], came[one]))
+    if (differing.length && changedThere) clashes.push(differing)
+    else for (const one of differing) record[one] = own[one]
+    // An earlier upload may have got there without an answer: it still counts as a change of this phone.
+    if (!differing.length) for (const one of unit) base[one] = came[one]
+  }
+  if (changed.length) for (const stamp of STAMPS) if (!same(own[stamp], came[stamp])) record[stamp] = own[stamp]
+  return { record, base, clashes }
+}

@@ -1,0 +1,36 @@
+import { constructionentry } from '@/common/script/constructionentry'
+import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
+import { files } from '@/platform/files'
+import { systemConfig } from '@/static/config/systemConfig'
+import { ask, note } from './beside'
+import { noAnswer, Trouble } from './uploadTable'
+
+/** Finds the server's group for a category of the phone. */
+async function readNodes(): Promise<(category: string) => string> {
+  const of = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
+  const nodes = (await constructionentry.getMediaNodelist(credentials(), of))?.fileNodeDTOs
+  if (!nodes?.length) throw noAnswer()
+  return (category) => groupFor(category, nodes)!.nodeID
+}
+
+/** Sends what a row has of files and binds them to each of its records on the server. */
+export async function sendFiles(guid: string, owners: string[]): Promise<void> {
+  const waiting = await ask('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
+  if (!waiting.length) return
+  const nodeOf = await readNodes()
+  for (const { id, path, fileName, ext, name, fileKey } of waiting) {
+    const node = nodeOf(name)
+    let key: string | undefined = fileKey
+    if (!key) {
+      if (!(await files.read(path))) throw new Trouble(`文件已不在手机上：${fileName}`)
+      const sent = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
+      if (sent.tooLarge) throw new Trouble(`文件超过服务器允许的大小：${fileName}`)
+      if (!sent.key) throw noAnswer()
+      key = sent.key
+      await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [key, id] })
+    }
+    const bindings = owners.map((owner) => bindingOf(key, node, owner))
+    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
+    await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
+  }
+}

@@ -1,0 +1,51 @@
+/* Patrol records; a task has one. */
+import { textOf } from '@/common/script/db/db'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
+import { letters } from '@/core/options'
+import { GONE, noAnswer, Trouble, type UploadTable } from '../uploadTable'
+
+const token = () => session.hazard().token ?? ''
+
+const NAMES: Record<string, string> = {
+  XCLEVEL: '巡查级别',
+  XCTIME: '巡查时间',
+  XCUNITNAME: '单位',
+  XCPEOPLE: '人员',
+  XCINFO: '巡查情况',
+  STAYQUESTION: '存在问题',
+  DEALWAY: '处理措施',
+  NOTE: '备注',
+}
+const LEVELS = letters('省级 市级 县（市、区）级 监测、群人员 其他')
+
+export default {
+  table: 'tbl_xc_record',
+  of: 'TASKGUID',
+  title: ({ XCUNITNAME }) => XCUNITNAME || '巡查记录',
+  words: async () => ({
+    name: (field) => NAMES[field],
+    show: (field, value) =>
+      (field === 'XCLEVEL' && LEVELS.find(({ key }) => key === value)?.value) || textOf(value ?? ''),
+  }),
+
+  async find({ own: { GUID, TASKGUID }, known }) {
+    const there = await (known || !TASKGUID
+      ? user.GetDetail(token(), GUID)
+      : user.GetEntityByTASKGUID(token(), TASKGUID))
+    if (!there?.Success) throw noAnswer()
+    const record = there.Result ?? undefined
+    if (known && !record) throw new Trouble(GONE)
+    return { key: textOf(record?.GUID ?? ''), record }
+  },
+
+  async sends(key, record) {
+    const reply = await user.SaveEntityXC(key, token(), key ? { ...record, GUID: key } : record)
+    if (!reply) throw noAnswer()
+    if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
+    const given = reply.Result.resultdata
+    const GUID = key || (typeof given === 'string' && given) || record.GUID
+    return { keys: [GUID], row: { ...record, GUID } }
+  },
+} satisfies UploadTable

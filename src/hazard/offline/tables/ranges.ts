@@ -1,0 +1,73 @@
+/* What was drawn for a point, one row a layer. */
+import { textOf } from '@/common/script/db/db'
+import { rangeApi } from '@/common/script/rangeApi'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { Row } from '@/platform/types'
+import { hazardKinds } from '../../kinds'
+import { ask } from '../beside'
+import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
+
+const token = () => session.hazard().token ?? ''
+
+async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
+  const [point] = await ask('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
+  const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
+  // Ranges of these sources wait for approval with their record.
+  const approval = ['1', '2', '3', '7'].includes(source.SJLY)
+  return { ...source, approval, keyName: approval ? 'GUID' : 'SPATIALID' }
+}
+
+async function stored(range: Row, is: (one: Row) => boolean): Promise<Row | undefined> {
+  const { approval, SJLYID } = await sourceOf(range)
+  const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(token(), range.LAYERID, SJLYID)
+  if (!list?.Success) throw noAnswer()
+  return ((list.Result?.resultdata ?? []) as Row[]).find(is)
+}
+
+const shapes = (BOUNDARY: unknown): string => {
+  try {
+    return `${JSON.parse(textOf(BOUNDARY)).length} 个图形`
+  } catch {
+    return textOf(BOUNDARY)
+  }
+}
+
+export default {
+  table: 'tbl_spatialinfo_history',
+  of: 'SUBCODE',
+  after: hazardKinds.map(({ localTable }) => localTable),
+  writtenBy: 'UPDATEUSER',
+  title: ({ DESCRIBE, SPATIALNAME }) => [DESCRIBE, SPATIALNAME || '灾害点范围'].filter(Boolean).join(' '),
+  words: async () => ({
+    name: (field) => ({ BOUNDARY: '画的范围' })[field],
+    show: (_, value) => shapes(value),
+  }),
+
+  async find({ own, known }) {
+    const { keyName } = await sourceOf(own)
+    const key = known ? textOf(own[keyName]) : ''
+    const record = await stored(own, (one) => (key ? textOf(one[keyName]) === key : one.BOUNDARY === own.BOUNDARY))
+    // What names the range and its point is spelled otherwise there.
+    const there = record && { ...own, BOUNDARY: record.BOUNDARY }
+    return { key: key || textOf(record?.[keyName] ?? ''), record: there }
+  },
+
+  async sends(key, record, { own }) {
+    const { SJLY, SJLYID, approval, keyName } = await sourceOf(own)
+    const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
+    const about = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
+    const body = approval ? { ...about, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...about, SUBCODE: SJLYID }
+    const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(token(), key, body)
+    if (!reply) throw noAnswer()
+    if (!saved(reply)) throw new Trouble(reply.Result?.message || '范围没有保存成功')
+    const given = reply.Result?.resultdata
+    const now =
+      key ||
+      (typeof given === 'string' && given) ||
+      textOf((await stored(own, (one) => one.BOUNDARY === BOUNDARY))?.[keyName] ?? '')
+    const { GUID, SPATIALID } = own
+    const keys = { GUID, SPATIALID, [keyName]: now || own[keyName] }
+    return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }
+  },
+} satisfies UploadTable

@@ -1,0 +1,96 @@
+/* Survey records of all kinds, each with its files. */
+import { textOf } from '@/common/script/db/db'
+import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
+import { regionCodeApi } from '@/common/script/regionCodeApi'
+import { session } from '@/common/script/session'
+import type { Row, Statement } from '@/platform/types'
+import { isOpenToChanges, UNDER_APPROVAL } from '../../approval'
+import { recordToSave } from '../../form/saving'
+import { hazardKinds, type HazardKind } from '../../kinds'
+import { familyOf, findMade, keyOf, readServerRecord, saveOnServer } from '../../records'
+import { serialOf } from '../../unifiedCode'
+import { note } from '../beside'
+import { surveyWords } from '../surveyWords'
+import { GONE, noAnswer, Trouble, type Ask, type UploadTable } from '../uploadTable'
+
+const token = () => session.hazard().token ?? ''
+
+const LISTED = 'tbl_hazardbasicinfo_history'
+
+/** What the server calls a record that it has. */
+const keyIn = (record: Row): string => {
+  const family = familyOf(record.SJLY)
+  return textOf(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
+}
+/** New points belong to a survey project, as those that are added on the server. */
+const NEW = '3'
+
+/** Somebody else has given the code away meanwhile. */
+async function renumber(kind: HazardKind, record: Row, ask: Ask): Promise<void> {
+  const before: string = record.UNIFIEDCODE
+  const county = before.slice(0, 6)
+  const next = await regionCodeApi.GetMaxCodeNew(token(), county)
+  if (!next?.Success || !next.Result) throw noAnswer()
+  const code = county + kind.typeCode + serialOf(next.Result)
+  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
+  if (!(await ask(text, '改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
+  const rename = (table: string, column: string): Statement => ({
+    sql: `update ${table} set ${column} = ? where ${column} = ?`,
+    values: [code, before],
+  })
+  // A range names its point, and in most cases its source by the same code.
+  const ranges = ['SUBCODE', 'SJLYID'].map((column) => rename('tbl_spatialinfo_history', column))
+  await note(rename(kind.localTable, 'UNIFIEDCODE'), rename(LISTED, 'UNIFIEDCODE'), ...ranges)
+  record.UNIFIEDCODE = code
+}
+
+const tableOf = (kind: HazardKind): UploadTable => ({
+  table: kind.localTable,
+  of: 'UNIFIEDCODE',
+  listed: LISTED,
+  title: (row) => row.DISASTERUNITNAME || kind.name,
+  words: () => surveyWords(kind),
+  filesOf: keyIn,
+
+  async refuses({ own, came, known }) {
+    if (!known) return undefined
+    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
+    if (!listed) throw noAnswer()
+    return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL
+  },
+
+  async find({ own, came, known, ask }) {
+    if (!own.UNIFIEDCODE) throw new Trouble('没有统一编号，请补充后再上传')
+    let sjly = textOf(own.SJLY)
+    let key = keyIn(came ?? own)
+    if (!known) {
+      // It may have been sent without an answer, and under a code that it had then.
+      const tried = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findMade(kind, came))
+      const made = tried && tried.key ? tried : await findMade(kind, own)
+      if (!made || (came && tried === undefined)) throw noAnswer()
+      if (made.taken) await renumber(kind, own, ask)
+      if (!made.key) return { key: '' }
+      sjly = NEW
+      key = made.key
+    }
+    const there = await readServerRecord(kind, { sjly, sjlyid: key, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
+    if (!there) throw noAnswer()
+    if (!there.record) throw new Trouble(GONE)
+    return { key, record: there.record }
+  },
+
+  async sends(key, record, { own, known, author }) {
+    const sjly = known ? textOf(own.SJLY) : NEW
+    const family = familyOf(sjly)
+    const body = known ? record : recordToSave(record, { sjly })
+    if (!known && author) body.CREATEUSER ||= author.name
+    const sent = await saveOnServer(kind, family, key, body)
+    if (!sent.ok) throw sent.message ? new Trouble(sent.message) : noAnswer()
+    const keys = sent.keys.length ? sent.keys : [key]
+    const source = family === 'project' && { SJLYID: keys[0] }
+    // Its files on the phone go by its key there.
+    return { keys, row: { ...body, SJLY: sjly, ...source, GUID: own.GUID } }
+  },
+})
+
+export default hazardKinds.map(tableOf)

@@ -1,0 +1,75 @@
+/*
+ * The words in which a table of the phone tells how its rows go to the server. Each file of tables/ brings one or more;
+ * the run itself (upload.ts) knows none of them.
+ */
+import type { Row } from '@/platform/types'
+import type { Together } from './merge'
+
+/** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
+export class Trouble extends Error {
+  constructor(
+    readonly reason: string,
+    readonly lost = false,
+  ) {
+    super(reason)
+  }
+}
+export const noAnswer = () => new Trouble('服务器没有应答', true)
+export const GONE = '服务器上已经没有这条记录'
+
+/** A question with two answers; false as well when the person puts it off. */
+export type Ask = (text: string, yes: string) => Promise<boolean>
+
+export interface Person {
+  id: string
+  name: string
+}
+
+export interface Sending {
+  /** The row with what the phone keeps beside it. */
+  own: Row
+  /** The record as it was when the phone last heard of it, or tried to send it. */
+  came?: Row
+  /** It has been on the server: it came from there, or went there. */
+  known: boolean
+  /** Who wrote it, when that is not who sends it. */
+  author?: Person
+  ask: Ask
+}
+
+export interface Found {
+  /** What the server calls the record; '': it has none yet. */
+  key: string
+  /** As it is there now; nothing: this one is sent whole. */
+  record?: Row
+}
+
+/** How the fields of a record are read, when the person has to choose between two values. */
+export interface Words extends Together {
+  /** Nothing: no screen shows it. */
+  name(field: string): string | undefined
+  show(field: string, value: unknown): string
+}
+
+export interface UploadTable {
+  /** As the phone's database calls it. */
+  table: string
+  title(row: Row): string
+  /** Column that tells which rows of several tables belong together. */
+  of: string
+  /** Another table lists the row by the same column, and its state follows. */
+  listed?: string
+  /** Tables that go first; a row waits while one of theirs that it belongs to has to stay. */
+  after?: string[]
+  /** Column with the id of who wrote the row, for tables that others than `localRecords` write. */
+  writtenBy?: string
+  /** Why the record must not be changed now. */
+  refuses?(row: Sending): Promise<string | undefined>
+  /** Looks for the record before anything is sent, also for a new one: its answer may have been lost. */
+  find(row: Sending): Promise<Found>
+  /** What it resolves with is the row from now on; `keys`: all records that the save made or changed. */
+  sends(key: string, record: Row, row: Sending): Promise<{ row: Row; keys: string[] }>
+  /** It has files, and they belong to this key when no save has told others. */
+  filesOf?(row: Row): string
+  words?(): Promise<Words>
+}
