@@ -1,0 +1,83 @@
+import type { Page } from '@playwright/test'
+import type { Row } from '../src/platform/types'
+import { expect, test } from './fixture'
+
+declare const show: (name: string, props: object) => void
+declare const located: () => unknown
+
+/** Chooses what the page around it shows. */
+async function choose(page: Page, name: string, props: Row) {
+  if (!page.url().includes('/tests/harness/')) await page.goto('/tests/harness/views.html')
+  await page.waitForFunction(() => 'show' in window)
+  await page.evaluate(([name, props]) => show(name, props), [name, props] as const)
+}
+const line = (page: Page, label: string) =>
+  page.locator('dl > div', { has: page.locator('dt', { hasText: new RegExp(`^${label}$`) }) })
+const failed = (page: Page) => page.getByRole('button', { name: /点击重试/ })
+
+/** Views that have no page of their own, with a row that tells their record. */
+const embedded: [name: string, props: Row, address: string, label: string, value: string][] = [
+  ['LandSlipFormRisk', { sjlyid: 'risk-landslip' }, 'FXDC_LANDSLIP', '人员', '3户12人'],
+  ['AvalancheFormRisk', { sjlyid: 'risk-avalanche' }, 'FXDC_AVALANCHE', '填表日期', '2023-06-18'],
+  ['DebrisflowFormRisk', { sjlyid: 'risk-debrisflow' }, 'FXDC_DEBRISFLOW', '总分', '90'],
+  ['CollapseFromRisk', { sjlyid: 'risk-collapse' }, 'FXDC_COLLAPSE', '校核人', '周伟'],
+  ['LandCrackFormRisk', { sjlyid: 'risk-landcrack' }, 'FXDC_LANDCRACK', '人员', '3户12人'],
+  ['LandSettlementFormRisk', { sjlyid: 'risk-landsettlement' }, 'FXDC_LANDSETTLEMENT', '居民户数', '3'],
+  ['BQBR', { GUID: 'relocation-slope', UNIFIEDCODE: '' }, 'XIAOHAO', '批准核销时间', '2024-05-06'],
+  ['ZLGC', { GUID: 'works-slope' }, 'ZHRELATION', '灾害类型', '斜坡'],
+  ['DZDC', { GUID: 'survey-slope' }, 'getHXEntity', '批准核销时间', '2024-05-06 10:11:12'],
+  ['fastNews', { GUID: 'report-slope' }, 'QUICKREPORT', '人员伤亡情况', '死亡：0 失踪：0 受伤：1'],
+]
+
+test('what stands within other pages: loaded, refused, without an answer', async ({ page, app, server }) => {
+  await app.signIn('field')
+  for (const [name, props, address, label, value] of embedded)
+    await test.step(name, async () => {
+      await choose(page, name, props)
+      await expect(line(page, label).locator('dd')).toHaveText(value)
+      await expect(failed(page)).toHaveCount(0)
+
+      server.fail(address, { json: { Success: false, Message: '没有权限', Result: null }, times: 1 })
+      await choose(page, name, props)
+      await expect(failed(page)).toHaveText('没有权限，点击重试')
+      await expect(line(page, label)).toBeAttached()
+
+      server.fail(address, { status: 500, times: 1 })
+      await choose(page, name, props)
+      await failed(page).click()
+      await expect(line(page, label).locator('dd')).toHaveText(value)
+      await expect(failed(page)).toHaveCount(0)
+    })
+})
+
+const kinds: [directory: string, table: string, label: string, value: string][] = [
+  ['avalancheForm', 'AVALANCHE', '损坏房屋', '5户15间'],
+  ['debrisflowForm', 'DEBRISFLOW', '危害对象', '居民点,公路'],
+  ['collapseFrom', 'COLLAPSE', '重复采动', '两次'],
+  ['landSettlementForm', 'LANDSETTLEMENT', '分带', '6度分带'],
+  ['landCrackForm', 'LANDCRACK', '监测建议', '定期目视巡查,深部位移监测'],
+  ['slopeForm', 'SLOPE', '监测建议', '定期目视巡查,深部位移监测'],
+]
+test('the survey record of every kind, and its files when they are reached', async ({ page, app, server }) => {
+  await app.signIn('field')
+  for (const [directory, table, label, value] of kinds)
+    await test.step(directory, async () => {
+      const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows(`DCXM_${table}`)[0]!
+      await app.open(`pages/application/AuditList/common/${directory}/${directory}`, {
+        ...{ sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' },
+      })
+      await expect(line(page, label).first().locator('dd')).toHaveText(value)
+      const files = () => server.calls('GetNodeANDFilebyMark').length
+      if (table === 'AVALANCHE') expect(files()).toBe(0)
+      await page.getByRole('tab', { name: '多媒体' }).click()
+      await expect(page.getByRole('tab', { name: '多媒体', selected: true })).toBeVisible()
+      await expect.poll(files).toBeGreaterThan(0)
+    })
+})
+
+test('a page around a survey record hears where the point lies', async ({ page, app, server }) => {
+  const { UNIFIEDCODE, LONGITUDE, LATITUDE } = server.store.rows('SLOPE')[0]!
+  await app.signIn('field')
+  await choose(page, 'SlopeFormXQ', { sjly: '4', sjlyid: UNIFIEDCODE, UNIFIEDCODE })
+  await expect.poll(() => page.evaluate(() => located())).toEqual({ LONGITUDE, LATITUDE })
+})
