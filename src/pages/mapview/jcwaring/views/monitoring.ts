@@ -1,0 +1,43 @@
+import { plain, slot, type ViewTable } from '@/record/view/table'
+
+/** A monitoring point with its warning, devices and files. */
+export const monitoringPoint: ViewTable = {
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('监测点编号', 'MONITORPOINTCODE'),
+        plain('监测点名称', 'MONITORPOINTNAME'),
+        plain('灾害点名称', 'DISASTERUNITNAME'),
+        plain('监测区域', 'AREANAME'),
+        plain('联系人', 'CONTACTPEOPLENAME'),
+        plain('合作单位', 'CONTACTDEPTNAME'),
+        plain('位置', 'LOCATION'),
+        plain('经度', 'LONGITUDE'),
+        plain('纬度', 'LATITUDE'),
+        plain('地质特性', 'GEOFEATURE'),
+        plain('设立日期', 'SETDATE'),
+      ],
+    },
+    { title: '预警消息', rows: [slot('warning')] },
+    { title: '设备信息', rows: [slot('devices')] },
+    { title: '多媒体', rows: [slot('media')] },
+  ],
+}
+
+/** A device with the warning of its chosen sensor. */
+export const monitoringDevice: ViewTable = {
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('设备名称', 'NAME'),
+        plain('设备类型', 'DEVICETYPENAME'),
+        plain('设备厂商', 'MANUFACTURER'),
+        plain('地理位置', 'LOCATION'),
+      ],
+    },
+    { title: '预警消息', rows: [slot('warning')] },
+    { title: '传感器列表', rows: [slot('sensors')] },
+  ],
+}

@@ -1,0 +1,66 @@
+import { expect, it } from 'vitest'
+import { boundsOf, drawing, latestRain, rainCurve, sensorCurve } from './curve'
+
+const hour = (n: number) => `2024-05-01 ${String(n).padStart(2, '0')}:00:00`
+const shown = (type: string, list: object[]) => {
+  const { categories, series, bounds } = sensorCurve(type, list, '其他')
+  return {
+    times: categories.map((c) => c.slice(11)),
+    bounds,
+    ...Object.fromEntries(series.map((s) => [s.name, s.data])),
+  }
+}
+
+it('keeps values under their own times: 0 is a value, an empty text is a gap', () => {
+  const list = [
+    { time: hour(1), value: 0 },
+    { time: hour(2), value: '' },
+    { value: 9 },
+    { time: hour(3), value: '2.5' },
+  ]
+  expect(shown('05', list)).toEqual({
+    times: ['01:00', '02:00', '03:00'],
+    '表面位移(mm)': [0, null, 2.5],
+    bounds: [0, 2.5],
+  })
+})
+
+it('breaks the curve where the device was silent', () => {
+  const list = [1, 2, 3, 12, 13].map((n) => ({ time: hour(n), value: n }))
+  expect(shown('23', list)).toMatchObject({
+    times: ['01:00', '02:00', '03:00', '', '12:00', '13:00'],
+    其他: [1, 2, 3, null, 12, 13],
+  })
+})
+
+it('draws what a sensor measures, and an axis that holds all of it', () => {
+  const moved = [1, 2].map((n) => ({ time: hour(n), X: n, Y: n * 10, Z: '', value: 99 }))
+  expect(shown('07', moved)).toEqual({ times: ['01:00', '02:00'], X: [1, 2], Y: [10, 20], bounds: [1, 20] })
+  const shaken = [
+    { time: hour(1), max: 3, value: 1 },
+    { time: hour(2), max: '', value: 2 },
+  ]
+  expect(shown('30', shaken)).toMatchObject({ '加速度(mg)': [3, 2] })
+  expect(shown('05', [])).toEqual({ times: [], bounds: undefined })
+})
+
+it('gives a flat curve room', () => {
+  const flat = (value: number) => boundsOf([{ name: '', color: '', data: [value, null, value] }])
+  expect([flat(0), flat(-5)]).toEqual([
+    [0, 1],
+    [-6, -4],
+  ])
+})
+
+it('shows the latest eight values of a station under month and day', () => {
+  const day = (n: number) => ({ RAINFALLVALUE: n, COLLECTIONTIME: n === 5 ? '' : `2024-08-${n + 10} 08:00:00` })
+  const { categories, series } = latestRain([1, 2, 3, 4, 5, 6, 7, 8, 9, 10].map(day))
+  expect(categories).toEqual(['08/13', '08/14', '', '08/16', '08/17', '08/18', '08/19', '08/20'])
+  expect(series[0]!.data).toEqual([3, 4, 5, 6, 7, 8, 9, 10])
+})
+
+it('moves a long curve under the finger, and leaves the axis of rain to the chart', () => {
+  const days = (count: number) => drawing(rainCurve(Array.from({ length: count }, () => ({ Value: 1, Total: 1 }))))
+  expect(days(100)).toMatchObject({ dataZoom: [], yAxis: { min: undefined, max: undefined } })
+  expect(days(101).dataZoom).toMatchObject([{ start: 0, end: 50 }, { type: 'slider' }])
+})
