@@ -2,6 +2,7 @@ import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from './App.vue'
 import { appInit } from './appInit'
+import { isOutside } from './common/script/outside'
 import { session } from './common/script/session'
 import { installMembers } from './members'
 import NotOffered from './NotOffered.vue'
@@ -41,6 +42,7 @@ startPages({
     setTimeout(startTheRest) // once the page is on the screen
     return file?.default ?? NotOffered
   },
+  allows: (route) => isOutside(route) || session.isOpen(),
   before: (route) => (HAZARD.test(route) ? session.hazardReady() : undefined),
   restored: () => void session.comeBack(),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),

@@ -99,6 +99,8 @@ export interface Session {
   resume(): Promise<boolean>
   /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */
   comeBack(): Promise<void>
+  /** Somebody is signed in, as far as this phone knows. */
+  isOpen(): boolean
   /** Goes on in the other mode under the open pages, which hear `sessionMode`. */
   switchTo(mode: 'online' | 'offline'): Promise<void>
   /** An offline session that the server would still know. */

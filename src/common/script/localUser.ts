@@ -1,5 +1,6 @@
 import { database } from '@/platform/db'
 import type { UserInfo } from '@/common/types'
+import type { Row, Statement } from '@/platform/types'
 import { insertion } from './db/db'
 import { tableDefinitions } from './db/tableDefinitions'
 import { parseResult } from './request'
@@ -31,38 +32,70 @@ export async function passwordMatches(password: string, kept: unknown): Promise<
 }
 
 const { name, DTO } = tableDefinitions.user
-const TABLE = `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`
-/** What offline work needs of a person beside the table's columns. No token: it would be stale by then. */
-const KEPT = ['xzqhcode', 'xzqhname', 'phone', 'OrganizeId', 'role', 'wkt', 'areaExtend', 'user_id', 'role_name']
+const TABLE: Statement = {
+  sql: `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`,
+}
+/** What the hazard side knows of a person. It may be down at a later sign-in. */
+const HAZARD = ['userId', 'RealName', 'role', 'xzqhcode', 'xzqhname', 'phone', 'OrganizeId', 'wkt', 'areaExtend']
+/** What offline work needs beside it. No token: it would be stale by then. */
+const KEPT = [...HAZARD, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
 
-/** Writes the row that the offline sign-in reads, with the hash of the password just used. */
-export async function setLocalUser(user: UserInfo, password: string): Promise<boolean> {
+const picked = (from: Row, keys: string[]): Row =>
+  Object.fromEntries(keys.flatMap((key) => (from[key] ? [[key, from[key]]] : [])))
+
+interface Known {
+  row: Row
+  /** Beside the row, since the table's columns are given. `names`: all that the person has signed in with. */
+  more: Row & { names?: string[] }
+}
+async function everybody(): Promise<Known[]> {
+  const found = await database.batch([
+    TABLE,
+    {
+      sql: `select u.*, e.json as more from ${name} u left join local_extra e on e.tbl = ? and e.guid = u.userID
+        order by u.rowid desc`,
+      values: [name],
+    },
+  ])
+  return (found.ok ? found.rows : []).map(({ more, ...row }) => ({ row, more: parseResult(more) ?? {} }))
+}
+const isPerson = (user_id: unknown) => (known: Known) => !!user_id && String(known.more.user_id) === String(user_id)
+
+/** What the phone knows from the hazard side of somebody who signs in while that is down. */
+export async function knownOf(user_id: unknown): Promise<Row> {
+  return picked((await everybody()).find(isPerson(user_id))?.more ?? {}, HAZARD)
+}
+
+/** Writes the row that the offline sign-in reads, with the hash of the password just used. `typed`: as whom. */
+export async function setLocalUser(user: UserInfo, password: string, typed: string): Promise<boolean> {
   const userpwd = await passwordHash(password)
-  const extra = Object.fromEntries(KEPT.flatMap((key) => (user[key] ? [[key, user[key]]] : [])))
-  const { userId, userName, RealName, user_name } = user
-  const row = { userID: userId, useraccount: userName, userpwd, username: RealName || user_name || userName }
+  const before = (await everybody()).filter(isPerson(user.user_id))
+  const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
+  const extra = { ...picked(user, KEPT), names: [...names] }
+  const { userId, RealName, user_name } = user
+  const row = { userID: userId, useraccount: typed, userpwd, username: RealName || user_name || typed }
+  const old = [...before.map((known) => known.row.userID), userId]
   const ran = await database.batch([
-    { sql: TABLE },
-    { sql: `delete from ${name} where userID = ?`, values: [userId] },
+    ...old.flatMap((key) => [
+      { sql: `delete from ${name} where userID = ?`, values: [key] },
+      { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, key] },
+    ]),
     insertion(name, { ...row, createdate: util.getDateStr() }),
-    { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, userId] },
     insertion('local_extra', { tbl: name, guid: userId, json: extra }),
   ])
   return ran.ok
 }
 
-/** The person whose account and password these are, as the session keeps them. */
-export async function findLocalUser(account: string, password: string): Promise<UserInfo | undefined> {
-  await database.run({ sql: TABLE })
-  const found = await database.run({ sql: `select * from ${name} where useraccount = ?`, values: [account] })
-  for (const { userpwd, ...row } of found.ok ? found.rows : []) {
+/** The person whose account or phone number and password these are, as the session keeps them. */
+export async function findLocalUser(typed: string, password: string): Promise<UserInfo | undefined> {
+  for (const { row, more } of await everybody()) {
+    const { names = [], ...kept } = more
+    if (![row.useraccount, kept.account, kept.phone, ...names].includes(typed)) continue
+    const { userpwd, ...own } = row
     if (!(await passwordMatches(password, userpwd))) continue
-    const extra = await database.run({
-      sql: 'select json from local_extra where tbl = ? and guid = ?',
-      values: [name, row.userID],
-    })
-    const more = parseResult((extra.ok && extra.rows[0]?.json) || undefined)
-    return { ...more, ...row, RealName: row.username, userName: row.useraccount }
+    const { useraccount, username } = own
+    const shown = { account: kept.account || useraccount, user_name: kept.user_name || username }
+    return { ...kept, ...own, ...shown, RealName: username, userName: useraccount }
   }
   return undefined
 }

@@ -17,9 +17,11 @@ vi.mock('@/platform/storage', () => ({
     remove: (key: string) => delete seen.stored[key],
   },
 }))
-vi.mock('@/platform/pages', () => ({ pages: { relaunch: (url: string) => seen.opened.push(url) } }))
+vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
+vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
+vi.mock('./localUser', () => ({ knownOf: async () => ({ xzqhcode: '510182' }), setLocalUser: async () => true }))
 vi.mock('./Im', () => ({ default: () => undefined, end: () => undefined }))
 vi.mock('./userLogin', async (real) => ({
   ...(await real<object>()),
@@ -31,6 +33,8 @@ vi.mock('./userLogin', async (real) => ({
     getDataItem: async () => ({ data: { Success: true, Result: { SJLY: { '1': '速报' } } } }),
   },
 }))
+await import('./localUser')
+const { bus } = await import('@/platform/bus')
 const { session } = await import('./session')
 const { dictionary } = await import('./dictionary')
 const reply = {
@@ -64,10 +68,11 @@ test('a slow hazard side holds nobody up; its record is added when it comes', as
   await vi.advanceTimersByTimeAsync(5100)
   expect(seen.opened).toEqual(['/pages/index'])
   expect(session.user().token).toBeUndefined()
+  expect(session.user().xzqhcode).toBe('510182')
   const ready = session.hazardReady()
   await vi.advanceTimersByTimeAsync(4000)
   expect(await ready).toBe(true)
-  expect(session.user().RealName).toBe('陈志强')
+  expect(session.user()).toMatchObject({ RealName: '陈志强', xzqhcode: '510181' })
   expect(seen.calls).toBe(1)
 })
 
@@ -91,4 +96,26 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
   await session.end()
   expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
   expect([seen.opened, seen.calls]).toEqual([['/pages/login/login'], 1])
+})
+
+test('settings that take four seconds: the start goes on, and the session is online when they are there', async () => {
+  const exp = Math.round(Date.now() / 1000) + 3600
+  Object.assign(seen.stored, { access_token: `x.${btoa(JSON.stringify({ exp }))}.x`, userInfo: { account: 'diaocha' } })
+  const heard: unknown[] = []
+  const off = bus.on('sessionMode', (mode) => heard.push(mode))
+  seen.wait = 4000
+  void session.resume()
+  await vi.advanceTimersByTimeAsync(2600)
+  expect([session.mode, seen.opened]).toEqual(['offline', ['/pages/index']])
+  await vi.advanceTimersByTimeAsync(1500)
+  expect([session.mode, heard]).toEqual(['online', ['online']])
+
+  // Whoever has chosen to work offline meanwhile is left at it.
+  void session.resume()
+  await vi.advanceTimersByTimeAsync(2600)
+  await session.switchTo('online')
+  await session.switchTo('offline')
+  await vi.advanceTimersByTimeAsync(1500)
+  expect(session.mode).toBe('offline')
+  off()
 })

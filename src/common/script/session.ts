@@ -95,6 +95,9 @@ const stillValid = (token: string): boolean => {
   }
 }
 
+/** The hazard side is down: division and area of a person are known from the last time. */
+const knownBefore = (user_id: unknown) => import('./localUser').then((people) => people.knownOf(user_id))
+
 /** Whether the server can be found decides where hazard pages read and write. */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
@@ -139,7 +142,8 @@ export const session: Session = {
       throw error
     }
     const record = hazardRecord(reply.account)
-    const found = await within(record, PATIENCE)
+    const known = knownBefore(reply.user_id)
+    const found = (await within(record, PATIENCE)) ?? (await within(known, PATIENCE))
     if (found) keepUser({ ...reply, ...found })
     pages.relaunch(HOME)
     setTimeout(startMessaging, 500)
@@ -148,12 +152,16 @@ export const session: Session = {
     void complete(record).then(async () => {
       if (!password || accessToken() !== token) return
       const { setLocalUser } = await import('./localUser')
-      await setLocalUser({ ...session.user(), userId: session.userId(), userName: typed ?? reply.account }, password)
+      await setLocalUser({ ...session.user(), userId: session.userId() }, password, typed ?? reply.account)
     })
   },
 
   async resume() {
-    if (!stillValid(accessToken())) return false
+    if (!stillValid(accessToken())) {
+      // Started anew: whoever holds the phone has yet to say who he is. Over other pages somebody signs in again.
+      if (pages.stack.length === 1) setMode('')
+      return false
+    }
     await chooseMode()
     pages.relaunch(HOME)
     return true
@@ -164,6 +172,8 @@ export const session: Session = {
     const atHome = pages.stack.length === 1 && `/${pages.stack[0]!.route}` === HOME
     if (atHome && stillValid(accessToken())) await chooseMode()
   },
+
+  isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
 
   canGoOnline: () => stillValid(accessToken()),
 
@@ -184,11 +194,10 @@ export const session: Session = {
     const { findLocalUser } = await import('./localUser')
     const user = await findLocalUser(account, password)
     if (!user) return false
-    if (String(storage.get('user_id')) !== String(user.user_id)) {
-      // The last person's token would sign that person in at the next start.
-      storage.set('access_token', '')
-      for (const key of ['user_id', 'role_name']) storage.set(key, user[key])
-    }
+    // The last person's token would sign that person in at the next start.
+    if (String(storage.get('user_id')) !== String(user.user_id)) storage.set('access_token', '')
+    // Pages read who is here from these as well.
+    for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
     setMode(2)
     keepUser(user)
     if (!hasDictionaries()) await localDictionaries()

@@ -26,6 +26,8 @@ export interface StartOptions {
   /** The first row is the entry page. */
   table: PageTable
   load: (route: string) => Promise<Component>
+  /** Whether a page may open at all. The entry page comes in place of one that may not. */
+  allows?: (route: string) => boolean
   /** Awaited before a page is created; it cannot refuse the page. */
   before?: (route: string) => Promise<unknown> | void
   /** The pages from before a reload are back. */
@@ -77,7 +79,9 @@ let history: ReturnType<typeof keepHistory> | undefined
 let lastId = 0
 let pushedAt = 0
 
-export function makeEntry(route: string, query: Query, opener?: Entry, id = ++lastId): Entry {
+export function makeEntry(asked: string, given: Query, opener?: Entry, id = ++lastId): Entry {
+  const allowed = options?.allows?.(asked) ?? true
+  const [route, query] = allowed ? [asked, given] : [options.table[0]![0], {}]
   const [, title = '', style = {}] = styles?.get(route) ?? []
   lastId = Math.max(lastId, id)
   return markRaw({
@@ -319,7 +323,7 @@ export function startPages(given: StartOptions) {
     staying: () => given.staying?.(),
   })
   const address = location.hash.slice(1)
-  const kept = history.restore()?.filter((page) => styles.has(page.route))
+  const kept = history.restore()?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
   if (!kept?.length) return change([makeEntry(...(typed(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []

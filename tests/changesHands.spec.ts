@@ -1,0 +1,86 @@
+/* One phone, several people. */
+import type { Page } from '@playwright/test'
+import type { App } from 'vue'
+import { expect, test } from './fixture'
+
+test.use({ permissions: ['camera'] })
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const sql = (page: Page, text: string) =>
+  page.evaluate(
+    (text) =>
+      new Promise<unknown[]>((done) => {
+        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
+          .globalProperties
+        if (!$db) return done(['not there yet'])
+        $db.queryAll(text, [], (ok, rows) => done(ok ? (rows as unknown[]) : []))
+      }),
+    text,
+  )
+
+async function signIn(page: Page, account: string, press: string) {
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
+  await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
+  if (press === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await button(page, press).click()
+  await expect(page.locator('.menu-bar button')).toHaveCount(4)
+}
+async function signOut(page: Page) {
+  await page.locator('.menu-bar button').last().click()
+  await button(page, '退出登录').click()
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  await expect(button(page, '离线登录')).toBeVisible()
+}
+
+test('who signs in offline is shown and meant, not the last one online; signed out, nobody gets at the records', async ({
+  page,
+  app,
+}) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha', '登录')
+  await expect.poll(() => sql(page, 'select * from user')).toHaveLength(1)
+  await signOut(page)
+  await signIn(page, 'xueyuan', '登录')
+  await expect.poll(() => sql(page, 'select * from user')).toHaveLength(2)
+  await signOut(page)
+
+  for (const way of ['typed', 'loaded']) {
+    const route = 'pages/user/offlineData/offlineData'
+    if (way === 'typed') await page.evaluate((to) => void (location.hash = `#/${to}`), route)
+    else await app.open(route)
+    await expect(button(page, '离线登录')).toBeVisible()
+    await expect(page).toHaveURL(/login\/login$/)
+  }
+
+  // He typed his account before; his phone number is his as well.
+  await button(page, '离线登录').click()
+  await signIn(page, '13800000004', '离 线 登 录')
+  await page.locator('.menu-bar button').last().click()
+  await expect(top(page).getByRole('heading', { name: '陈志强' })).toBeVisible()
+  await expect(top(page).getByText('diaocha离线')).toBeVisible()
+  await expect(page.getByText('李晓雨')).toHaveCount(0)
+})
+
+test('a registration broken off at the camera leaves nothing for the next person', async ({ page, app }) => {
+  const identity = '51018120010203451X'
+  const kept = () => sql(page, 'select * from kept')
+  await app.open('pages/register/register')
+  const values = {
+    ...{ 用户名: 'xinxueyuan', 手机号: '13912345678', 短信验证码: '123456', 姓名: '新学员', 证件号码: identity },
+    ...{ 设置密码: 'Xin&2024ab', 确认密码: 'Xin&2024ab' },
+  }
+  for (const [name, value] of Object.entries(values))
+    await top(page).getByRole('textbox', { name, exact: true }).fill(value)
+  await button(page, '下一步，人脸识别').click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await expect.poll(async () => JSON.stringify(await kept())).toContain(identity)
+  // The phone closes the app, and brings it back where it was.
+  await page.reload()
+  await expect(button(page, '开始验证')).toBeEnabled()
+  expect(JSON.stringify(await kept())).toContain(identity)
+
+  await app.open('pages/login/login')
+  await expect.poll(kept).toEqual([])
+  expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(identity)
+})
