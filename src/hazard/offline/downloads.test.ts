@@ -23,7 +23,7 @@ const settled = () => new Promise((done) => setTimeout(done, 20))
 
 /** Downloads of the given sets; questions wait for their answer. */
 function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
-  const questions: { name: string; answer(may: boolean): Promise<unknown> }[] = []
+  const questions: { name: string; loses: boolean; answer(may: boolean): Promise<unknown> }[] = []
   const fetched: string[] = []
   const downloads = createDownloads(
     async ({ id }) => {
@@ -31,7 +31,8 @@ function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
       return sets[id] && { Success: true, Result: sets[id] }
     },
     storeRow(
-      ({ name }) => new Promise((resolve) => questions.push({ name, answer: (may) => (resolve(may), settled()) })),
+      ({ name }, loses) =>
+        new Promise((resolve) => questions.push({ name, loses, answer: (may) => (resolve(may), settled()) })),
     ),
   )
   return { ...downloads, questions, fetched }
@@ -85,7 +86,7 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   const { add, list, questions } = manager({ t: sets, only: { 滑坡: [slide] } })
   add([item('t')])
   await settled()
-  expect(questions.map(({ name }) => name)).toEqual(['后山'])
+  expect(questions).toMatchObject([{ name: '后山', loses: true }])
   expect([list[0].stored, percentOf(list[0])]).toEqual([2, 67])
   await questions[0].answer(false)
   expect(list[0]).toMatchObject({ status: '3', size: 2 })
@@ -110,11 +111,20 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
 })
 
 it('knows which rows were not touched since', async () => {
-  const { add } = manager({ c1: { 滑坡: [slide, { ...slide, guid: 'g2', unifiedcode: 'c2' }] } })
+  const sets: Record<string, Record<string, Row[]>> = {
+    c1: { 滑坡: [{ ...slide }, { ...slide, guid: 'g2', unifiedcode: 'c2' }] },
+  }
+  const { add, questions } = manager(sets)
   add([item('c1')])
   await settled()
   const loaded = await localRecords.find('tbl_landslip_history', 'GUID', 'g2')
   await localRecords.save('tbl_landslip_history', { ...loaded, LOCATION: '新的' }, loaded)
   const table = 'tbl_landslip_history'
   expect(await rows(`select GUID from ${table} t where ${isUntouched(table)}`)).toEqual([{ GUID: 'g1' }])
+
+  // The server has another version by now: only over one of the two something gets lost.
+  sets.c1.滑坡.forEach((row) => (row.location = '别处'))
+  add([item('c1')])
+  await settled()
+  expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })

@@ -1,5 +1,6 @@
 import { textOf } from '@/common/script/db/db'
-import { fieldsOf, optionsOf, rowsOf, type FormRow, type SurveyTable } from '../form/table'
+import { namesOf } from '@/record/codes'
+import { fieldsOf, rowsOf, type FormRow, type SurveyTable } from '../form/table'
 import type { HazardKind } from '../kinds'
 import type { Words } from './uploadTable'
 
@@ -37,13 +38,7 @@ export async function surveyWords(kind: HazardKind): Promise<Words> {
     name: (field) => rowOf(field)?.label,
     show(field, value) {
       const row = rowOf(field)
-      const text = textOf(value ?? '')
-      if (!row || !('from' in row)) return text
-      const options = optionsOf(row.from)
-      return text
-        .split(',')
-        .map((code) => options.find(({ key }) => String(key) === code)?.value ?? code)
-        .join('、')
+      return row && 'from' in row ? namesOf(row.from, value, { unknown: 'itself' }) : textOf(value ?? '')
     },
   }
 }

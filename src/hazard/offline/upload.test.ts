@@ -1,0 +1,128 @@
+import { beforeEach, expect, it, vi } from 'vitest'
+import type { Row } from '@/platform/types'
+
+/** What the server has; its answers to saves can be lost. */
+const there = vi.hoisted(() => ({ patrol: null as Row | null, ranges: [] as Row[], lost: false }))
+const answer = (Result: unknown) => ({ Success: true, Result })
+const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, message: '', resultdata: key }))
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/files', () => ({ files: {} }))
+vi.mock('@/common/script/session', () => ({
+  session: { userId: () => '12', user: () => ({ RealName: '何敏' }), hazard: () => ({ token: 't' }) },
+}))
+vi.mock('@/common/script/user', () => ({
+  user: {
+    WorkProgressCount: async () => answer({}),
+    GetDetail: async () => answer(there.patrol),
+    GetEntityByTASKGUID: async () => answer(there.patrol),
+    SaveEntityXC: async (key: string, _: string, record: Row) => {
+      there.patrol = record
+      return savedAs(key || record.GUID)
+    },
+  },
+}))
+const layer = async () => answer({ resultdata: there.ranges.map((range) => ({ ...range })) })
+vi.mock('@/common/script/rangeApi', () => ({
+  rangeApi: {
+    GetHistoryLayer: () => layer(),
+    GetLayer: () => layer(),
+    SaveFormSH: async (_: string, key: string, range: Row) => {
+      const old = there.ranges.find(({ GUID }) => GUID === key)
+      if (old) Object.assign(old, range)
+      else there.ranges.push({ ...range, GUID: 'given' })
+      return savedAs(key || 'given')
+    },
+  },
+}))
+
+const { database } = await import('@/platform/db')
+const { insertion } = await import('@/common/script/db/db')
+const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
+const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { createUpload } = await import('./upload')
+type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
+
+const PATROLS = 'tbl_xc_record'
+const RANGES = 'tbl_spatialinfo_history'
+
+beforeEach(async () => {
+  Object.assign(there, { patrol: null, ranges: [], lost: false })
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    await database.run({ sql: `drop table if exists ${name}` })
+    await database.run({ sql: creationOf(name, DTO, true) })
+  }
+  for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
+  await database.run({ sql: EXTRA })
+})
+
+/** Runs an upload to its end; questions are told and answered one after the other. */
+async function upload(...answers: ((question: Question) => void)[]) {
+  const { now, run } = createUpload()
+  const asked: unknown[] = []
+  const done = run()
+  for (const give of answers) {
+    await vi.waitFor(() => expect(now.question).toBeDefined())
+    asked.push(now.question)
+    give(now.question!)
+  }
+  await done
+  return { asked, state: now.state, sent: now.sent, troubles: now.troubles.map(({ reason }) => reason) }
+}
+const choose =
+  (...mine: boolean[]) =>
+  (question: Question) =>
+    'choices' in question && question.answer(mine)
+
+it('lays a patrol over the one that a colleague has filed for the task, and asks where they differ', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
+  there.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
+  const { asked, ...end } = await upload(choose(false, true))
+  expect(asked).toMatchObject([
+    {
+      choices: [
+        { name: '巡查级别', mine: '省级', theirs: '市级' },
+        { name: '巡查情况', mine: '有裂缝', theirs: '无变化' },
+      ],
+    },
+  ])
+  expect(end).toMatchObject({ state: 'done', sent: 1, troubles: [] })
+  const whole = { GUID: 'his', XCLEVEL: 'B', XCINFO: '有裂缝', DEALWAY: '已告知', NOTE: '雨后再看' }
+  expect(there.patrol).toMatchObject(whole)
+  expect(await localRecords.find(PATROLS, 'TASKGUID', 't')).toMatchObject({ ...whole, ISUPLOAD: '2' })
+
+  // A later change here goes alone, whatever happened there.
+  there.patrol.DEALWAY = '已撤离'
+  const now = (await localRecords.find(PATROLS, 'TASKGUID', 't'))!
+  await localRecords.save(PATROLS, { ...now, NOTE: '看过了' }, now)
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
+})
+
+it('puts off what is not answered, and leaves everything as it is', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
+  const his = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }
+  there.patrol = his
+  expect(await upload((question) => 'choices' in question && question.answer(undefined))).toMatchObject({ sent: 0 })
+  expect(there.patrol).toBe(his)
+  expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
+})
+
+it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {
+  const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', SPATIALNAME: '威胁范围' }
+  await database.run(insertion(RANGES, { ...range, BOUNDARY: '[1]', ISUPLOAD: '1' }))
+  there.lost = true
+  expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
+  there.lost = false
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1]', SUBCODE: 'c' }])
+
+  there.ranges[0]!.BOUNDARY = '[1,2]'
+  await database.run({ sql: `update ${RANGES} set BOUNDARY = '[3]', ISUPLOAD = '3'` })
+  const { asked } = await upload(choose(false))
+  expect(asked).toMatchObject([{ choices: [{ name: '画的范围', mine: '1 个图形', theirs: '2 个图形' }] }])
+  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
+  expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
+})
