@@ -96,6 +96,8 @@ export default defineConfig({
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],
     environment: 'node',
+    // Its parts import their styles.
+    server: { deps: { inline: ['vant'] } },
     // Slow machines load the stand-in's modules for a while.
     hookTimeout: 60_000,
     testTimeout: 20_000,

@@ -57,7 +57,7 @@ async function newLandslide(page: Page, name: string, online = true) {
 }
 async function addPhoto(page: Page) {
   await tap(page, '多媒体')
-  const photos = top(page).locator('.survey-media section', { hasText: /照片/ })
+  const photos = top(page).locator('.form-media section', { hasText: /照片/ })
   await photos.getByRole('button', { name: '添加文件' }).click()
   const chooser = page.waitForEvent('filechooser')
   await page.getByText('从相册选择').click()

@@ -1,12 +1,11 @@
-import type { Locator, Page } from '@playwright/test'
-import type { App } from 'vue'
+import type { Page } from '@playwright/test'
 import type { Bus, Pages, Row } from '../src/platform/types'
 import { expect, test } from './fixture'
+import { formOn, giveCode, localRows } from './forms'
 
 const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const VIEW = 'pages/application/AuditList/common/landSlipForm/landSlipForm'
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
-const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 declare const t: { pages: Pages }
 declare const host: {
@@ -23,47 +22,14 @@ async function open(page: Page, route: string, query: Row = {}) {
   }
   await page.evaluate(([route, query]) => void t.pages.push(route, query), [route, query] as const)
 }
-const form = (page: Page): Locator => page.locator(`.page[data-route="${FORM}"]`)
-const row = (page: Page, field: string) => form(page).locator(`[data-field="${field}"]`)
-const fill = (page: Page, field: string, text: string) => row(page, field).locator('input, textarea').fill(text)
-const section = (page: Page, title: string) => form(page).getByRole('button', { name: title, exact: true })
-const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true })
-async function pick(page: Page, field: string, ...names: string[]) {
-  await row(page, field).click()
-  for (const name of names) await page.getByRole('option', { name, exact: true }).click()
-}
-async function addPhoto(page: Page) {
-  await section(page, '多媒体').click()
-  const photos = form(page).locator('.survey-media section', { hasText: /照片/ })
-  await photos.getByRole('button', { name: '添加文件' }).click()
-  const chooser = page.waitForEvent('filechooser')
-  await page.getByText('从相册选择').click()
-  await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
-}
-/** What the page with the codes answers. */
-const giveCode = (page: Page, UNIFIEDCODE: string) =>
-  page.evaluate(
-    (code) => {
-      const { $eventHub } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
-        .globalProperties
-      $eventHub.emit('getCODE', code)
-    },
-    { UNIFIEDCODE, ...area },
-  )
-const area = {
-  ...{ PROVINCE: '510000', PROVINCENAME: '四川省', CITY: '510100', CITYNAME: '成都市' },
-  ...{ COUNTY: '510181', COUNTYNAME: '都江堰市' },
-}
-const localRows = (page: Page, sql: string) =>
-  page.evaluate(
-    (sql) =>
-      new Promise<Row[]>((done) => {
-        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
-          .globalProperties
-        $db.queryAll(sql, [], (_ok, rows) => done(rows as Row[]))
-      }),
-    sql,
-  )
+const on = (page: Page) => formOn(page, FORM)
+const form = (page: Page) => on(page).form
+const row = (page: Page, field: string) => on(page).row(field)
+const fill = (page: Page, field: string, text: string) => on(page).fill(field, text)
+const section = (page: Page, title: string) => on(page).section(title)
+const save = (page: Page) => on(page).save
+const pick = (page: Page, field: string, ...names: string[]) => on(page).pick(field, ...names)
+const addPhoto = (page: Page) => on(page).addPhoto()
 const ofList = (record: Row) => ({
   ...{ sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' },
 })

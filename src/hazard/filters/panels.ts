@@ -1,26 +1,17 @@
 /* The filters of the hazard lists, section by section. */
 import { dictionary } from '@/common/script/dictionary'
+import type { Option } from '@/core/options'
+import type { FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
-export interface FilterOption {
-  name: string
-  value: string
-}
-/** `field`: where the list's filter keeps what was chosen. */
-export type FilterSection = { title: string } & (
-  | { kind: 'region'; depth: 3 | 4 }
-  | { kind: 'options'; field: string; options: FilterOption[] }
-  /** The day that was picked, with the time of the picking. */
-  | { kind: 'time'; field: string }
-  | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
-)
-
-const option = (name: string, value = name): FilterOption => ({ name, value })
-const coded = (code: string) => dictionary.options(code).map(({ key, value }) => option(value, key))
-
-export const kindOptions = hazardKinds.map(({ name }) => option(name))
+export const kindOptions = hazardKinds.map(({ name }): Option => ({ key: name, value: name }))
 /** How a point came to be as it is: codes of `MODIFYTYPE` and `UPDATETYPE`. */
-export const changeOptions = [option('批量导入', 'I'), option('新增', 'A'), option('变更', 'U'), option('核销', 'D')]
+export const changeOptions: Option[] = [
+  { key: 'I', value: '批量导入' },
+  { key: 'A', value: '新增' },
+  { key: 'U', value: '变更' },
+  { key: 'D', value: '核销' },
+]
 
 export const areas = (depth: 3 | 4): FilterSection => ({ title: '行政区划', kind: 'region', depth })
 const times: FilterSection[] = [
@@ -29,9 +20,9 @@ const times: FilterSection[] = [
 ]
 interface WorkLists {
   /** Kinds of work. */
-  cllxList?: FilterOption[]
-  czlxList?: FilterOption[]
-  zhdList?: FilterOption[]
+  cllxList?: Option[]
+  czlxList?: Option[]
+  zhdList?: Option[]
 }
 /** A list of options that a host does not give has no section. */
 const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
@@ -52,8 +43,8 @@ export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 /** Lists of hazard points. */
 export const filtrate_new = (): FilterSection[] => [
   areas(4),
-  { title: '灾情等级', kind: 'options', field: 'DISASTERLEVEL', options: coded('DISASTERLEVEL') },
-  { title: '险情等级', kind: 'options', field: 'DANGERLEVEL', options: coded('DANGERLEVEL') },
+  { title: '灾情等级', kind: 'options', field: 'DISASTERLEVEL', options: dictionary.options('DISASTERLEVEL') },
+  { title: '险情等级', kind: 'options', field: 'DANGERLEVEL', options: dictionary.options('DANGERLEVEL') },
   {
     title: '威胁人口(人)',
     kind: 'range',

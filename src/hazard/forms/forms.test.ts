@@ -1,19 +1,14 @@
 import { describe, expect, test } from 'vitest'
 import { dictionaries } from '../../../backend/seed/dictionaries'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
-import { fieldsOf, rowsOf, type FormRow, type SurveyTable } from '../form/table'
+import { allRows, fieldsOf, withFolded, type FormRow } from '@/record/form/table'
+import { type SurveyTable } from '../survey/table'
 
 const tables = import.meta.glob<Record<string, SurveyTable>>(['./*.ts', '!./*.test.ts'], { eager: true })
 const forms = Object.values(tables).flatMap((exported) => Object.values(exported))
-/** Kept beside the local row. */
-const beside = [
-  ...['F_PROJECTNAME', 'FD', 'ZBX', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL', 'ZHDADDREASON', 'YJPX'],
-  ...['ISWARNING', 'WHXMS'],
-]
-
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, form) => {
-  const rows = form.sections.flatMap(rowsOf)
-  const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? row.rows(1) : [row]))
+  const rows = allRows(form)
+  const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
 
   test('every dictionary is one of the server', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))
@@ -22,14 +17,14 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
 
   test('what is checked can be filled in', () => {
     const fields = rows.flatMap(fieldsOf)
-    expect(form.checks.filter(({ field }) => !fields.includes(field))).toEqual([])
+    expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const heard = Object.values(form.hears ?? {})
     expect(heard.filter((field) => !fields.includes(field))).toEqual([])
   })
 
   test('a slip in a field name would be a field that the phone has no column for', () => {
     const columns = definitionOf(form.kind.localTable)!.DTO
-    const strange = rows.flatMap(fieldsOf).filter((field) => !(field in columns) && !beside.includes(field))
+    const strange = rows.flatMap(fieldsOf).filter((field) => !(field in columns) && !form.beside?.includes(field))
     expect(strange).toEqual([])
   })
 })

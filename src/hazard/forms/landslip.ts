@@ -7,20 +7,14 @@ import {
   group,
   heading,
   integer,
-  latitude,
   long,
-  longitude,
   many,
-  otherReason,
   pick,
   radio,
-  reason,
   star,
   text,
-  town,
-  unifiedCode,
-  type SurveyTable,
-} from '../form/table'
+} from '@/record/form/table'
+import { latitude, longitude, otherReason, reason, town, unifiedCode, type SurveyTable } from '../survey/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
 import { digits, letters } from '@/core/options'
@@ -46,6 +40,17 @@ const signs = group(
 export const landslip: SurveyTable = {
   kind: kindOf('滑坡')!,
   browse: 'all',
+  beside: [
+    'F_PROJECTNAME',
+    'FD',
+    'ZBX',
+    'GROUPMONITORINGSTAFF',
+    'GROUPMONITORINGSTAFFTEL',
+    'ZHDADDREASON',
+    'YJPX',
+    'ISWARNING',
+    'WHXMS',
+  ],
   hears: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',
@@ -165,7 +170,7 @@ export const landslip: SurveyTable = {
         text('时代', 'SLIPBEDTIME'),
         attitude('产状', 'SLIPBEDDIRECTION', 'SLIPBEDANGLE'),
         heading('滑面及滑带特征'),
-        pick('形态', 'SLIPSURFACESHAPE', dict('LANDSLIPBLOCKDEGREE')),
+        pick('形态', 'SLIPSURFACESHAPE', dict('SLIPSURFACESHAPE')),
         decimal('埋深(m)', 'SLIPSURFACEDEPTH'),
         integer('倾向(°)', 'SLIPSURFACEDIRECTION'),
         integer('倾角(°)', 'SLIPSURFACEANGLE'),

@@ -1,7 +1,8 @@
 import { textOf } from '@/common/script/db/db'
 import { namesOf } from '@/record/codes'
-import { fieldsOf, rowsOf, type FormRow, type SurveyTable } from '../form/table'
+import { allRows, fieldsOf, optionsOf, withFolded, type FormRow } from '@/record/form/table'
 import type { HazardKind } from '../kinds'
+import type { SurveyTable } from '../survey/table'
 import type { Words } from './uploadTable'
 
 /** One place, told in several fields. */
@@ -22,13 +23,13 @@ export async function surveyWords(kind: HazardKind): Promise<Words> {
   const tables = loaded.flatMap((module) => Object.values(module)).filter((table) => table.kind && table.sections)
   // Most names are the same in all forms, should its own lack one.
   tables.sort((a, b) => Number(b.kind === kind) - Number(a.kind === kind))
-  const rows = tables.flatMap(({ sections }) => sections.flatMap(rowsOf))
+  const rows = tables.flatMap(allRows)
   const repeated = rows.flatMap((row) =>
     row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
   )
   const single: FormRow[] = [
-    ...rows.filter((row) => row.kind !== 'group'),
-    ...repeated.flatMap(({ row, n }) => row.rows(n)),
+    ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold'),
+    ...repeated.flatMap(({ row, n }) => withFolded(row.rows(n))),
   ]
   const rowOf = (field: string) => single.find((row) => fieldsOf(row).includes(field))
 
@@ -38,7 +39,7 @@ export async function surveyWords(kind: HazardKind): Promise<Words> {
     name: (field) => rowOf(field)?.label,
     show(field, value) {
       const row = rowOf(field)
-      return row && 'from' in row ? namesOf(row.from, value, { unknown: 'itself' }) : textOf(value ?? '')
+      return row && 'from' in row ? namesOf(optionsOf(row.from), value, { unknown: 'itself' }) : textOf(value ?? '')
     },
   }
 }

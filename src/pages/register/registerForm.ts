@@ -5,8 +5,10 @@ import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
-import { ageFrom, flat, fromIdentity, genders } from '@/training/profile/personal'
-import type { ProfileForm } from '@/training/profile/profileForm'
+import type { Row } from '@/platform/types'
+import { date, password, phone, pick, text } from '@/record/form/table'
+import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
+import { flat, profileTable, smsCode } from '@/training/profile/profile'
 import { messages } from '@/platform/messages'
 
 export const blank = {
@@ -27,7 +29,8 @@ export const blank = {
 }
 export type NewTrainee = typeof blank
 
-const resident = (r: NewTrainee) => sameCode(r.idType, 1)
+export const idTypes = flat('idType')
+const resident = (r: Row) => sameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
@@ -47,54 +50,53 @@ const free = async (asked: ReturnType<typeof register.CheckName>, taken: string)
   return reply.data ? undefined : taken
 }
 
-export const registerForm: ProfileForm<NewTrainee> = {
-  fields: [
-    { kind: 'text', label: '用户名', field: 'userNmae', star: true, placeholder: '请输入用户名' },
-    { kind: 'phone', label: '手机号', field: 'cellNumber', star: true, maxlength: 11, placeholder: '请输入手机号' },
-    { kind: 'smsCode', label: '短信验证码', field: 'smsCode', star: true, placeholder: '请输入', send: sendCode },
-    { kind: 'password', label: '设置密码', field: 'password', star: true, placeholder: '请输入设置密码' },
-    { kind: 'password', label: '确认密码', field: 'checkPass', star: true, placeholder: '请输入确认密码' },
-    { kind: 'text', label: '姓名', field: 'realName', star: true, placeholder: '请输入姓名' },
-    { kind: 'pick', label: '证件类型', field: 'idType', star: true, options: flat('idType') },
-    {
-      kind: 'text',
-      label: '证件号码',
-      field: 'identityNumber',
-      star: true,
+const star = true
+
+export const registerForm = profileTable(
+  [
+    text('用户名', 'userNmae', { star, placeholder: '请输入用户名' }),
+    phone('手机号', 'cellNumber', { star, maxlength: 11, placeholder: '请输入手机号' }),
+    smsCode('smsCode', (r) => sendCode(r as NewTrainee), { star, placeholder: '请输入' }),
+    password('设置密码', 'password', { star, placeholder: '请输入设置密码' }),
+    password('确认密码', 'checkPass', { star, placeholder: '请输入确认密码' }),
+    text('姓名', 'realName', { star, placeholder: '请输入姓名' }),
+    pick('证件类型', 'idType', idTypes, { star }),
+    text('证件号码', 'identityNumber', {
+      star,
       placeholder: '请输入证件号码',
       leave: (number) => String(number ?? '').toUpperCase(),
-    },
-    { kind: 'pick', label: '性别', field: 'gender', options: genders, hiddenWhen: resident },
-    { kind: 'date', label: '出生日期', field: 'birthday', hiddenWhen: resident },
-    { kind: 'pick', label: '民族', field: 'nation', options: flat('Nation') },
-    { kind: 'text', label: '所在企业名称', field: 'companyName' },
+    }),
+    pick('性别', 'gender', genders, { when: ({ record }) => !resident(record) }),
+    date('出生日期', 'birthday', { when: ({ record }) => !resident(record) }),
+    pick('民族', 'nation', flat('Nation')),
+    text('所在企业名称', 'companyName'),
   ],
-  load: async () => blank,
-  derive: [
-    {
-      from: ['identityNumber', 'idType'],
-      apply: (r) => (resident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
-    },
-    { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
-  ],
-  checks: [
-    { refuse: (r) => !r.userNmae.trim(), message: '请输入用户名' },
-    { refuse: (r) => !util.isPoneAvailable(r.cellNumber), message: '请输入正确的手机号' },
-    { refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
-    { refuse: (r) => !r.password, message: '请输入设置密码' },
-    { refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-    { refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber), message: '请输入正确格式的身份证号' },
-    { refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
-  ],
-  remoteChecks: [
-    async (r) => passwordObjection(r.password, r.checkPass),
-    ({ identityNumber }) =>
-      free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), '身份证号已注册'),
-    async (r) => (resident(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
-    (r) =>
-      free(
-        register.CheckName(session.training(), { name: r.userNmae.trim() }),
-        '此用户名已被注册,请重新输入一个用户名',
-      ),
-  ],
-}
+  {
+    derive: [
+      {
+        from: ['identityNumber', 'idType'],
+        apply: (r) => (resident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+      },
+      { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
+    ],
+    checks: [
+      { refuse: (r) => !r.userNmae.trim(), message: '请输入用户名' },
+      { refuse: (r) => !util.isPoneAvailable(r.cellNumber), message: '请输入正确的手机号' },
+      { refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
+      { refuse: (r) => !r.password, message: '请输入设置密码' },
+      { refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
+      { refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber), message: '请输入正确格式的身份证号' },
+      { refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
+    ],
+  },
+)
+
+/** What the server is asked before the face check. */
+export const askFirst: ((r: NewTrainee) => Promise<string | undefined>)[] = [
+  async (r) => passwordObjection(r.password, r.checkPass),
+  ({ identityNumber }) =>
+    free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), '身份证号已注册'),
+  async (r) => (resident(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
+  (r) =>
+    free(register.CheckName(session.training(), { name: r.userNmae.trim() }), '此用户名已被注册,请重新输入一个用户名'),
+]

@@ -10,9 +10,6 @@ export const genders: Option[] = [
   { key: '1', value: '女' },
 ]
 
-/** Code lists that the server answers flat. */
-export const flat = (dictionary: string) => ({ dictionary, shape: 'flat' as const })
-
 /** The fields that keep a chosen region, by code and name. */
 export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
   province: province?.value ?? '',

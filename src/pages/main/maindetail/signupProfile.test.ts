@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/script/trainingRecords'
-import { createProfileForm } from '@/training/profile/profileForm'
-import { blankProfile, signupBody, signupProfileForm, wholeYears } from './signupProfile'
+import { createForm } from '@/record/form/engine'
+import { profileStore } from '@/training/profile/profile'
+import { blankProfile, signupBody, signupProfileForm, startWith, wholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
 vi.mock('@/common/script/session', () => ({ session: { training: () => ({}) } }))
@@ -28,19 +29,17 @@ const received = {
 }
 
 async function edit(profile: Partial<SignupProfile>, initial = false) {
-  const form = createProfileForm(
-    signupProfileForm(initial, async () => ({ ...received, ...profile })),
-    blankProfile,
-  )
-  await form.load()
-  return form
+  const load = async () => startWith({ ...received, ...profile })
+  const form = createForm(signupProfileForm(initial), profileStore({ load, send: async () => undefined }))
+  await form.load('')
+  return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
 }
 
 it('derives gender, birthday and age from an identity card, and the age alone from another document', async () => {
   vi.useFakeTimers({ now: new Date('2024-03-15T08:00:00'), toFake: ['Date'] })
   const card = await edit({ gender: 0, birthday: '' })
   expect(card.record).toMatchObject({ gender: 1, birthday: '1992-03-15', age: 32 })
-  card.write('birthday', '1992-03-16')
+  card.record.birthday = '1992-03-16'
   expect(card.record.age).toBe(31)
   const passport = await edit({ idType: 2, gender: 1, birthday: '2000-03-16' })
   expect(passport.record).toMatchObject({ gender: 1, birthday: '2000-03-16', age: 23 })
@@ -72,7 +71,7 @@ it.each([
   [{ idType: 2, gender: 0, birthday: '', age: 30 }, '请选择出生日期'],
   [{ phone: '12800000001' }, '手机号码有误，请重填'],
 ])('%o is answered with %s', async (change, message) => {
-  expect(await (await edit(change)).objection()).toBe(message)
+  expect((await edit(change)).objection()).toBe(message)
 })
 
 it.each([

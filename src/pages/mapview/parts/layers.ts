@@ -1,4 +1,5 @@
 /* What the layers of the native map differ in: records, words, pictures, filters. */
+import { orAll } from '@/record/list/table'
 import type { LayerKind } from '@/common/script/mapview'
 import type { Menu } from '@/components/list/DropdownBar.vue'
 import { caseIcon, HAZARD_TYPES, positionOf, typeIcon } from '@/core/fieldMap'
@@ -27,26 +28,26 @@ type Field = keyof Filter
 const menu = (field: Field, title: string, options: Menu['options']): Menu => ({
   title,
   field,
-  options: [[title, ''], ...options],
+  options: orAll(options, title),
 })
 const SIZES = ['小型', '中型', '大型', '特大型']
-const sizes = (codes: string): Menu['options'] => SIZES.map((name, n) => [name, codes[n]!])
+const sizes = (codes: string): Menu['options'] => SIZES.map((value, n) => ({ key: codes[n]!, value }))
 const menus = {
   type: menu(
     'type',
     '类型',
-    HAZARD_TYPES.map(({ name, value }) => [name, value]),
+    HAZARD_TYPES.map(({ name, value }) => ({ key: value, value: name })),
   ),
   alarm: menu('alarm', '险情', sizes('1234')),
   disaster: menu('disaster', '灾情', sizes('DCBA')),
   danger: menu('danger', '险情', sizes('DCBA')),
   station: menu('station', '雨量站级别', [
-    ['国家级', '4'],
-    ['区域级', '14'],
+    { key: '4', value: '国家级' },
+    { key: '14', value: '区域级' },
   ]),
   sort: menu('sort', '排序', [
-    ['时间', 'OCCURTIME'],
-    ['行政区划', 'XZQH'],
+    { key: 'OCCURTIME', value: '时间' },
+    { key: 'XZQH', value: '行政区划' },
   ]),
 }
 

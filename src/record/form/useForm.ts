@@ -1,0 +1,199 @@
+/* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
+import { inject, nextTick, onBeforeUnmount, provide, ref, watch, type InjectionKey } from 'vue'
+import { keepTyped, whenHidden } from '@/common/script/leaving'
+import { session } from '@/common/script/session'
+import type { WaitingFile } from '@/components/m-video/attachments'
+import {
+  asWaiting,
+  dropLocalMedia,
+  dropWaiting,
+  forgetRows,
+  localMedia,
+  takeOver,
+} from '@/components/m-video/localMedia'
+import { NewGuid } from '@/core/ids'
+import { kept, keepWriting } from '@/platform/kept'
+import { messages } from '@/platform/messages'
+import type { Row } from '@/platform/types'
+import { createForm, type Achieved, type Form, type FormHow } from './engine'
+import { refused, type FormStore, type Outcome } from './store'
+import { allRows, type FormTable } from './table'
+
+/** The files of the record, which a component of their own looks after. */
+export interface RecordFiles {
+  bind(key: string): void
+  /** What waits for a record to belong to; on the phone it is kept already. */
+  waiting(): number
+  waitingOnline(): WaitingFile[]
+  resume(files: WaitingFile[]): void
+}
+
+/** What was typed into a form that ended without a save, as when the phone threw the page away. */
+interface Draft {
+  /** Key of a new record: photos are kept under it. */
+  id?: string
+  /** Only what differs from the record that was opened. */
+  fields: Row
+  /** On the server, but not bound to a record. */
+  files?: WaitingFile[]
+  achieved?: Achieved
+}
+
+const FORM: InjectionKey<RecordForm> = Symbol('form')
+/** The form that a row stands in. */
+export const useForm = () => inject(FORM)!
+
+export function useRecordForm(table: FormTable, store: FormStore, how: FormHow = {}) {
+  const form: Form = createForm(table, store, how)
+  const { record, state, opened } = form
+  const words = { busy: '保存中...', ...table.saving }
+  /** The files are kept on the phone at once, as those of this kind of record; '': they go to the server. */
+  const onPhone = () => opened.value.onPhone ?? ''
+  let files: RecordFiles = { bind() {}, waiting: () => 0, waitingOnline: () => [], resume() {} }
+  const mediaKey = ref('')
+
+  // ---- what was typed outlives the page
+  const offered = table.drafts !== 'returned' && !!store.draft
+  const place = `draft:${session.userId()}:${store.draft}`
+  let id = ''
+  /** What is typed belongs to a draft: it has been asked about, and the record is not saved. */
+  let keeping = false
+  /** A save waits for the photos of the draft. */
+  let restored: Promise<void> | undefined
+
+  function draft(): Draft | undefined {
+    if (!keeping) return undefined
+    const fields = form.changed()
+    const waiting = files.waitingOnline()
+    const achieved = form.achieved()
+    const tried = Object.keys(achieved.steps).length || Object.keys(achieved.notes).length
+    const isNew = opened.value.isNew
+    // On the phone the photos of a new record are kept under its key alone.
+    const photos = isNew && onPhone() && files.waiting() > 0
+    if (!waiting.length && !Object.keys(fields).length && !tried && !photos) return undefined
+    return { id: isNew ? id : undefined, fields, files: waiting, achieved: tried ? achieved : undefined }
+  }
+  const drafts = offered ? keepWriting(place, draft) : undefined
+  const keepDraft = () => drafts?.changed()
+  if (drafts) {
+    watch(record, drafts.changed)
+    whenHidden(drafts.now)
+    onBeforeUnmount(drafts.now)
+  } else if (table.drafts === 'returned') {
+    const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
+    keepTyped({
+      form: {
+        get value() {
+          return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
+        },
+        // Over what the server answers.
+        set value(typed) {
+          const stop = watch(state, (now) => {
+            if (now !== 'ready') return
+            form.restore(typed)
+            void nextTick(() => stop())
+          })
+        },
+      },
+    })
+  }
+
+  async function goOnWith(last: Draft | undefined) {
+    if (last) {
+      const title = '提示'
+      const text = '上次填写的内容没有保存，是否恢复？'
+      const answer = await messages.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
+      if (answer === 'dismissed') return
+      // The back key says no as well, and what is given up is gone.
+      const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+      const given = answer === 'cancel' && (await messages.dialog(sure))
+      if (given === 'dismissed') return
+      if (given !== 'ok') {
+        form.restore(last.fields, last.achieved)
+        await resumeFiles(last.files ?? [])
+      } else await forget(last)
+    }
+    keeping = true
+    keepDraft()
+  }
+  /** The files may have been taken with a network and are needed without one, or the other way round. */
+  async function resumeFiles(waited: WaitingFile[]) {
+    const { isNew, key: owner } = opened.value
+    if (onPhone()) {
+      if (waited.length) await takeOver(waited, owner || id)
+      return
+    }
+    const there = isNew ? (await localMedia(id)).map(asWaiting) : []
+    files.resume([...waited, ...there])
+    if (!there.length) return
+    // Noted in the draft before the phone's own table forgets them.
+    keeping = true
+    await drafts?.now()
+    await forgetRows(id)
+  }
+  /** The person does not want it any more. */
+  async function forget(last?: Draft) {
+    keeping = false
+    await dropWaiting([...(last?.files ?? []), ...files.waitingOnline()])
+    await drafts?.now()
+    if (opened.value.isNew) await dropLocalMedia(id)
+  }
+
+  async function load() {
+    const last = offered ? await kept.get<Draft>(place) : undefined
+    id = last?.id || id || NewGuid()
+    await form.load(id)
+    if (state.value !== 'ready') return
+    restored = form.locked() ? undefined : goOnWith(last)
+    await restored
+    mediaKey.value = opened.value.key ?? ''
+  }
+
+  // ---- saving
+  let saving = false
+  const unsaved = () =>
+    keeping && (Object.keys(form.changed()).length > 0 || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
+
+  async function Savedata(): Promise<Outcome> {
+    if (saving) {
+      if (words.again) messages.toast(words.again)
+      return refused()
+    }
+    if (state.value !== 'ready') return refused()
+    saving = true
+    const release = words.busy ? messages.loading(words.busy) : () => {}
+    try {
+      // A host sets the key and saves in one go.
+      await nextTick()
+      await restored
+      const outcome = await form.save(() => void drafts?.now())
+      if (outcome.ok) {
+        keeping = false
+        void drafts?.now()
+        outcome.keys.forEach(files.bind)
+      }
+      return outcome
+    } finally {
+      saving = false
+      release()
+    }
+  }
+
+  const all = {
+    ...form,
+    words,
+    onPhone,
+    mediaKey,
+    load,
+    Savedata,
+    unsaved,
+    forget: () => forget(),
+    keepDraft,
+    isSaving: () => saving,
+    /** Whoever draws the files says where they are. */
+    withFiles: (component: RecordFiles) => void (files = component),
+  }
+  provide(FORM, all)
+  return all
+}
+export type RecordForm = ReturnType<typeof useRecordForm>

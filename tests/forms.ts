@@ -1,0 +1,59 @@
+/* How a browser test fills in a form. */
+import type { Locator, Page } from '@playwright/test'
+import type { App } from 'vue'
+import type { Row } from '../src/platform/types'
+
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** The form on the page of that route, whatever lies above or below it. */
+export function formOn(page: Page, route: string) {
+  const form: Locator = page.locator(`.page[data-route="${route}"]`)
+  const row = (field: string) => form.locator(`[data-field~="${field}"]`)
+  const section = (title: string) => form.getByRole('button', { name: title, exact: true })
+  return {
+    form,
+    row,
+    section,
+    save: form.getByRole('button', { name: '保存', exact: true }),
+    fill: (field: string, text: string) => row(field).locator('input, textarea').fill(text),
+    async pick(field: string, ...names: string[]) {
+      await row(field).click()
+      for (const name of names) await page.getByRole('option', { name, exact: true }).click()
+    },
+    /** A photo 后缘.png, in the section of the files. */
+    async addPhoto(title = '多媒体') {
+      await section(title).click()
+      const photos = form.locator('.form-media section', { hasText: /照片/ })
+      await photos.getByRole('button', { name: '添加文件' }).click()
+      const chooser = page.waitForEvent('filechooser')
+      await page.getByText('从相册选择').click()
+      await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+    },
+  }
+}
+
+/** The members that the app gives to all its components. */
+const members = () =>
+  (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config.globalProperties
+
+/** An answer of another page, as if that page had sent it. */
+export const answer = (page: Page, event: string, payload: unknown) =>
+  page.evaluate(`(${members})().$eventHub.emit(${JSON.stringify(event)}, ${JSON.stringify(payload)})`)
+
+/** What the page with the codes answers. */
+export const giveCode = (page: Page, UNIFIEDCODE: string) =>
+  answer(page, 'getCODE', {
+    UNIFIEDCODE,
+    PROVINCE: '510000',
+    PROVINCENAME: '四川省',
+    CITY: '510100',
+    CITYNAME: '成都市',
+    COUNTY: '510181',
+    COUNTYNAME: '都江堰市',
+  })
+
+/** Rows of the phone's own tables. */
+export const localRows = (page: Page, sql: string) =>
+  page.evaluate<Row[]>(
+    `new Promise((done) => (${members})().$db.queryAll(${JSON.stringify(sql)}, [], (_, rows) => done(rows)))`,
+  )
