@@ -3,6 +3,7 @@ import { attitude, each, group, heading, ifNone, ifSet, named, plain, text } fro
 import { kindOf } from '../kinds'
 import { coordinateSystems, monitoring, zones } from '../lists'
 import type { SurveyView } from '../view/survey'
+import { sign } from '../view/surveyRows'
 
 export const avalanche: SurveyView = {
   kind: kindOf('崩塌')!,
@@ -188,14 +189,7 @@ export const avalanche: SurveyView = {
           ]
         }),
         heading('现今变形破坏迹象'),
-        ...each(7, (n) => [
-          group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), [
-            named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
-            plain(`部位${n}`, `DISTORTIONPLACE${n}`),
-            plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
-            plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
-          ]),
-        ]),
+        ...each(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), sign(n))]),
       ],
     },
     {

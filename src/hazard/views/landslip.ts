@@ -4,6 +4,7 @@ import { attitude, each, heading, ifNone, ifSet, named, plain, text } from '@/re
 import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
 import type { SurveyView } from '../view/survey'
+import { signs } from '../view/surveyRows'
 
 export const landslip: SurveyView = {
   kind: kindOf('滑坡')!,
@@ -136,12 +137,7 @@ export const landslip: SurveyView = {
       title: '变形活动',
       rows: [
         heading('现今变形迹象'),
-        ...each(7, (n) => [
-          named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
-          plain(`部位${n}`, `DISTORTIONPLACE${n}`),
-          plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
-          plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
-        ]),
+        ...signs,
         named('变形活动阶段', 'DISTORTIONACTIVITIESPROGRESS', dict('DISTORTIONACTIVITIESPROGRESS')),
       ],
     },

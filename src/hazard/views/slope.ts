@@ -3,6 +3,7 @@ import { attitude, each, heading, named, plain, text } from '@/record/view/table
 import { kindOf } from '../kinds'
 import { coordinateSystemsByLetter, monitoring, zonesByLetter } from '../lists'
 import type { SurveyView } from '../view/survey'
+import { signs } from '../view/surveyRows'
 
 export const slope: SurveyView = {
   kind: kindOf('斜坡')!,
@@ -116,14 +117,7 @@ export const slope: SurveyView = {
     },
     {
       title: '变形破坏迹象',
-      rows: [
-        ...each(7, (n) => [
-          named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
-          plain(`部位${n}`, `DISTORTIONPLACE${n}`),
-          plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
-          plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
-        ]),
-      ],
+      rows: [...signs],
     },
     {
       title: '危险性',
