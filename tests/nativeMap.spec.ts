@@ -1,0 +1,152 @@
+import type { Page } from '@playwright/test'
+import { people } from '../backend/seed/accounts'
+import { expect, test } from './fixture'
+
+const MAP = 'pages/mapview/mapview'
+const top = (page: Page) => page.locator('.page:not([inert])')
+const cards = (page: Page) => top(page).getByRole('listitem')
+const layer = (page: Page, name: string) => top(page).getByRole('radio', { name }).click()
+const openList = (page: Page) => top(page).getByRole('button', { name: '请输入您的查询内容' }).click()
+const toEnd = (page: Page) =>
+  top(page)
+    .getByRole('list')
+    .evaluate((list) => list.scrollTo(0, list.scrollHeight))
+const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).first().click()
+
+test.beforeEach(async ({ app, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.63, latitude: 31.05 })
+  await app.signIn('field')
+})
+
+test('a marker and its row are one record, on the map and in the list', async ({ page, app, server }) => {
+  await app.open(MAP)
+  const [first, second] = server.store.rows('HAZARDBASICINFO')
+  // The first record is the middle of the map.
+  const map = page.locator('.native-map canvas').first()
+  await expect(map).toBeVisible()
+  const card = page.locator('.over-map').getByText(first!.DISASTERNAME)
+  await expect(async () => {
+    await page.touchscreen.tap(180, 390)
+    await expect(card).toBeVisible({ timeout: 1000 })
+  }).toPass()
+
+  await openList(page)
+  await cards(page)
+    .filter({ hasText: second!.DISASTERNAME })
+    .click({ position: { x: 150, y: 30 } })
+  // It lies in the middle now; a tap on it brings its row to the top.
+  await toEnd(page)
+  await expect(async () => {
+    await page.touchscreen.tap(180, 390)
+    await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toBeInViewport({ timeout: 1000 })
+  }).toPass()
+})
+
+test('the list is loaded page by page; a failed page is asked for again, a late answer is dropped', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open(MAP)
+  await openList(page)
+  await expect(cards(page)).toHaveCount(30)
+  server.fail('HAZARDBASICINFOApi/PostPageListJson', { status: 500, json: { Success: false }, times: 1 })
+  await toEnd(page)
+  await top(page).getByRole('button', { name: '查询失败，点击重试' }).click()
+  await expect(cards(page)).toHaveCount(60)
+  const asked = server.calls('HAZARDBASICINFOApi/PostPageListJson').map((call) => call.body.pagination.page)
+  expect(asked.slice(-3)).toEqual([1, 2, 2])
+
+  await top(page).getByText('灾情', { exact: true }).click()
+  await top(page).getByText('特大型', { exact: true }).click()
+  const filter = () => JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.queryJson)
+  await expect.poll(filter).toMatchObject({ DISASTERLEVEL: 'A', DANGERLEVEL: '', txt_Key: '' })
+
+  await tap(page, '返回')
+  server.fail('DANGECASEINFOApi/GetPageListJson', { delay: 1500 })
+  await layer(page, '灾险情')
+  await layer(page, '气象预警')
+  await openList(page)
+  await expect(cards(page).first()).toContainText('站点级别：国家级')
+  await page.waitForTimeout(2000)
+  await expect(cards(page)).toHaveCount(30)
+  await expect(cards(page).filter({ hasText: '地理位置' })).toHaveCount(0)
+})
+
+test('around a case lies what the chosen circle holds', async ({ page, app, server }) => {
+  await app.open(MAP)
+  await layer(page, '灾险情')
+  await openList(page)
+  const title = server.store.rows('YJZH_DANGECASEINFO')[0]!.DANGECASETITLE
+  await expect(cards(page).first()).toContainText(title)
+  await tap(page, '周边')
+  await layer(page, '应急物资')
+  await expect(cards(page).first()).toContainText('物资数量：')
+  await top(page).getByRole('radio', { name: '50', exact: true }).click()
+  const circle = () => JSON.parse(server.calls('GetJywzDataByCircle').at(-1)!.query.queryJson!).radius
+  await expect.poll(circle).toBeCloseTo(50_000 / 111_000)
+  await tap(page, '返回')
+  await expect(cards(page).first()).toContainText(title)
+})
+
+test('a walk whose save failed stays on the phone and is stored once', async ({ page, app, server, context }) => {
+  const tracks = () => server.store.rows('TRACKRECORD')
+  await app.open(MAP)
+  await layer(page, '监测预警')
+  await openList(page)
+  await tap(page, '记录轨迹')
+  await tap(page, '开始记录')
+  await expect(top(page).getByText('起点:成都市都江堰市人民路')).toBeVisible()
+  await context.setGeolocation({ longitude: 103.64, latitude: 31.06 })
+  await page.waitForTimeout(6000)
+
+  // The server stores it, but its answer is lost.
+  await page.route(
+    '**/TBL_TRACKRECORDApi/SaveForm?*',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await tap(page, '结束记录')
+  await expect(page.getByText('轨迹记录失败！')).toBeVisible()
+  await page.getByRole('button', { name: '以后再说' }).click()
+  expect(tracks()).toHaveLength(1)
+
+  await app.open(MAP)
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByText('轨迹上传成功！')).toBeVisible()
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  expect(tracks()).toMatchObject([
+    { BUSINESSGUID: point.MONITORPOINTCODE, USERNAME: people.find((p) => p.account === 'diaocha')!.name },
+  ])
+  expect(JSON.parse(tracks()[0]!.TRAJECTORY)).toEqual([
+    { latitude: 31.05, longitude: 103.63 },
+    { latitude: 31.06, longitude: 103.64 },
+  ])
+})
+
+test('a curve belongs to the sensor that is chosen, however late the others answer', async ({ page, app, server }) => {
+  const device = server.store.rows('DEVICE')[0]!
+  server.fail('FlowData/GetRealTimeData', { delay: 2500 })
+  await app.open('pages/mapview/jcwaring/sbDetail', { code: device.GUID, type: '05', typename: '位移' })
+  await top(page).getByRole('button', { name: '雨量计' }).click()
+  await expect(top(page).getByRole('heading', { name: /^监测数据-.*雨量计$/ })).toBeVisible()
+  const chart = top(page).locator('.chart canvas')
+  await expect(chart).toBeVisible()
+  await page.waitForTimeout(3000)
+  await chart.click()
+  await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
+})
+
+test('a rain station without latest values still shows what is asked for', async ({ page, app, server }) => {
+  const silent = server.store.rows('QXYB_WEATHERSTATION')[2]!
+  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: silent.ID, NAME: '北站' })
+  await expect(top(page).getByText('暂无数据')).toHaveCount(2)
+  const found = [{ ID: silent.ID, NAME: 'x', RAINFALLVALUE: 3.5, COLLECTIONTIME: '2024-05-01 08:00:00' }]
+  server.fail('GetRecordListJson', { json: { Success: true, Result: found } })
+  await tap(page, '查询')
+  await expect(top(page).getByRole('row').last()).toHaveText(/北站.*3\.5/)
+})
