@@ -1,0 +1,137 @@
+import { expect, it, vi } from 'vitest'
+import { letters } from '@/core/options'
+import type { Row } from '@/platform/types'
+import { changes } from './changes'
+import { createForm } from './engine'
+import { apart, refused, sideBySide, type FormStore } from './store'
+import * as words from './table'
+import { fieldsOf, optionsOf, rowsFilled, type FormTable } from './table'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+const { attitude, counts, date, degrees, fold, group, heading, integer, pick, range, text, ticks } = words
+
+const cracks = group('裂缝', 3, (n) => [text('名称', `NAME${n}`), integer('长度', `LENGTH${n}`)], { slots: 4 })
+const others = group('裂缝', 2, (n) => [text('名称', `OTHER${n}`)])
+const hidden = fold('更多', [range('宽度', ['FROM', 'TO']), degrees('经度', ['D', 'M', 'S'])])
+const table: FormTable = {
+  sections: [
+    {
+      title: '基本',
+      rows: [
+        text('名称', 'NAME'),
+        heading('说明'),
+        pick('类型', 'KIND', letters('甲 乙')),
+        pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? letters('一') : [])),
+        pick('单位', 'UNIT', { list: 'units', ask: async () => letters('米') }),
+        date('出生', 'BIRTH'),
+        attitude('产状', 'DIRECTION', 'ANGLE'),
+        counts('威胁', ['HOUSES', 'PEOPLE'], ['户', '人']),
+        ticks('措施', [['加固', 'FIXED']]),
+        hidden,
+        cracks,
+        others,
+      ],
+    },
+    { title: '媒体信息', rows: 'media' },
+  ],
+  derive: [
+    { from: ['BIRTH'], apply: ({ BIRTH }) => (BIRTH ? { YEAR: String(BIRTH).slice(0, 4) } : {}) },
+    { from: ['YEAR'], apply: ({ YEAR }) => ({ OLD: Number(YEAR) < 2000 }) },
+  ],
+  checks: [
+    { field: 'NAME', message: '名称' },
+    { field: 'UNIT', message: '单位', onlineOnly: true },
+    { refuse: ({ FROM, TO }) => Number(FROM) > Number(TO), field: 'TO', message: '宽度' },
+  ],
+}
+const storeOf = (record: Row, more: Partial<FormStore> = {}): FormStore => ({
+  draft: 'sample',
+  open: async () => ({ record }),
+  save: async () => ({ ok: true, added: false, keys: ['k'] }),
+  ...more,
+})
+async function open(record: Row, more?: Partial<FormStore>, online = true) {
+  const form = createForm(table, storeOf(record, more), { online: () => online })
+  await form.load('id')
+  return form
+}
+
+it('knows the fields of every row, also of those that repeat or are folded away', () => {
+  expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
+  expect(fieldsOf(cracks)).toHaveLength(8)
+  expect(rowsFilled(cracks, { LENGTH3: '7' })).toBe(3)
+  expect(rowsFilled(cracks, { NAME1: '' })).toBe(0)
+})
+
+it('a record is filled in, and what nobody changed stays as it came', async () => {
+  const came = { NAME: '后山', BIRTH: '1990-02-03', OWN: [1], GAP: null, LENGTH2: '3', KIND: 'A' }
+  const save = vi.fn(storeOf({}).save)
+  const form = await open(came, { save })
+  expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
+  expect(form.changed()).toEqual({})
+  expect([...form.counts.values()]).toEqual([2, 0])
+  expect(form.options({ list: 'units', ask: async () => [] })).toEqual(letters('米'))
+  expect(optionsOf(({ record }) => (record.KIND ? letters('一') : []), form.shown)).toHaveLength(1)
+  form.record.BIRTH = '2001-01-01'
+  expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
+  await form.save()
+  expect(save.mock.calls[0]![0]).toEqual({ ...came, BIRTH: '2001-01-01', YEAR: '2001', OLD: false })
+  expect(form.changed()).toEqual({})
+})
+
+it.each<[Row, boolean, string | undefined]>([
+  [{ NAME: ' ' }, true, '名称'],
+  [{ NAME: 'a' }, true, '单位'],
+  [{ NAME: 'a' }, false, undefined],
+  [{ NAME: 'a', UNIT: 'A', FROM: '3', TO: '2' }, true, '宽度'],
+])('%o is answered with %s', async (record, online, message) =>
+  expect((await open(record, {}, online)).missing()?.message).toBe(message),
+)
+
+it('a save of several steps goes on at the first that is missing, also after the app was closed', async () => {
+  const ran: string[] = []
+  let refuse = true
+  const save: FormStore['save'] = async (record, { step }) => {
+    const cracks = await step('cracks', record.NAME1, async (before?: string) => {
+      ran.push(before ? `change ${before}` : 'make')
+      return 'c1'
+    })
+    ran.push(`record with ${cracks}`)
+    return refuse ? refused('满') : { ok: true, added: true, keys: [] }
+  }
+  const first = await open({ NAME: 'a', NAME1: 'x' }, { save })
+  expect(await first.save()).toEqual({ ok: false, message: '满' })
+  const kept = JSON.parse(JSON.stringify({ fields: first.changed(), achieved: first.achieved() }))
+
+  const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
+  again.restore(kept.fields, kept.achieved)
+  await again.save()
+  // What a step was about has changed: it changes what it made, and makes no second.
+  again.record.NAME1 = 'y'
+  refuse = false
+  expect((await again.save()).ok).toBe(true)
+  expect(ran).toEqual(['make', 'record with c1', 'record with c1', 'change c1', 'record with c1'])
+})
+
+it('a record that does not come can be asked for again; a refusal has its reason', async () => {
+  const open = vi.fn<FormStore['open']>(async () => undefined)
+  const form = createForm(table, storeOf({}, { open }))
+  await form.load('id')
+  expect(form.state.value).toBe('failed')
+  open.mockResolvedValue({ refused: '没有权限' })
+  await form.load('id')
+  expect(form.refusal.value).toBe('没有权限')
+})
+
+it('several records stand in one form and come apart again', () => {
+  const all = sideBySide({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
+  expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })
+  expect(apart(all, 'card')).toEqual({ A: 1, B: '' })
+})
+
+it.each<[Row, Row, Row]>([
+  [{ A: null }, { A: '' }, {}],
+  [{ A: 1 }, { A: '1' }, {}],
+  [{ A: [1] }, { A: [2] }, { A: [1] }],
+  [{ A: '' }, { A: 'x' }, { A: '' }],
+])('%o against %o changed %o', (now, opened, changed) => expect(changes(now, opened)).toEqual(changed))
