@@ -10,6 +10,19 @@ export class Refused extends Error {
   }
 }
 
+/** What somebody has uploaded: on an origin of its own, so that a page among it does not run as the app. */
+export function stored({ type, data }: { type?: string; data: Buffer }): Answer {
+  return {
+    headers: {
+      'content-type': type || 'application/octet-stream',
+      'x-content-type-options': 'nosniff',
+      // Not every browser opens a sandboxed PDF; its viewer is a sandbox itself.
+      ...(!type?.startsWith('application/pdf') && { 'content-security-policy': 'sandbox' }),
+    },
+    raw: data,
+  }
+}
+
 // ---- training side
 export const apiResult = (data: unknown, msg = '操作成功'): Answer => ({
   json: { code: 200, success: true, data, msg },

@@ -7,7 +7,7 @@ import busboy from 'busboy'
 import compression from 'compression'
 import sirv from 'sirv'
 import { seedAccounts } from './seed/accounts'
-import { Refused } from './reply'
+import { Refused, stored } from './reply'
 import { TokenSessions } from './sessions'
 import { settings } from './settings'
 import { Store } from './store'
@@ -195,7 +195,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
   server.on('GET', '/mediaminio/*', (c) => {
     const file = files.get(c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return { headers: { 'content-type': file.type || 'application/octet-stream' }, raw: file.data }
+    return stored(file)
   })
   for (const name of readdirSync(families).sort()) {
     if (!/\.ts$/.test(name) || /\.test\.ts$/.test(name)) continue
@@ -266,6 +266,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     ? sirv(options.dist, {
         etag: true,
         setHeaders(res, path) {
+          res.setHeader('content-security-policy', "frame-ancestors 'self'")
           const lasting = path.startsWith('/assets/')
           res.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache')
         },

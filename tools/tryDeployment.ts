@@ -8,6 +8,7 @@ import { createServer as listen, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, expect } from '@playwright/test'
+import { textPdf } from '../backend/pdf'
 import { demoPassword } from '../backend/seed/accounts'
 import { createServer } from '../backend/server'
 import { settings } from '../backend/settings'
@@ -35,6 +36,7 @@ const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
   .replaceAll('/etc/ssl/qelvora', join(folder, 'own'))
   .replace('/srv/qelvora', join(root, 'dist'))
   .replace('/etc/qelvora', folder)
+  .replaceAll('/var/log/nginx', folder)
 const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
   .replace(/"Basic [^"]+"/, `"${settings.gdToken}"`)
   .replace('"flow-data-key"', `"${settings.flowDataKey}"`)
@@ -42,7 +44,7 @@ const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
 put('settings.json', JSON.stringify({ ...settings, gdToken: 'Basic -', flowDataKey: '-', tileKey: '-' }))
 put(
   'nginx.conf',
-  `pid ${folder}/pid; error_log stderr; daemon off; events {} http { include /etc/nginx/mime.types; access_log off;
+  `pid ${folder}/pid; error_log stderr; daemon off; events {} http { include /etc/nginx/mime.types; 
 client_body_temp_path ${folder}/body; proxy_temp_path ${folder}/proxy; ${secrets}\n${conf} }`,
 )
 const certificate = ['-x509', '-newkey', 'rsa:2048', '-nodes', '-days', '2', '-subj', '/CN=localhost']
@@ -53,14 +55,14 @@ execFileSync('openssl', ['req', ...certificate, '-keyout', `${folder}/own.key`, 
 const nginx = spawn('nginx', ['-p', folder, '-c', join(folder, 'nginx.conf')], { stdio: 'inherit' })
 const browser = await chromium.launch(config.use!.launchOptions)
 try {
-  const page = await browser.newPage({ ignoreHTTPSErrors: true })
+  const page = await (await browser.newContext({ ignoreHTTPSErrors: true })).newPage()
   const origin = `https://localhost:${secure}`
   await expect(async () => void (await page.goto(origin))).toPass({ timeout: 10_000 })
   await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
   await page.getByPlaceholder('请输入密码').fill(demoPassword)
   await page.getByPlaceholder('请输入验证码').fill('1234')
   await page.getByRole('button', { name: '登录', exact: true }).click()
-  await expect(page.locator('nav').getByText('我的')).toBeVisible({ timeout: 20_000 })
+  await expect(page.getByRole('button', { name: '我的', exact: true })).toBeVisible({ timeout: 20_000 })
 
   const status = (path: string) => page.evaluate(async (path) => (await fetch(path)).status, path)
   expect(await status('/tiles/DataServer?T=vec_c&L=3&X=6&Y=1&tk=-')).toBe(200)
@@ -73,7 +75,47 @@ try {
     })
   expect(await page.evaluate(socket, `${origin.replace('http', 'ws')}/im`)).toBe(true)
   expect(server.calls('/blade-auth/oauth/token').at(-1)?.headers.authorization).toBe(settings.gdToken)
-  console.log('Signed in through nginx; tiles and messaging answer.')
+
+  // What people upload opens, but has no part in the app's session.
+  const token = await page.evaluate(() => JSON.parse(localStorage.getItem('app:access_token')!) as string)
+  const media = `${origin}/media/api/Fileimageinfo`
+  const headers = { token: `bearer ${token}` }
+  async function upload(name: string, mimeType: string, buffer: Buffer): Promise<string> {
+    const sent = { headers, multipart: { FileName: name, file: { name, mimeType, buffer } } }
+    const [key] = await (await page.request.post(`${media}/UplodaFile`, sent)).json()
+    return (await (await page.request.get(`${media}/GetAddress?guid=${key}`, { headers })).json()).originalFileAddress
+  }
+  const files = {
+    'a.html': ['text/html', Buffer.from('<script>document.title = localStorage.length</script>')],
+    'a.svg': ['image/svg+xml', Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"><script>alert(1)</script></svg>')],
+    'a.pdf': ['application/pdf', textPdf(['Qelvora'])],
+    'a.png': ['image/png', readFileSync(join(root, 'public/static/img/app-192.png'))],
+  } as const
+  for (const [name, [type, data]] of Object.entries(files)) {
+    const other = await page.context().newPage()
+    const address = await upload(name, type, data)
+    const reply = await other.goto(address)
+    expect(reply?.headers()).toMatchObject({ 'content-type': type, 'x-content-type-options': 'nosniff' })
+    if (name === 'a.pdf') await expect.poll(() => other.frames()[1]?.url()).toMatch(/^chrome-extension:/) // its viewer
+    else expect(await other.evaluate(() => self.origin)).toBe('null')
+    if (name === 'a.png') expect(await other.evaluate(() => document.images[0]!.naturalWidth)).toBe(192)
+    await other.close()
+  }
+
+  // Another site shows the app in a frame: it stays empty.
+  await page.goto(`${server.origin}/settings.json`)
+  await page.evaluate((origin) => {
+    document.body.append(Object.assign(document.createElement('iframe'), { src: origin }))
+  }, origin)
+  await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/)
+
+  // Nobody behind it: an error, which nginx would write down with the whole address.
+  await server.close()
+  await page.request.get(`${origin}/late?password=sealed-text&token=own-token`)
+  const log = ['qelvora.log', 'qelvora-error.log'].map((name) => readFileSync(join(folder, name), 'utf8')).join('')
+  for (const text of ['password', 'sealed-text', 'own-token', token]) expect(log).not.toContain(text)
+  for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200', '/late 502']) expect(log).toContain(path)
+  console.log('Signed in through nginx; tiles and messaging answer; uploads stay apart, and the log tells no secret.')
 } finally {
   await browser.close()
   const ended = new Promise((done) => nginx.once('exit', done))

@@ -1,7 +1,7 @@
 /* The media server: files are uploaded first and bound to their record once that is saved. */
 import { randomUUID } from 'node:crypto'
 import { extname } from 'node:path'
-import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser } from '../reply'
+import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, stored } from '../reply'
 import { shared } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family, Handler, Upload } from '../types'
@@ -86,7 +86,7 @@ const media: Family = (server) => {
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return { headers: { 'content-type': file.type, 'content-security-policy': 'sandbox' }, raw: file.data }
+    return stored(file as Rec & Upload)
   })
 
   server.on(
