@@ -1,12 +1,16 @@
 import { letters } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, each, group, heading, named, plain, text, when } from '@/record/view/table'
+import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
 import type { SurveyView } from '../view/survey'
 
 /** A group is left out only when its field was emptied, not when the server never had it. */
 const notEmptied = (value: unknown) => value !== ''
+
+const firstCrack = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEPTH', 'NATURE'].map(
+  (what) => `ONECRACK${what}1`,
+)
 
 export const collapse: SurveyView = {
   kind: kindOf('地面塌陷')!,
@@ -91,7 +95,7 @@ export const collapse: SurveyView = {
         named('发展变化', 'DEVELOPING', dict('DEVELOPINGTX')),
         heading('单缝特征'),
         ...each(3, (n) => [
-          group(when(`ONECRACKFORM${n}`, notEmptied), [
+          group(n === 1 ? ifAny(...firstCrack) : when(`ONECRACKFORM${n}`, notEmptied), [
             text('缝号', String(n)),
             named(`形态${n}`, `ONECRACKFORM${n}`, dict('ONECRACKFORM1TX')),
             plain(`延伸方向${n}`, `ONECRACKDIRE${n}`),

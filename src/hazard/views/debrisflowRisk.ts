@@ -1,5 +1,5 @@
-import { each, plain } from '@/record/view/table'
 import { fxdcApi } from '@/common/script/fxdcApi'
+import { each, plain } from '@/record/view/table'
 import { code, type RiskView } from '../view/risk'
 import { exposed } from '../view/riskRows'
 

@@ -1,5 +1,5 @@
-import { plain } from '@/record/view/table'
 import { fxdcApi } from '@/common/script/fxdcApi'
+import { plain } from '@/record/view/table'
 import { code, type RiskView } from '../view/risk'
 import { exposed } from '../view/riskRows'
 

@@ -1,5 +1,5 @@
-import { ifIs, plain, when } from '@/record/view/table'
 import { fxdcApi } from '@/common/script/fxdcApi'
+import { ifIs, plain, when } from '@/record/view/table'
 import { code, type RiskView } from '../view/risk'
 import { closing, slide } from '../view/riskRows'
 

@@ -145,10 +145,10 @@ export const ifSet = (field: string): Settings => when(field, (value) => value !
 export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
-/** None of the fields holds anything. */
-export const ifNone = (...fields: string[]): Settings => ({
-  when: { fields, is: (...values) => values.every((value) => String(value ?? '') === '') },
-})
+const holds = (value: unknown) => String(value ?? '') !== ''
+/** One of the fields holds something; none does. */
+export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(holds) } })
+export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => !values.some(holds) } })
 
 // ---- how tables are read
 /** Of the record, whatever its depth. */

@@ -25,8 +25,25 @@ test.each<[unknown, string, Reading?]>([
   [null, '', { unknown: 'itself' }],
 ])('%j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
 
-const { attitude, blocks, day, each, grid, group, heading, ifIs, ifNone, ifSet, list, named, plain, slot, text, when } =
-  words
+const {
+  attitude,
+  blocks,
+  day,
+  each,
+  grid,
+  group,
+  heading,
+  ifAny,
+  ifIs,
+  ifNone,
+  ifSet,
+  list,
+  named,
+  plain,
+  slot,
+  text,
+  when,
+} = words
 
 /** Every word once, with what it shows of this record. */
 const record = {
@@ -69,7 +86,11 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a group by code', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
   [
     'only without others',
-    [plain('名', 'NAME', ifNone('NOTHING', 'ZERO')), plain('级', 'CODE', ifNone('NOTHING'))],
+    [
+      plain('名', 'NAME', ifNone('NOTHING', 'ZERO')),
+      plain('级', 'CODE', ifNone('NOTHING')),
+      plain('名', 'NAME', ifAny('NOTHING')),
+    ],
     [row('级', 'B')],
   ],
   ['a group that shows', group(when('CODE', Boolean), [plain('名', 'NAME')]), [row('名', '青城山')]],
