@@ -1,0 +1,78 @@
+import { describe, expect, test } from 'vitest'
+import { dictionaries } from '../../../backend/seed/dictionaries'
+import { keepDictionaries } from '@/common/script/dictionary'
+import { allRows, fieldsOf as writtenBy, optionsOf, withFolded, type FieldRow, type FormRow } from '@/record/form/table'
+import { textOf } from '@/record/view/lines'
+import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
+import type { SurveyTable } from '../survey/table'
+import type { SurveyView } from '../view/survey'
+
+keepDictionaries({ Result: dictionaries })
+
+const tablesOf = <T extends object>(files: Record<string, Record<string, unknown>>) =>
+  Object.values(files)
+    .flatMap((exported) => Object.values(exported))
+    .filter((table): table is T => typeof table === 'object' && table !== null && 'kind' in table)
+const forms = tablesOf<SurveyTable>(import.meta.glob(['../forms/*.ts', '!../forms/*.test.ts'], { eager: true }))
+const views = tablesOf<SurveyView>(import.meta.glob(['./*.ts', '!./*.test.ts'], { eager: true }))
+
+const viewRows = (items: ViewItem[]): ViewRow[] =>
+  items.flatMap((item) => (item.kind === 'row' ? [item] : 'rows' in item ? viewRows(item.rows) : []))
+const formRows = (rows: FormRow[]): FieldRow[] =>
+  withFolded(rows).flatMap((row): FieldRow[] => {
+    if (row.kind === 'group')
+      return formRows(Array.from({ length: row.slots ?? row.max }, (_, at) => row.rows(at + 1)).flat())
+    return row.kind === 'heading' || row.kind === 'fold' ? [] : [row]
+  })
+
+/** Without numbers and units, which forms and views put in different places. */
+const bare = (label: string) => label.replace(/[(（].*?[)）]|\d+|\s/g, '')
+/** What views call by another name than forms. */
+const otherWords: Record<string, string[]> = {
+  GROUPMONITORINGSTAFF: ['群测人员', '群测群防人员'],
+  GROUPMONITORINGSTAFFTEL: ['群测人员电话', '群测群防人员电话'],
+  ZHDADDREASON: ['新增原因', '其他新增原因', '新增点原因'],
+  FILLTABLEDATE: ['调查日期', '调查时间'],
+  YJPX: ['应急排险', '应急排危险'],
+  DISASTERUNITNAME: ['沟名', '名称'],
+  THREATENPEOPLE: ['威胁人口', '威胁人数'],
+  MAXWATERLEVEL: ['丰水位', '洪水位'],
+  SCALELEVEL: ['灾害规模等级', '规模等级'],
+  EARTHQUAKEINTENSITY: ['烈度', '地震烈度'],
+  ACTFAULTDIRE: ['产状', '断层倾向'],
+  ACTFAULTANGLE: ['产状', '断层倾角'],
+  ACTFAULTBREAKAWAY: ['断距', '活动断距'],
+  OTHERSITES: ['其它', '其他'],
+  // The one begins with a Greek letter.
+  HOURMAXIMUMRAINFALL: ['Η时MAX', 'H时MAX'],
+}
+const sameLabel = (field: string, form: string, view: string) =>
+  !form || bare(form) === bare(view) || [form, view].every((label) => otherWords[field]?.includes(bare(label)))
+
+/** Filled in, and by design nowhere in the view. */
+const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
+
+describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {
+  const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf))
+
+  test('what is written into a field is read under its label', () => {
+    const lost = formRows(allRows(form)).flatMap((row) =>
+      writtenBy(row)
+        .filter((field) => !hidden[kind]?.includes(field))
+        .filter((field) => {
+          const options = 'from' in row ? optionsOf(row.from) : [{ key: '7.5', value: '7.5' }]
+          const rows = shown.filter((one) => readBy(one).includes(field) && sameLabel(field, row.label, one.label))
+          // A single box has no name but its own; the view says yes.
+          const says = (value: string) => (row.label ? value : '')
+          return !options.every(({ key, value }) =>
+            rows.some((one) => {
+              const text = textOf(one, { [field]: key })
+              return text && text.includes(says(value))
+            }),
+          )
+        })
+        .map((field) => `${row.label} ${field}`),
+    )
+    expect(lost).toEqual([])
+  })
+})
