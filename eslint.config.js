@@ -66,6 +66,10 @@ const keepWalls = {
   },
 }
 
+const ofThePage = 'What a page does belongs to it, also after waiting: take it from `const page = usePage()`'
+/** Rooms whose code runs for a page. Only services act on whatever page is on top. */
+const pageRooms = ['src/components', 'src/record', 'src/hazard', 'src/training', 'src/pages']
+
 export default ts.config(
   { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'test-results/**', 'playwright-report/**'] },
   ...ts.configs.recommended,
@@ -77,6 +81,20 @@ export default ts.config(
       'house/walls': 'error',
       'vue/multi-word-component-names': 'off',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
+    },
+  },
+  {
+    files: pageRooms.map((room) => `${room}/**`),
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          paths: [
+            { name: '@/platform/messages', message: `${ofThePage}, page.toast(...)` },
+            { name: '@/platform/pages', importNames: ['pages'], message: `${ofThePage}, page.push(...)` },
+          ],
+        },
+      ],
     },
   },
 )

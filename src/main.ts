@@ -6,7 +6,7 @@ import { isOutside } from './common/script/outside'
 import { session } from './common/script/session'
 import { installMembers } from './members'
 import NotOffered from './NotOffered.vue'
-import { table } from './pages'
+import { styleOf, table } from './pages'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
 import { keepBuild } from './platform/update'
@@ -22,16 +22,13 @@ void settingsReady()
 
 // The parts that a page family shares lie in its folders named parts.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
-/** Pages that read the hazard record and the dictionaries as they are created. */
-const HAZARD =
-  /^pages\/(application|mapview|openmap|user\/(Guiji|myTodo|processed|approve|Screening|Update|WriteOff|ShenPi|offlineData)|message\/messagedetail\/m)/
 
 const app = createApp(App).use(createPinia()).provide(TABS, tabOf)
 installMembers(app)
 let rest: Promise<void> | undefined
 const startTheRest = () =>
   (rest ??= import('./afterFirstPage').then(
-    (later) => later.startTheRest(app, (route) => HAZARD.test(route)),
+    (later) => later.startTheRest(app, (route) => Boolean(styleOf(route).hazard)),
     () => (rest = undefined), // the next page tries again
   ))
 appInit()
@@ -43,7 +40,7 @@ startPages({
     return file?.default ?? NotOffered
   },
   allows: (route) => isOutside(route) || session.isOpen(),
-  before: (route) => (HAZARD.test(route) ? session.hazardReady() : undefined),
+  before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
   restored: () => void session.comeBack(),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import { hazardKinds } from './hazard/kinds'
 import { table } from './pages'
 
 const routes = table.map(([route]) => route)
@@ -12,4 +13,9 @@ test('the table holds every page once, the entry page first', () => {
 test('every page file is a route of the table, letter for letter', () => {
   const files = Object.keys(import.meta.glob(['./pages/**/*.vue', '!./pages/**/parts/**']))
   expect(files.map((file) => file.slice(2, -4)).filter((route) => !routes.includes(route))).toEqual([])
+})
+
+test('the pages of every hazard kind, whose routes are put together, are in the table', () => {
+  const made = hazardKinds.flatMap(({ formRoute, viewRoute }): string[] => [formRoute, viewRoute])
+  expect(made.filter((route) => !routes.includes(route as (typeof routes)[number]))).toEqual([])
 })

@@ -7,6 +7,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { createServer, type StandIn } from '../backend/server'
 import { shared } from '../backend/settings'
+import type { PageRef } from '../src/platform/types'
 import { dist } from './setup'
 
 const people = {
@@ -84,3 +85,12 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
 })
 
 export { expect } from '@playwright/test'
+
+/** The page stack of a test ground, whose routes are its own. */
+export interface GroundPages {
+  readonly stack: readonly PageRef[]
+  push(route: string, query?: object): PageRef | undefined
+  replace(route: string, query?: object): PageRef | undefined
+  relaunch(route: string, query?: object): PageRef | undefined
+  back(n?: number): void
+}

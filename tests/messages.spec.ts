@@ -1,7 +1,8 @@
-import type { Messages, Pages } from '../src/platform/types'
-import { expect, test } from './fixture'
+import type { Messages, Page as OwnPage, Route } from '../src/platform/types'
+import { expect, test, type GroundPages } from './fixture'
 
-declare const t: { log: string[]; pages: Pages; messages: Messages }
+declare const t: { log: string[]; pages: GroundPages; messages: Messages }
+declare const page_b: { page: OwnPage }
 
 test.beforeEach(async ({ page, app: _ }) => {
   await page.goto('/tests/harness/pages.html')
@@ -10,14 +11,14 @@ test.beforeEach(async ({ page, app: _ }) => {
 })
 
 test('dialogs wait for each other, and go with the page that asked', async ({ page }) => {
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
   await page.evaluate(() => {
-    const { messages, pages, log } = t
-    const ask = (text: string) => void messages.dialog({ title: '提示', text }).then((it) => log.push(`${text} ${it}`))
-    ask('一')
-    ask('二')
-    pages.push('t/b')
-    ask('三')
-    log.splice(0)
+    const ask = (by: Messages, text: string) =>
+      void by.dialog({ title: '提示', text }).then((it) => t.log.push(`${text} ${it}`))
+    ask(t.messages, '一')
+    ask(t.messages, '二')
+    ask(page_b.page, '三')
   })
   await expect(page.getByRole('alertdialog')).toHaveText(/一/)
   await page.getByRole('button', { name: '确定' }).click()
@@ -63,4 +64,45 @@ test('a toast replaces the one before and keeps nobody from typing', async ({ pa
   await expect(page.getByText('旧的')).toHaveCount(0)
   await page.getByLabel('a 输入').click()
   await expect(page.getByText('上传成功！')).toHaveCount(0)
+})
+
+test('what a page does after waiting stays with that page', async ({ page }) => {
+  const toast = page.locator('.toast-place')
+  const at = (route: string) => expect(page).toHaveURL(new RegExp(`#/${route}$`))
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
+  await page.evaluate(() => {
+    t.pages.push('t/c')
+    // Late answers of the covered page: nothing of them shows on the one that is on top.
+    const { toast, dialog, loading } = page_b.page
+    toast('缴费成功！')
+    loading('正在刷新...')
+    void dialog({ title: '提示', text: '还在吗' }).then((it) => t.log.push(`b ${it}`))
+    page_b.page.push('t/slow' as Route, {} as never)
+  })
+  await at('t/c')
+  await expect(page.getByRole('status')).toHaveCount(0)
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+
+  // On top again it speaks and goes on; its question waits for it once more.
+  await page.goBack()
+  await at('t/slow')
+  await expect(toast).toHaveText('缴费成功！')
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+  await page.goBack()
+  await expect(page.getByRole('alertdialog')).toHaveText(/还在吗/)
+  await expect(page.getByText('正在刷新...')).toBeVisible()
+
+  // Closed, it does nothing any more.
+  await page.evaluate(() => {
+    t.log.splice(0)
+    t.pages.back()
+    page_b.page.toast('太晚了')
+    page_b.page.back()
+    page_b.page.relaunch('t/c' as Route, {} as never)
+    void page_b.page.dialog({ title: '提示', text: '太晚了' }).then((it) => t.log.push(`late ${it}`))
+  })
+  await at('t/a')
+  await expect(page.getByText('太晚了')).toHaveCount(0)
+  expect(await page.evaluate(() => t.log)).toEqual(expect.arrayContaining(['b dismissed', 'late dismissed']))
 })

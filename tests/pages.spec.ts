@@ -1,13 +1,14 @@
 import type { Page } from '@playwright/test'
-import type { Messages, Page as OwnPage, Pages } from '../src/platform/types'
-import { expect, test } from './fixture'
+import type { Messages, Page as OwnPage } from '../src/platform/types'
+import { expect, test, type GroundPages } from './fixture'
 
 declare const t: { log: string[]; refuse: Set<string>; held: Record<string, () => void> } & {
-  pages: Pages
+  pages: GroundPages
   messages: Messages
 }
 declare const page_b: { page: OwnPage; late: { value: boolean }; popup: { value: boolean } }
 declare const page_a: typeof page_b
+declare const page_c: typeof page_b
 
 const log = (page: Page) => page.evaluate(() => t.log.splice(0))
 const routes = (page: Page) => page.evaluate(() => t.pages.stack.map((it) => it.route).join(' '))
@@ -23,7 +24,7 @@ test.beforeEach(async ({ page, app: _ }) => {
 test('pages are told in order, and the covered one stays as it was left', async ({ page }) => {
   await page.getByLabel('a 输入').fill('打了一半')
   await page.locator('.page-scroller').evaluate((el) => el.scrollTo(0, 700))
-  await page.evaluate(() => t.pages.push('./b', { id: 7, 名: '滑坡%20', list: [1] }))
+  await page.evaluate(() => t.pages.push('t/b', { id: 7, 名: '滑坡%20', list: [1] }))
   await expect(page.getByLabel('b 输入')).toBeVisible()
   await expect(page.getByLabel('a 输入')).toBeHidden()
   const query = '{"id":"7","名":"滑坡%20","list":"[1]"}'
@@ -99,7 +100,7 @@ test('a reload in a deep stack comes back with the stack', async ({ page }) => {
   await page.reload()
   await expect(page.getByLabel('c 输入')).toBeVisible()
   // A page beneath must hear the answer of the one on top, and can be called by it.
-  await expect.poll(() => page.evaluate(() => Object.keys(t.pages.below(t.pages.stack[2]!)!.api))).toEqual(['hello'])
+  await expect.poll(() => page.evaluate(() => Object.keys(page_c.page.below()!.api))).toEqual(['hello'])
   expect(await page.evaluate(() => t.pages.stack[1]!.query.text!.length)).toBe(300_000)
   await page.goBack()
   await expect(page.getByLabel('b 输入')).toBeVisible()

@@ -1,13 +1,13 @@
 import type { Page } from '@playwright/test'
-import type { Bus, Pages, Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import type { Bus, Row } from '../src/platform/types'
+import { expect, test, type GroundPages } from './fixture'
 import { formOn, giveCode, localRows } from './forms'
 
 const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const VIEW = 'pages/application/AuditList/common/landSlipForm/landSlipForm'
 const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 
-declare const t: { pages: Pages }
+declare const t: { pages: GroundPages }
 declare const host: {
   settings: { value: Row }
   form: { value: { Savedata(): Promise<unknown> } }

@@ -1,7 +1,7 @@
-import type { Pages, Webviews } from '../src/platform/types'
-import { expect, test } from './fixture'
+import type { Route, Webviews } from '../src/platform/types'
+import { expect, test, type GroundPages } from './fixture'
 
-declare const t: { log: string[]; pages: Pages }
+declare const t: { log: string[]; pages: GroundPages }
 declare const webviews: Webviews
 
 test.beforeEach(async ({ page, app: _ }) => {
@@ -46,7 +46,7 @@ test('a web page takes what it is given, answers, and lives with its host page',
   // The web page opens a page of the app above its host, which comes back as it was.
   await page.frames()[1]!.evaluate(() => {
     const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
-    bridge!.pages.push('./c', { id: 1 })
+    bridge!.pages.push('t/c' as Route, { id: 1 } as never)
   })
   await expect(page.getByLabel('c 输入')).toBeVisible()
   await expect(page.locator('iframe')).toBeHidden()

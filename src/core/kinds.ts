@@ -1,4 +1,17 @@
 /* The kinds of geological hazard: all in which they differ outside their forms. Nothing else may depend on a kind. */
+export type KindFolder =
+  | 'landSlipForm'
+  | 'avalancheForm'
+  | 'debrisflowForm'
+  | 'collapseFrom'
+  | 'landSettlementForm'
+  | 'landCrackForm'
+  | 'slopeForm'
+/** The page of every kind on one side of the app, with the query it takes. */
+export type KindPages<Side extends string, Query = unknown> = {
+  [F in KindFolder as `pages/application/${Side}/common/${F}/${F}`]: Query
+}
+
 export interface KindFacts {
   /** As stored and sent: `DISASTERTYPE`. Title of its pages. */
   name: string
@@ -7,7 +20,7 @@ export interface KindFacts {
   /** The word in the server's table names. */
   tableCode: string
   /** Folder of its pages. */
-  directory: string
+  directory: KindFolder
   /** Survey records on the phone. */
   localTable: string
   /** Pictures in lists and on maps. */
@@ -17,7 +30,8 @@ export interface KindFacts {
 
 const kind = (facts: string): KindFacts => {
   const [name, typeCode, tableCode, directory, localTable, icon, mapIcon] = facts.split(' ')
-  return { name, typeCode, tableCode, directory, localTable, icon: `/static/img/${icon}.png`, mapIcon }
+  const folder = directory as KindFolder
+  return { name, typeCode, tableCode, directory: folder, localTable, icon: `/static/img/${icon}.png`, mapIcon }
 }
 
 /** In the order in which they are offered. */

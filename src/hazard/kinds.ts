@@ -8,7 +8,8 @@ import {
   slopeApi,
   type SurveyApi,
 } from '@/common/script/hazardFormApi'
-import { kindFacts, type KindFacts } from '@/core/kinds'
+import { kindFacts, type KindFacts, type KindPages } from '@/core/kinds'
+import { routeOf } from '@/platform/pages'
 
 /** A hazard kind with what the pages of the hazard side need of it. */
 export interface HazardKind extends KindFacts {
@@ -17,8 +18,8 @@ export interface HazardKind extends KindFacts {
   /** Names its survey form for the pages that the form opens. */
   component: string
   /** Survey form; read-only record. */
-  formRoute: string
-  viewRoute: string
+  formRoute: keyof KindPages<'dataCollection'>
+  viewRoute: keyof KindPages<'AuditList'>
 }
 
 const apis: Record<string, SurveyApi> = {
@@ -38,8 +39,8 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
     ...facts,
     api: apis[tableCode]!,
     component: directory[0]!.toUpperCase() + directory.slice(1),
-    formRoute: `/pages/application/dataCollection/common/${directory}/${directory}`,
-    viewRoute: `/pages/application/AuditList/common/${directory}/${directory}`,
+    formRoute: routeOf(`pages/application/dataCollection/common/${directory}/${directory}`),
+    viewRoute: routeOf(`pages/application/AuditList/common/${directory}/${directory}`),
   }
 })
 

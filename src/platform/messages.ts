@@ -1,4 +1,4 @@
-import { shallowReactive, shallowRef, watch } from 'vue'
+import { computed, shallowReactive, shallowRef, watch } from 'vue'
 import { onClosed, overlay, stack, type Entry } from './stack/stack'
 import type { Messages } from './types'
 
@@ -21,15 +21,19 @@ export interface Question {
 
 export const toast = shallowRef<Toast>()
 export const questions = shallowReactive<Question[]>([])
-export const loadings = shallowReactive<{ text: string }[]>([])
+const loadings = shallowReactive<{ text: string; page?: Entry }[]>([])
+/** What belongs to a covered page waits with it. */
+const here = ({ page }: { page?: Entry }) => !page || page === stack.at(-1)
+export const question = computed(() => questions.find(here))
+export const loading = computed(() => loadings.findLast(here))
 
 let toastEnds: ReturnType<typeof setTimeout>
 
-function ask(question: Omit<Question, 'answer' | 'page'>): Promise<'ok' | 'cancel' | 'dismissed' | number> {
+function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
+    if (question.page && !question.page.alive) return resolve('dismissed')
     const asked: Question = {
       ...question,
-      page: stack.at(-1),
       answer(given) {
         const at = questions.indexOf(asked)
         if (at >= 0) questions.splice(at, 1)
@@ -43,7 +47,7 @@ function ask(question: Omit<Question, 'answer' | 'page'>): Promise<'ok' | 'cance
 // The question on show is what the back key closes first.
 let closed: (() => void) | undefined
 watch(
-  () => questions[0],
+  question,
   (question) => {
     closed?.()
     closed = question && overlay(() => question.answer(question.cancel === false ? 'dismissed' : 'cancel'))
@@ -52,6 +56,28 @@ watch(
 )
 onClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
+/** Questions of a page; without one they are the app's. */
+export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
+  async dialog(o) {
+    const given = await ask({ ...o, page })
+    return typeof given === 'number' ? 'dismissed' : given
+  },
+  async sheet(items, title) {
+    const given = await ask({ items, title, page })
+    return typeof given === 'number' ? given : undefined
+  },
+})
+
+export function loadingOn(text: string, page?: Entry): () => void {
+  const shown = { text, page }
+  loadings.push(shown)
+  return () => {
+    const at = loadings.indexOf(shown)
+    if (at >= 0) loadings.splice(at, 1)
+  }
+}
+
+/** The app's own, for services. Pages and their components have those of `usePage()`. */
 export const messages: Messages = {
   toast(text, o = {}) {
     if (!text) return
@@ -60,20 +86,6 @@ export const messages: Messages = {
     // Long messages stay as long as it takes to read them.
     toastEnds = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
-  async dialog(o) {
-    const given = await ask(o)
-    return typeof given === 'number' ? 'dismissed' : given
-  },
-  async sheet(items, title) {
-    const given = await ask({ items, title })
-    return typeof given === 'number' ? given : undefined
-  },
-  loading(text) {
-    const shown = { text }
-    loadings.push(shown)
-    return () => {
-      const at = loadings.indexOf(shown)
-      if (at >= 0) loadings.splice(at, 1)
-    }
-  },
+  ...askOn(),
+  loading: (text) => loadingOn(text),
 }

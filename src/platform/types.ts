@@ -17,24 +17,39 @@ export interface PageRef {
   readonly api: Record<string, any>
 }
 
-export interface Pages {
-  /** Bottom first; every page stays mounted. */
-  readonly stack: readonly PageRef[]
-  /** The page n below (1 by default). */
-  below(of: PageRef, n?: number): PageRef | undefined
-  /** '/pages/x', 'pages/x', './x', '../x?k=v'; an unknown route is refused. */
-  push(url: string, query?: QueryIn): PageRef | undefined
-  replace(url: string, query?: QueryIn): PageRef | undefined
+/** Every route with the query it takes. Filled in by the page table. */
+// eslint-disable-next-line @typescript-eslint/no-empty-object-type
+export interface Routes {}
+export type Route = keyof Routes & string
+/** A query may be left out when nothing in it is demanded. */
+type To<R extends Route> =
+  Partial<Routes[R]> extends Routes[R] ? [route: R, query?: Routes[R]] : [route: R, query: Routes[R]]
+
+export interface Navigation {
+  push<R extends Route>(...to: To<R>): PageRef | undefined
+  replace<R extends Route>(...to: To<R>): PageRef | undefined
   /** Closes all pages and opens this one; serves as "switch tab" too. */
-  relaunch(url: string, query?: QueryIn): PageRef | undefined
+  relaunch<R extends Route>(...to: To<R>): PageRef | undefined
   /** Stops at the first page. */
   back(n?: number): void
 }
+/** Acts on whatever page is on top: for services, which belong to none. */
+export interface Pages extends Navigation {
+  /** Bottom first; every page stays mounted. */
+  readonly stack: readonly PageRef[]
+}
+/**
+ * What a page does of itself, also after waiting: at once while it is on top, when it is on top again while it is
+ * covered, never once it is closed (a question is then answered 'dismissed').
+ */
+export interface PageActs extends Navigation, Messages {}
 
 /** usePage(): for the page and every component inside it. */
-export interface Page {
+export interface Page extends PageActs {
   readonly ref: PageRef
   readonly query: Query
+  /** The page n below (1 by default), as long as it is open. Answers also when this page is closed. */
+  below(n?: number): PageRef | undefined
   /** Publishes operations that pages above may call. */
   expose(api: Record<string, unknown>): void
   onLoad(f: (q: Query) => void): void
@@ -54,8 +69,6 @@ export interface Page {
   scrollTo(top: number): void
   /** Parts of its query that are others now, for when the phone closes the app and brings the page back. */
   remember(changed: QueryIn): void
-  /** Closes this page (and n - 1 below it); nothing when the person has left it already, as after a delay. */
-  back(n?: number): void
   /** App-wide; listeners end with the page, what it emits carries the page. */
   readonly bus: Bus
   /** Heard only by this page's own components. */
@@ -85,7 +98,7 @@ export interface Bus {
 // ---- messages
 export interface Messages {
   toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
-  /** Queued, never replaced by a later one; 'dismissed' when the asking page closes. */
+  /** Queued, never replaced by a later one; 'dismissed' when the page that asked closes. */
   dialog(o: {
     title: string
     text: string
@@ -215,7 +228,7 @@ export interface Webviews {
 /** What a framed web page finds at `window.frameElement.bridge`. */
 export interface FrameBridge {
   self: Webview
-  pages: Pick<Pages, 'push' | 'back'>
+  pages: Navigation
   /** Opens another local web page in the same web-view. */
   load(path: string): void
   /** Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed. */

@@ -2,8 +2,8 @@ import { markRaw, reactive, shallowReactive } from 'vue'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
-import { messages } from './messages'
-import { addLayer, onClosed, overlay, pages, stack, type Entry } from './stack/stack'
+import { actsOf } from './stack/acts'
+import { addLayer, onClosed, overlay, stack, type Entry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
 import WebviewLayer from './webview/WebviewLayer.vue'
@@ -59,15 +59,17 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       else f()
     },
   }
+  const owner = stack.at(-1)
+  const acts = actsOf(owner)
   const view: View = markRaw({
     key: ++lastKey,
-    owner: stack.at(-1),
+    owner,
     address: addressOf(path),
     state,
     waiting: [],
     bridge: {
       self,
-      pages: { push: pages.push, back: pages.back },
+      pages: acts,
       // Following a link would add a step to the history, and the next back press would end there.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close) {
@@ -78,7 +80,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       db: database,
       files,
       device,
-      messages,
+      messages: acts,
       window: windowInfo,
     },
   })

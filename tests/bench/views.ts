@@ -1,10 +1,11 @@
-import type { Pages, Row } from '../../src/platform/types'
+import type { Row } from '../../src/platform/types'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import { shared } from '../../backend/settings'
+import type { GroundPages } from '../fixture'
 import { median, type Measure } from './bench'
 
-declare const t: { pages: Pages }
+declare const t: { pages: GroundPages }
 
 /** The longest records to look at: about 170 rows on one page. */
 const views: Measure = async ({ server, open, report }) => {

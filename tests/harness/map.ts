@@ -14,7 +14,7 @@ import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
 import { getCatalogue, loadCatalogue } from '@/map/view/catalogue'
 import type { Pair } from '@/map/web/common'
 import { database } from '@/platform/db'
-import { pages, startPages } from '@/platform/pages'
+import { pages, routeOf, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import '@/theme.css'
 
@@ -28,7 +28,7 @@ startPages({
 createApp(App).mount('#app')
 
 async function open(name: string, id: string, extras: object) {
-  pages.push('m/host')
+  pages.push(routeOf('m/host'))
   await new Promise((shown) => setTimeout(shown))
   const view = webviews.create(
     `../../hybrid/html/views/${name}/page`,

@@ -7,7 +7,7 @@ import Medialy from '@/components/m-video/medialy.vue'
 import OfflineMedia from '@/components/m-video/offlineMedia.vue'
 import { startLocalTables } from '@/localTables'
 import { apiRequest } from '@/common/script/request'
-import { pages, startPages, usePage, type PageTable } from '@/platform/pages'
+import { pages, routeOf, startPages, usePage, type PageTable } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import '@/theme.css'
 
@@ -22,7 +22,7 @@ const button = (text: string, onClick: () => void) => h('button', { onClick }, t
 const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as never)
 
 const views: Record<string, Component> = {
-  'm/list': defineComponent(() => () => card(button('新增', () => pages.push('m/form')))),
+  'm/list': defineComponent(() => () => card(button('新增', () => pages.push(routeOf('m/form'))))),
   // ?keys=a,b  keys that the save answers with; id, type as the component takes them; closed: the panel was never opened
   'm/form': defineComponent(() => {
     const { id = '', type = '', keys = 'rec-1', closed } = usePage().query

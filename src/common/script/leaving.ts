@@ -1,6 +1,5 @@
 import { onScopeDispose, watch } from 'vue'
 import { keepWriting, kept } from '@/platform/kept'
-import { messages } from '@/platform/messages'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { TYPED } from './halfDone'
@@ -52,7 +51,7 @@ export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): 
   const page = usePage()
   async function leave() {
     const text = '填写的内容还没有保存，确定要离开吗？'
-    if ((await messages.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) !== 'ok') return
+    if ((await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) !== 'ok') return
     await drop?.()
     page.back()
   }

@@ -19,7 +19,7 @@ vi.mock('@/platform/http', async (real) => ({
 }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: (text: string) => seen.toasts.push(text) } }))
 vi.mock('@/platform/pages', () => ({
-  pages: { stack: seen.stack, push: (url: string) => seen.stack.push({ route: url.slice(1) }) },
+  pages: { stack: seen.stack, push: (url: string) => seen.stack.push({ route: url }) },
 }))
 vi.mock('@/platform/storage', () => ({
   storage: { get: (k: string) => seen.stored[k] ?? '', set: (k: string, v: unknown) => (seen.stored[k] = v) },

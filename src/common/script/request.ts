@@ -57,7 +57,7 @@ function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void 
   // Left in place, the sign-in page would sign in with it and come back here for ever.
   storage.set('access_token', '')
   // Nobody needs another one on top of it.
-  if (!isOutside(pages.stack.at(-1)?.route)) pages.push('/pages/login/login')
+  if (!isOutside(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
 // ---- client

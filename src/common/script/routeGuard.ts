@@ -1,4 +1,4 @@
-import { pages } from '@/platform/pages'
+import { pages, routeOf } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
 import { useUserLog } from './userLog'
 import { util } from './util'
@@ -16,9 +16,9 @@ const by =
     const opened = Boolean(open(url))
     complete?.(opened)
   }
-const push = by((url) => pages.push(url))
-const replace = by((url) => pages.replace(url))
-const relaunch = by((url) => pages.relaunch(url))
+const push = by((url) => pages.push(routeOf(url)))
+const replace = by((url) => pages.replace(routeOf(url)))
+const relaunch = by((url) => pages.relaunch(routeOf(url)))
 
 /** Navigation with a permission check. Only pages of the permission table can be opened through it. */
 export class routeGuard {
@@ -88,7 +88,7 @@ export class routeGuard {
   }
 
   static navigateToLogin(): void {
-    pages.relaunch(this.getNavPathFromPath(routePermission.loginPage))
+    pages.relaunch(routeOf(routePermission.loginPage))
   }
   static navigateToEntry(): void {
     this.switchTab({ url: this.getNavPathFromPath(routePermission.entryPage) })

@@ -66,7 +66,7 @@ test('a slow hazard side holds nobody up; its record is added when it comes', as
   seen.wait = 9000
   void session.start(reply)
   await vi.advanceTimersByTimeAsync(5100)
-  expect(seen.opened).toEqual(['/pages/index'])
+  expect(seen.opened).toEqual(['pages/index'])
   expect(session.user().token).toBeUndefined()
   expect(session.user().xzqhcode).toBe('510182')
   const ready = session.hazardReady()
@@ -95,7 +95,7 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
   Object.assign(seen.stored, { isOnline: 2 })
   await session.end()
   expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
-  expect([seen.opened, seen.calls]).toEqual([['/pages/login/login'], 1])
+  expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
 })
 
 test('settings that take four seconds: the start goes on, and the session is online when they are there', async () => {
@@ -106,7 +106,7 @@ test('settings that take four seconds: the start goes on, and the session is onl
   seen.wait = 4000
   void session.resume()
   await vi.advanceTimersByTimeAsync(2600)
-  expect([session.mode, seen.opened]).toEqual(['offline', ['/pages/index']])
+  expect([session.mode, seen.opened]).toEqual(['offline', ['pages/index']])
   await vi.advanceTimersByTimeAsync(1500)
   expect([session.mode, heard]).toEqual(['online', ['online']])
 

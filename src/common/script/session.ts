@@ -16,8 +16,8 @@ import { util } from './util'
 const PATIENCE = 5000
 /** How long a start may look for the server before it works offline. */
 const LOOK_FOR_SERVER = 2500
-const HOME = '/pages/index'
-const SIGN_IN = '/pages/login/login'
+const HOME = 'pages/index'
+const SIGN_IN = 'pages/login/login'
 /** What pages keep of a person: the last payment code. */
 const LEFT_BY_PAGES = ['EWIMG', 'EWIMGfee']
 /** The same of the framed web pages, under plain keys. */
@@ -169,7 +169,7 @@ export const session: Session = {
 
   async comeBack() {
     // A form in hand goes on where it was begun.
-    const atHome = pages.stack.length === 1 && `/${pages.stack[0]!.route}` === HOME
+    const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
     if (atHome && stillValid(accessToken())) await chooseMode()
   },
 

@@ -1,14 +1,14 @@
 import { type Ref, ref } from 'vue'
-import { messages } from '@/platform/messages'
-import { pages } from '@/platform/pages'
-import type { PageRef } from '@/platform/types'
+import { openPages, usePage } from '@/platform/pages'
+import type { Page } from '@/platform/types'
 
 /** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
 export const NO_ANSWER = '网络异常，请稍后重试'
 
 /** Says so on the page that asked. A lost session has told its own words and put the sign-in page on top. */
-export function tellNoAnswer(page: PageRef): void {
-  if (pages.stack.at(-1) === page) messages.toast(NO_ANSWER)
+export function tellNoAnswer(page: Page): void {
+  const top = openPages().at(-1)
+  if (top === page.ref || top?.route !== 'pages/login/login') page.toast(NO_ANSWER)
 }
 
 /** One action runs once: a second tap while it runs only says so. Free again on every outcome. */
@@ -17,12 +17,13 @@ export function useSubmit(): {
   /** undefined when an earlier one is still running. */
   submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
 } {
+  const page = usePage()
   const busy = ref(false)
   return {
     busy,
     async submit(action) {
       if (busy.value) {
-        messages.toast('数据已提交，请勿频繁操作')
+        page.toast('数据已提交，请勿频繁操作')
         return undefined
       }
       busy.value = true

@@ -3,13 +3,13 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
+import { untilSent } from '@/common/script/untilSent'
 import { files } from '@/platform/files'
-import { messages } from '@/platform/messages'
+import { usePage } from '@/platform/pages'
 import type { LocalFile } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './kinds'
 import { bindingOf, credentials, groupFor, uploadFile } from './mediaServer'
-import { untilSent } from './untilSent'
 
 export interface Attachment {
   id: number
@@ -56,6 +56,7 @@ const stored = (f: FileRecord): Attachment => ({
 
 /** `changed`: what waits is to outlive the app, and here it changed. */
 export function useAttachments(changed?: () => void) {
+  const page = usePage()
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files added here, in the order of their upload, also after the groups were loaded anew. */
@@ -118,7 +119,7 @@ export function useAttachments(changed?: () => void) {
       const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
-        messages.toast(sent.tooLarge ? `文件超过服务器允许的大小：${file.name}` : '上传失败！', top)
+        page.toast(sent.tooLarge ? `文件超过服务器允许的大小：${file.name}` : '上传失败！', top)
         return false
       }
       file.fileKey = sent.key
@@ -127,7 +128,7 @@ export function useAttachments(changed?: () => void) {
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
       file.state = 'failed'
-      messages.toast('上传失败！', top)
+      page.toast('上传失败！', top)
       return false
     }
     const ready = String(info.data.isComplete) === '1'
@@ -171,7 +172,7 @@ export function useAttachments(changed?: () => void) {
     if (!file.bussinessGuid) return drop(file)
     removed.push(file.bussinessGuid)
     const done = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
-    messages.toast(done.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
+    page.toast(done.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
     if (done.success) drop(file)
   }
 
@@ -181,29 +182,24 @@ export function useAttachments(changed?: () => void) {
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
     const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused')
     const send = async () => {
-      const release = messages.loading('上传中...')
-      try {
-        await uploads
-        for (const file of left()) if (file.state === 'failed') await enqueue(file)
-        const sent = left().filter((f) => f.fileKey)
-        const as = credentials()
-        const related = await constructionentry.getAddBusinessInfoAll(
-          as,
-          sent.map((f) => binding(f, null)),
-        )
-        if (!related.success) return !left().length && !removed.length
-        for (const file of sent) {
-          bound.add(file)
-          dropCopy(file)
-        }
-        const updated = await constructionentry.getUpdataSaveMedia(as, {
-          deleteData: removed.join(','),
-          addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
-        })
-        return updated.success && sent.length === left().length
-      } finally {
-        release()
+      await uploads
+      for (const file of left()) if (file.state === 'failed') await enqueue(file)
+      const sent = left().filter((f) => f.fileKey)
+      const as = credentials()
+      const related = await constructionentry.getAddBusinessInfoAll(
+        as,
+        sent.map((f) => binding(f, null)),
+      )
+      if (!related.success) return !left().length && !removed.length
+      for (const file of sent) {
+        bound.add(file)
+        dropCopy(file)
       }
+      const updated = await constructionentry.getUpdataSaveMedia(as, {
+        deleteData: removed.join(','),
+        addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
+      })
+      return updated.success && sent.length === left().length
     }
     return untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
   }

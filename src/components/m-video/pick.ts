@@ -1,19 +1,21 @@
 /* Choosers that refuse what cannot be used, and say why. */
 import { files } from '@/platform/files'
-import { messages } from '@/platform/messages'
-import type { LocalFile } from '@/platform/types'
+import type { LocalFile, Messages } from '@/platform/types'
 
 const VIDEO_SECONDS = 60
 
+type Teller = Pick<Messages, 'toast'>
+
 /** An empty file comes from a full card or a picture still on its way from the cloud. */
-function notEmpty(chosen: LocalFile[]): LocalFile[] {
+function notEmpty(page: Teller, chosen: LocalFile[]): LocalFile[] {
   const empty = chosen.find((f) => f.size === 0)
-  if (empty) messages.toast(`文件是空的，请重新选择：${empty.name}`)
+  if (empty) page.toast(`文件是空的，请重新选择：${empty.name}`)
   return chosen.filter((f) => f.size > 0)
 }
 
 /** Shrunk, unless they stay on the phone as they are. */
-export const pickImages = async (max: number, compressed = true) => notEmpty(await files.images({ max, compressed }))
+export const pickImages = async (page: Teller, max: number, compressed = true) =>
+  notEmpty(page, await files.images({ max, compressed }))
 
 async function secondsOf(video: LocalFile): Promise<number> {
   const el = document.createElement('video')
@@ -25,12 +27,12 @@ async function secondsOf(video: LocalFile): Promise<number> {
   })
 }
 
-export async function pickVideo(): Promise<LocalFile[]> {
-  const [video] = notEmpty(await files.video())
+export async function pickVideo(page: Teller): Promise<LocalFile[]> {
+  const [video] = notEmpty(page, await files.video())
   if (!video) return []
   const seconds = await secondsOf(video)
   if (Number.isFinite(seconds) && seconds >= VIDEO_SECONDS + 1) {
-    messages.toast(`视频不能超过${VIDEO_SECONDS}秒`)
+    page.toast(`视频不能超过${VIDEO_SECONDS}秒`)
     return []
   }
   return [video]

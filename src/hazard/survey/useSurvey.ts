@@ -3,7 +3,7 @@ import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
 import type { Option } from '@/core/options'
-import { pages, usePage } from '@/platform/pages'
+import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { RecordForm } from '@/record/form/useForm'
 import { countyOf, withCode, withTown } from './place'
@@ -13,7 +13,7 @@ const SURVEY: InjectionKey<Survey> = Symbol('survey')
 export const useSurvey = () => inject(SURVEY)!
 export type Survey = ReturnType<typeof provideSurvey>
 
-const CODE_PAGE = '/pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
+const CODE_PAGE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
 export const OTHER_REASON = '6'
 
 export function provideSurvey(table: SurveyTable, form: RecordForm) {
@@ -58,7 +58,7 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   // Another form of the page, a declaration beside the survey, is about the same point.
   page.bus.answer('getCODE', (code) => page.local.emit('getCODE', code))
   page.local.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
-  const openCodePage = () => void pages.push(CODE_PAGE, { type: table.kind.component })
+  const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)

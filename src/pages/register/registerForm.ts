@@ -9,7 +9,6 @@ import type { Row } from '@/platform/types'
 import { date, password, phone, pick, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
-import { messages } from '@/platform/messages'
 
 export const blank = {
   /** Spelt as the server spells it. */
@@ -39,7 +38,6 @@ async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | und
   if (!free.data) return '此手机号已被注册,请重新输入一个手机号'
   const sent = await register.getSMSCode(session.training(), { phone })
   if (!sent?.success || !sent.data) return sent?.msg || NO_ANSWER
-  messages.toast('发送短信成功')
   return undefined
 }
 

@@ -3,13 +3,11 @@ import { readAddress, toQuery } from './address'
 
 test.each([
   ['/pages/login/login', 'pages/login/login', {}],
-  ['./Contacts?id=1', 'pages/talk/Contacts', { id: '1' }],
-  ['../exam/exam', 'pages/exam/exam', {}],
   ['pages/x?name=%E6%BB%91%E5%9D%A1&empty=&a=b=c', 'pages/x', { name: '滑坡', empty: '', a: 'b=c' }],
   ['pages/x?rate=100%&sum=1+2', 'pages/x', { rate: '100%', sum: '1+2' }],
   ['pages/x?twice=%2525', 'pages/x', { twice: '%25' }],
 ])('%s is read once, as written', (url, route, query) => {
-  expect(readAddress(url, 'pages/talk/list')).toEqual({ route, query })
+  expect(readAddress(url)).toEqual({ route, query })
 })
 
 test('a query holds texts only and keeps absent and empty apart', () => {

@@ -1,7 +1,7 @@
-import type { Query, QueryIn } from '../types'
+import type { Query } from '../types'
 
 /** Values as text: records and lists become JSON, absent ones are left out. */
-export function toQuery(given: QueryIn = {}): Query {
+export function toQuery(given: object = {}): Query {
   const query: Record<string, string> = {}
   for (const [key, value] of Object.entries(given)) {
     if (value === undefined || value === null) continue
@@ -18,19 +18,14 @@ const decode = (text: string) => {
   }
 }
 
-/** The route and the query of an address; './x' and '../x' start from the folder of `from`. A plus sign stays one. */
-export function readAddress(url: string, from = ''): { route: string; query: Query } {
+/** The route and the query of an address. A plus sign stays one. */
+export function readAddress(url: string): { route: string; query: Query } {
   const mark = url.indexOf('?')
   const path = mark < 0 ? url : url.slice(0, mark)
-  const route = path.startsWith('.') ? from.split('/').slice(0, -1) : []
-  for (const part of path.split('/')) {
-    if (part === '..') route.pop()
-    else if (part && part !== '.') route.push(part)
-  }
   const query: Record<string, string> = {}
   for (const pair of mark < 0 ? [] : url.slice(mark + 1).split('&')) {
     const [key, ...rest] = pair.split('=')
     if (key) query[decode(key)] = decode(rest.join('='))
   }
-  return { route: route.join('/'), query }
+  return { route: path.replace(/^\/+/, ''), query }
 }

@@ -1,6 +1,6 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { exchange, type Exchange } from '../bus'
-import type { BridgeFrame, PageRef, Pages, Query, QueryIn } from '../types'
+import type { BridgeFrame, PageRef, Pages, Query, QueryIn, Route } from '../types'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQuery } from './address'
 import { keepHistory, type Kept } from './history'
@@ -63,10 +63,14 @@ export interface Entry extends PageRef {
   size: string
   /** What it is brought back with after a reload. */
   kept: Query
+  /** What it wanted to do while it was covered. */
+  readonly waiting: (() => void)[]
 }
 
 export const stack = shallowReactive<Entry[]>([])
 const top = () => stack.at(-1)
+/** Bottom first; every page stays mounted. */
+export const openPages = (): readonly PageRef[] => stack
 /** What is drawn over the pages, brought along by the modules that need it. */
 export const layers = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
@@ -101,6 +105,7 @@ export function makeEntry(asked: string, given: Query, opener?: Entry, id = ++la
     local: exchange(),
     size: '',
     kept: query,
+    waiting: [],
   })
 }
 
@@ -204,6 +209,9 @@ function place(entry: Entry) {
   entry.el.inert = covered
 }
 
+/** A page that closes may still say its last words. */
+let leaving: Entry | undefined
+
 function change(next: Entry[]) {
   const was = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
@@ -212,32 +220,47 @@ function change(next: Entry[]) {
   stack.forEach(place)
   if (was?.alive && was !== top() && was.up) tell(was, 'hide')
   for (const entry of closed) {
+    leaving = entry
     if (entry.up) tell(entry, 'unload')
-    entry.hooks.length = 0
+    leaving = undefined
+    entry.hooks.length = entry.waiting.length = 0
     for (const f of closing) f(entry)
   }
   const now = top()
   if (now && now !== was && now === next.at(-1)) show(now)
   history?.follow()
+  while (now && now === top() && now.waiting.length) now.waiting.shift()!()
 }
 
-function target(url: string, query?: QueryIn): [route: string, query: Query] | undefined {
-  const { route, query: written } = readAddress(url, top()?.route)
+/** What a page does belongs to that page: at once on top, later when covered, never when closed. */
+export function whenOnTop<T>(entry: Entry, act: () => T): T | undefined {
+  if (entry === top() || entry === leaving) return act()
+  if (entry.alive) entry.waiting.push(act)
+  return undefined
+}
+
+/** The page n below (1 by default), as long as it is open. */
+export function below(of: PageRef, n = 1): PageRef | undefined {
+  let page: PageRef | undefined = of
+  for (; n > 0; n--) page = page?.opener
+  return page?.alive ? page : undefined
+}
+
+function target(url: string, query?: object): [route: string, query: Query] | undefined {
+  const { route, query: written } = readAddress(url)
   if (styles.has(route)) return [route, { ...written, ...toQuery(query) }]
   console.error(`There is no page ${route}`)
   return undefined
 }
 
+/** A route that is put together from parts, or comes from outside: looked up when it is opened, an unknown one is refused. */
+export const routeOf = <R extends Route>(address: string) => address as R
+
 export const pages: Pages = {
   get stack() {
     return stack
   },
-  below(of, n = 1) {
-    let page: PageRef | undefined = of
-    for (; n > 0; n--) page = page?.opener
-    return page?.alive ? page : undefined
-  },
-  push(url, query) {
+  push(url: string, query?: object) {
     const to = target(url, query)
     if (!to) return undefined
     const from = top()
@@ -248,14 +271,14 @@ export const pages: Pages = {
     change([...stack, entry])
     return entry
   },
-  replace(url, query) {
+  replace(url: string, query?: object) {
     const to = target(url, query)
     if (!to) return undefined
     const entry = makeEntry(...to, top()?.opener as Entry | undefined)
     change([...stack.slice(0, -1), entry])
     return entry
   },
-  relaunch(url, query) {
+  relaunch(url: string, query?: object) {
     const to = target(url, query)
     if (!to) return undefined
     const entry = makeEntry(...to)

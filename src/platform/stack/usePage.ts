@@ -10,7 +10,8 @@ import {
 } from 'vue'
 import { appExchange, busFor } from '../bus'
 import type { Page } from '../types'
-import { catchUp, makeEntry, overlay, pages, remember, stack, type Entry, type Hook } from './stack'
+import { actsOf } from './acts'
+import { below, catchUp, makeEntry, overlay, remember, type Entry, type Hook } from './stack'
 
 export const PAGE: InjectionKey<Entry> = Symbol('page')
 
@@ -49,8 +50,10 @@ export function usePage(): Page {
     })
   }
   return {
+    ...actsOf(entry),
     ref: entry,
     query: entry.query,
+    below: (n) => below(entry, n),
     expose(api) {
       Object.assign(entry.api, api)
       ending(() => {
@@ -71,10 +74,6 @@ export function usePage(): Page {
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
     remember: (changed) => remember(entry, changed),
-    back(n = 1) {
-      const at = stack.indexOf(entry)
-      if (at >= 0) pages.back(stack.length - 1 - at + n)
-    },
     bus: busFor(appExchange, entry, ending),
     local: busFor(entry.local, entry, ending),
   }

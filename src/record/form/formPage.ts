@@ -1,6 +1,5 @@
 import { askBeforeLeaving } from '@/common/script/leaving'
 import { NO_ANSWER } from '@/common/script/submit'
-import { messages } from '@/platform/messages'
 import { usePage } from '@/platform/pages'
 import type { Outcome } from './store'
 import type { RecordForm } from './useForm'
@@ -33,9 +32,9 @@ export function useFormPage(
     if (again) return
     if (!outcome.ok) {
       const told = `${words.failed ?? '保存失败！'}${outcome.message}` || NO_ANSWER
-      return messages.toast(told, { at: words.failedAt ?? 'bottom' })
+      return page.toast(told, { at: words.failedAt ?? 'bottom' })
     }
-    if (words.done) messages.toast(words.done, { at: words.doneAt })
+    if (words.done) page.toast(words.done, { at: words.doneAt })
     if (words.tells) page.bus.emit(words.tells, true)
     if (then) return void (await then(outcome))
     done = true

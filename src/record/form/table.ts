@@ -8,7 +8,7 @@ import type { RowProps } from '@/components/form/FormRow.vue'
 import type { TextKind } from '@/components/form/TextRow.vue'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
-import type { Row } from '@/platform/types'
+import type { Route, Row } from '@/platform/types'
 import type { Source as Listed } from '../codes'
 
 /** What a row may ask of the form that it stands in. */
@@ -82,7 +82,7 @@ export type OpensRow = Of<
   'opens',
   {
     field: string
-    route: string
+    route: Route
     query?: (form: FormState) => Row
     /** The event that brings the answer, or the key of the store under which it is left. */
     answer: { event: string } | { key: string }

@@ -13,11 +13,11 @@ import {
 } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { kept, keepWriting } from '@/platform/kept'
-import { messages } from '@/platform/messages'
 import type { Row } from '@/platform/types'
 import { createForm, type Achieved, type Form, type FormHow } from './engine'
 import { refused, type FormStore, type Outcome } from './store'
 import { allRows, type FormTable } from './table'
+import { usePage } from '@/platform/pages'
 
 /** The files of the record, which a component of their own looks after. */
 export interface RecordFiles {
@@ -44,6 +44,7 @@ const FORM: InjectionKey<RecordForm> = Symbol('form')
 export const useForm = () => inject(FORM)!
 
 export function useRecordForm(table: FormTable, store: FormStore, how: FormHow = {}) {
+  const page = usePage()
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
   const words = { busy: '保存中...', ...table.saving }
@@ -102,11 +103,11 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     if (last) {
       const title = '提示'
       const text = '上次填写的内容没有保存，是否恢复？'
-      const answer = await messages.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
+      const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
       if (answer === 'dismissed') return
       // The back key says no as well, and what is given up is gone.
       const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
-      const given = answer === 'cancel' && (await messages.dialog(sure))
+      const given = answer === 'cancel' && (await page.dialog(sure))
       if (given === 'dismissed') return
       if (given !== 'ok') {
         form.restore(last.fields, last.achieved)
@@ -156,12 +157,12 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
 
   async function Savedata(): Promise<Outcome> {
     if (saving) {
-      if (words.again) messages.toast(words.again)
+      if (words.again) page.toast(words.again)
       return refused()
     }
     if (state.value !== 'ready') return refused()
     saving = true
-    const release = words.busy ? messages.loading(words.busy) : () => {}
+    const release = words.busy ? page.loading(words.busy) : () => {}
     try {
       // A host sets the key and saves in one go.
       await nextTick()

@@ -1,7 +1,6 @@
 import { reactive, watch } from 'vue'
 import type { List } from '@/components/list/pagedList'
 import { usePagedList } from '@/components/list/usePagedList'
-import { messages } from '@/platform/messages'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { ListTable } from './table'
@@ -41,7 +40,7 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
       for (const row of list.rows) rows.set(choose.key(row), row)
       const chosen = [...marked].flatMap((key) => (rows.has(key) ? [rows.get(key)!] : []))
       if (chosen.length || !choose.none) return choose.hand(chosen)
-      messages.toast(choose.none)
+      page.toast(choose.none)
     })
 
   return { table, list, marked, mark, restart: () => list.restart() }

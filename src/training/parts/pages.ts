@@ -1,6 +1,6 @@
 import { mainHome } from '@/common/script/mainHome'
 import type { ApiResult, TrainingPage } from '@/common/types'
-import { pages } from '@/platform/pages'
+import { openPages } from '@/platform/pages'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** One page for a list. A refusal and no answer alike leave its rows and let the person ask again. */
@@ -16,4 +16,4 @@ export async function noticePage(page: number, size: number) {
 }
 
 /** After a change that pages further down show as well: each reads again what it lists. */
-export const refreshLists = () => pages.stack.forEach((page) => page.api.refreshCaseList?.())
+export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())

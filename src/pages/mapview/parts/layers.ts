@@ -4,7 +4,7 @@ import type { LayerKind } from '@/common/script/mapview'
 import type { Menu } from '@/components/list/DropdownBar.vue'
 import { caseIcon, HAZARD_TYPES, positionOf, typeIcon } from '@/core/fieldMap'
 import { kindFacts } from '@/core/kinds'
-import type { QueryIn, Row } from '@/platform/types'
+import type { QueryIn, Route, Row } from '@/platform/types'
 
 /** What the person has chosen. Each layer sends its own part; the rest waits for its layer. */
 export interface Filter {
@@ -68,7 +68,7 @@ export interface Layer {
   sent: Partial<Record<Field, string>>
   /** Its columns for "by time" and "by division". */
   sort: Record<string, string>
-  detail: (r: Row) => [route: string, query: QueryIn]
+  detail: (r: Row) => [route: Route, query: QueryIn]
 }
 
 const place = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`
@@ -90,7 +90,7 @@ export const layers: Record<LayerKind, Layer> = {
     sent: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
     sort: { OCCURTIME: 'SURVEYTIME', XZQH: 'COUNTY' },
     detail: ({ DISASTERNAME: name, UNIFIEDCODE, DISASTERTYPE: type }) => [
-      '/pages/application/qcqf/qcqfDetail',
+      'pages/application/qcqf/qcqfDetail',
       { name, UNIFIEDCODE, type },
     ],
   },
@@ -106,7 +106,7 @@ export const layers: Record<LayerKind, Layer> = {
     sent: { name: 'keyword', type: 'DISASTRETYPE', alarm: 'ALARMLEVEL' },
     sort: { OCCURTIME: 'OCCURTIME', XZQH: 'XZQH' },
     detail: ({ DANGECASETITLE: title, UNIFIEDCODE, GUID, DISASTERCODE }) => [
-      '/pages/application/disasterreport/disasterdetail',
+      'pages/application/disasterreport/disasterdetail',
       // Reports of older clients have no code of their own.
       { title, UNIFIEDCODE: UNIFIEDCODE || GUID, DISASTERCODE },
     ],
@@ -122,7 +122,7 @@ export const layers: Record<LayerKind, Layer> = {
     menus: [menus.station, menus.sort],
     sent: { name: 'STATIONMH', station: 'LEVEL' },
     sort: { OCCURTIME: 'CREATETIME', XZQH: 'CODE' },
-    detail: ({ ID: STATIONID, NAME }) => ['/pages/mapview/jcwaring/qxyjdetail', { STATIONID, NAME }],
+    detail: ({ ID: STATIONID, NAME }) => ['pages/mapview/jcwaring/qxyjdetail', { STATIONID, NAME }],
   },
   4: {
     kind: 4,
@@ -135,7 +135,7 @@ export const layers: Record<LayerKind, Layer> = {
     menus: [menus.sort],
     sent: { name: 'MONITORPOINTNAME' },
     sort: { OCCURTIME: 'MODIFYTIME', XZQH: 'MONITORCOUNTYCODE' },
-    detail: ({ MONITORPOINTCODE: id, MONITORPOINTNAME: name }) => ['/pages/mapview/jcwaring/jcdDetail', { id, name }],
+    detail: ({ MONITORPOINTCODE: id, MONITORPOINTNAME: name }) => ['pages/mapview/jcwaring/jcdDetail', { id, name }],
   },
 }
 

@@ -2,9 +2,8 @@ import { computed, ref, shallowRef } from 'vue'
 import { mapview } from '@/common/script/mapview'
 import { createPagedList } from '@/components/list/pagedList'
 import type { Centre, Circle } from '@/hazard/map/shapes'
-import { messages } from '@/platform/messages'
 import { windowInfo } from '@/platform/pages'
-import type { Row } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
 import { position } from './layers'
 import { markersOf } from './markers'
 import { METRES, nearbyKinds, RADII } from './nearby'
@@ -14,7 +13,7 @@ export const MAP_PAGES = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
 
 /** What lies around a disaster or a danger. */
-export function useNearby() {
+export function useNearby(host: Page) {
   const centre = shallowRef<Row>()
   const selected = ref(-1)
   /** Chosen on the map: its card is to come into sight. */
@@ -28,7 +27,7 @@ export function useNearby() {
         const { kind: asked } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, LONGITUDE, LATITUDE, asked)
         if (reply?.Success) return { rows: reply.Result.rows, total: reply.Result.total + 1 }
-        if (generation === list.generation && centre.value) messages.toast('查询失败')
+        if (generation === list.generation && centre.value) host.toast('查询失败')
         return undefined
       },
     },

@@ -5,7 +5,6 @@ import { timeText } from '@/core/dates'
 import { gapText, offerKept, trackRecorder, type Track, type TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/shapes'
 import { device } from '@/platform/device'
-import { messages } from '@/platform/messages'
 import type { Page } from '@/platform/types'
 import { trackEnd, trackLine, trackPoints, trackStart } from './markers'
 
@@ -34,14 +33,14 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       marks.value = [trackStart(at)]
       began(at)
     },
-    onGap: (ms) => messages.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
+    onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
   })
   /** The name of a place comes later than its position: the clock looks for it. */
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {
     if (!recorder.state.recording) return
     recorder.leave()
-    messages.toast('轨迹已保留在本机，下次打开地图时可以上传')
+    page.toast('轨迹已保留在本机，下次打开地图时可以上传')
   })
 
   const recordOf = (track: Track): TrackRecord => ({
@@ -67,7 +66,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
     if (!there?.Success) return false
     return there.Result.rows.some((r) => r.STARTTIME === STARTTIME && r.USERID === USERID) || send(track)
   }
-  const offer = () => offerKept(recorder, messages, sendAgain)
+  const offer = () => offerKept(recorder, page, sendAgain)
 
   let asked = 0
   return {
@@ -75,7 +74,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
     ...{ lines, marks, box, subject, startAddress, endAddress, offer },
 
     start(point: string) {
-      if (recorder.state.recording) return messages.toast('正在记录轨迹')
+      if (recorder.state.recording) return page.toast('正在记录轨迹')
       subject.value = point
       current = undefined
       asked++
@@ -87,10 +86,10 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       if (!track) return
       endAddress.value = track.endAddress
       const last = track.points.at(-1)
-      if (!last) return messages.toast('轨迹记录失败！')
+      if (!last) return page.toast('轨迹记录失败！')
       marks.value = [...marks.value, trackEnd(last)]
       const saved = await send(track)
-      messages.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
+      page.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
       if (!saved && page.ref.alive) void offer()
     },
 

@@ -1,0 +1,24 @@
+import { askOn, loadingOn, messages } from '../messages'
+import type { BridgeFrame, PageActs } from '../types'
+import { pages, whenOnTop, type Entry } from './stack'
+
+/** Navigation and messages as one page has them. Without a page they are the app's. */
+export function actsOf(entry?: Entry): PageActs {
+  // A framed web page acts as the page that it stands in.
+  const bridge = (window.frameElement as BridgeFrame | null)?.bridge
+  if (bridge) return { ...bridge.pages, ...bridge.messages }
+  if (!entry) return { ...pages, ...messages }
+  const onTop =
+    <A extends unknown[], T>(act: (...a: A) => T) =>
+    (...a: A) =>
+      whenOnTop(entry, () => act(...a))
+  return {
+    push: onTop(pages.push),
+    replace: onTop(pages.replace),
+    relaunch: onTop(pages.relaunch),
+    back: onTop(pages.back),
+    toast: onTop(messages.toast),
+    ...askOn(entry),
+    loading: (text) => loadingOn(text, entry),
+  }
+}
