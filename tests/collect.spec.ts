@@ -467,6 +467,7 @@ test.describe('without a network', () => {
     // The projects seen last stay on the phone.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)
+    await expect.poll(() => sql(page, `select * from kept where key like 'projects:%'`).catch(() => [])).toHaveLength(1)
     const project = server.store.rows('PROJECT')[0]
 
     await context.setOffline(true)

@@ -15,6 +15,14 @@ export async function note(...statements: Statement[]): Promise<void> {
 /** For a condition on a table named `t`. */
 export const notInStep = "coalesce(t.ISUPLOAD, '') <> '2'"
 
+/** Something about a row, as JSON beside it. */
+export const keepBeside = (what: string, guid: string, about: unknown): Statement => ({
+  sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
+  values: [what, guid, JSON.stringify(about)],
+})
+/** The record as the server has it. */
+export const CAME = 'came'
+
 export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
   const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)

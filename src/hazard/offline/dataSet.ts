@@ -31,16 +31,6 @@ export interface PlannedRow {
 
 const nothing = (value: unknown) => value === null || value === undefined
 
-/** The record to send back: what nobody changed has the very value that came. */
-export const asItCame = (record: Row, came: Row): Row =>
-  Object.fromEntries(
-    Object.entries({ ...came, ...record }).flatMap(([key, value]) => {
-      const same = textOf(value ?? '') === (nothing(came[key]) ? '' : textOf(came[key]))
-      if (!same) return [[key, value]]
-      return key in came ? [[key, came[key]]] : []
-    }),
-  )
-
 export function plan(dataSet: DataSet): PlannedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
     const table = TABLES[set]

@@ -25,11 +25,3 @@ export const markDownloaded = (table: string, guid: string): Statement => ({
 /** For a condition on a table named `t`. */
 export const isUntouched = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${nameOf(table)}' and d.guid = t.GUID and d.changed = 0)`
-
-/** Something about a row, as JSON beside it. */
-export const keepBeside = (what: string, guid: string, about: unknown): Statement => ({
-  sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
-  values: [what, guid, JSON.stringify(about)],
-})
-/** The record as the server has it. */
-export const CAME = 'came'

@@ -5,8 +5,8 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
-import { dropBeside } from './beside'
-import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
+import { CAME, dropBeside, keepBeside } from './beside'
+import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import type { Store, Stored } from './downloads'
 
 const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']

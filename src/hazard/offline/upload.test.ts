@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 
+const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */
 const there = vi.hoisted(() => ({ patrol: null as Row | null, ranges: [] as Row[], lost: false }))
 const answer = (Result: unknown) => ({ Success: true, Result })
@@ -10,7 +11,7 @@ vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, r
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({
-  session: { userId: () => '12', user: () => ({ RealName: '何敏' }), hazard: () => ({ token: 't' }) },
+  session: { userId: () => who.id, user: () => ({ RealName: who.name }), hazard: () => ({ token: 't' }) },
 }))
 vi.mock('@/common/script/user', () => ({
   user: {
@@ -42,6 +43,7 @@ const { insertion } = await import('@/common/script/db/db')
 const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
+const { findWaiting } = await import('./waiting')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
 const PATROLS = 'tbl_xc_record'
@@ -98,6 +100,22 @@ it('lays a patrol over the one that a colleague has filed for the task, and asks
   await localRecords.save(PATROLS, { ...now, NOTE: '看过了' }, now)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(there.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
+})
+
+it('asks before it sends what somebody else has written, who keeps it whoever adds to it', async () => {
+  Object.assign(who, { id: '77', name: '周伟' })
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
+  Object.assign(who, { id: '12', name: '何敏' })
+  const his = (await localRecords.find(PATROLS, 'GUID', 'x'))!
+  await localRecords.save(PATROLS, { ...his, NOTE: '看过了' }, his)
+
+  const say = (yes: boolean) => (question: Question) => 'yes' in question && question.answer(yes)
+  expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
+  expect(there.patrol).toBeNull()
+  expect(await findWaiting()).toEqual(new Map([['t', { author: '周伟' }]]))
+  expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
+  expect((await findWaiting()).size).toBe(0)
 })
 
 it('puts off what is not answered, and leaves everything as it is', async () => {

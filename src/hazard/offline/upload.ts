@@ -10,111 +10,26 @@ import { AUTHOR, localRecords, planTaken } from '@/common/script/db/localRecords
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { mediaTable } from '@/components/m-video/localMedia'
-import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { ask, dropBeside, note, notInStep, readBeside } from './beside'
-import { CAME, isUntouched, keepBeside, markDownloaded, watchChanges } from './downloaded'
+import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
+import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import { changesIn, merge } from './merge'
 import { sendFiles } from './sendFiles'
-import { Trouble, type Person, type Sending, type UploadTable, type Words } from './uploadTable'
-
-const found = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
-
-/** In the order in which they are sent. */
-const tables: UploadTable[] = []
-for (let rest = Object.values(found).flat(); rest.length;) {
-  const isFree = ({ after = [] }: UploadTable) => !rest.some(({ table }) => after.includes(table))
-  const next = rest.filter(isFree)
-  if (!next.length) throw new Error(`These wait for each other: ${rest.map(({ table }) => table)}`)
-  tables.push(...next)
-  rest = rest.filter((table) => !next.includes(table))
-}
+import { Trouble, type Sending, type UploadTable, type Words } from './uploadTable'
+import { findItems, REASON, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
 const SENT = 'sent'
 /** The record is there and its files are on their way; by now the server may have closed it for an approval. */
 const HALF = 'half'
-/** Why it stayed when it was last tried. */
-const REASON = 'reason'
-
-// ---- what there is to do
-interface Item {
-  from: UploadTable
-  guid: string
-  title: string
-  /** Names what it belongs to. */
-  of: string
-  changed: boolean
-  /** Written by somebody else than who is signed in. */
-  author?: Person
-}
-
-const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
-const waits = ({ filesOf }: UploadTable) => (filesOf ? `(${notInStep} or ${hasFiles})` : notInStep)
-const beside = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 
 /** Rows that came from the server and were left alone are in step with it, whatever their status says. */
 async function settle(): Promise<void> {
-  await mediaTable()
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
     await note(...watchChanges(name), { sql: untouched })
   }
-}
-
-/** The table of people comes with the first of them who may work without a network. */
-async function people(): Promise<Person[]> {
-  const ran = await database.run({ sql: 'select userID as id, username as name from user' })
-  return ran.ok ? (ran.rows as Person[]) : []
-}
-
-async function findItems(): Promise<Item[]> {
-  const items: Item[] = []
-  const known = await people()
-  for (const from of tables) {
-    const rows = await ask(
-      `select t.*, ${notInStep} as changed, ${beside(AUTHOR)} as author from ${from.table} t where ${waits(from)} order by t.id`,
-    )
-    for (const row of rows) {
-      const writer = from.writtenBy && known.find(({ id }) => id === row[from.writtenBy!])
-      const author: Person | undefined = row.author ? JSON.parse(row.author) : writer || undefined
-      items.push({
-        ...{ from, guid: row.GUID, title: from.title(row), of: textOf(row[from.of]), changed: Boolean(row.changed) },
-        author: author && author.id !== session.userId() ? author : undefined,
-      })
-    }
-  }
-  return items
-}
-
-export interface Waiting {
-  /** Somebody else's. */
-  author?: string
-  reason?: string
-}
-/** What has not gone to the server, by what it belongs to: the code of a point, the key of a task. */
-export async function findWaiting(): Promise<Map<string, Waiting>> {
-  await mediaTable()
-  const known = await people()
-  const waiting = new Map<string, Waiting>()
-  for (const from of tables) {
-    const writer = from.writtenBy ? `t.${from.writtenBy}` : 'null'
-    const ran = await database.run({
-      sql: `select t.${from.of} as of, ${beside(AUTHOR)} as author, ${beside(REASON)} as reason, ${writer} as writer
-        from ${from.table} t where ${waits(from)}`,
-    })
-    for (const { of, author, reason, writer } of ran.ok ? ran.rows : []) {
-      const person: Person | undefined = author ? JSON.parse(author) : known.find(({ id }) => id === writer)
-      const before = waiting.get(of)
-      waiting.set(of, {
-        author: before?.author ?? (person && person.id !== session.userId() ? person.name : undefined),
-        reason: before?.reason ?? (reason ? JSON.parse(reason) : undefined),
-      })
-    }
-  }
-  return waiting
 }
 
 // ---- questions
@@ -222,6 +137,7 @@ export function createUpload() {
       key = now.GUID
       await note(
         ...planTaken(table, now, before),
+        { sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [key, guid] },
         ...inStep(from, now),
         dropBeside(guid, CAME, SENT, AUTHOR, REASON),
         keepBeside(CAME, key, recordOf(now)),

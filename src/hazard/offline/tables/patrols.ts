@@ -23,6 +23,7 @@ const LEVELS = letters('省级 市级 县（市、区）级 监测、群人员 �
 export default {
   table: 'tbl_xc_record',
   of: 'TASKGUID',
+  filesOf: ({ GUID }) => GUID,
   title: ({ XCUNITNAME }) => XCUNITNAME || '巡查记录',
   words: async () => ({
     name: (field) => NAMES[field],

@@ -76,7 +76,9 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     const there = await readServerRecord(kind, { sjly, sjlyid: key, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
     if (!there) throw noAnswer()
     if (!there.record) throw new Trouble(GONE)
-    return { key, record: there.record }
+    // As the phone keeps it, and every save of a survey: the county has two fields.
+    const { COUNTY, COUNTYCODE } = there.record
+    return { key, record: { ...there.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
   },
 
   async sends(key, record, { own, known, author }) {
