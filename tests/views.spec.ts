@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
 
@@ -80,4 +80,13 @@ test('a page around a survey record hears where the point lies', async ({ page, 
   await app.signIn('field')
   await choose(page, 'SlopeFormXQ', { sjly: '4', sjlyid: UNIFIEDCODE, UNIFIEDCODE })
   await expect.poll(() => page.evaluate(() => located())).toEqual({ LONGITUDE, LATITUDE })
+
+  // Its own tabs stand under those of the page, and the section that they lead to under both.
+  const inner = page.getByRole('tab', { name: '斜坡危害' })
+  await inner.click()
+  const top = (of: Locator) => of.evaluate((el) => Math.round(el.getBoundingClientRect().top))
+  const title = page.getByRole('heading', { name: '斜坡危害' })
+  await expect.poll(async () => (await top(title)) - (await top(inner))).toBeLessThan(80)
+  expect(await top(inner)).toBeGreaterThan(await top(page.getByRole('tab', { name: '调查表' })))
+  expect(await top(title)).toBeGreaterThan((await top(inner)) + 40)
 })
