@@ -1,3 +1,4 @@
+import { digits, letters } from '@/core/options'
 import {
   attitude,
   counts,
@@ -14,10 +15,10 @@ import {
   star,
   text,
 } from '@/record/form/table'
-import { latitude, longitude, otherReason, reason, town, unifiedCode, type SurveyTable } from '../survey/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
-import { digits, letters } from '@/core/options'
+import { otherReason, reason, type SurveyTable } from '../survey/table'
+import { beside, levelCheck, measures, placeChecks, positionByDigits, region, threatChecks } from './parts/rows'
 
 const surfaces = group('控滑结构面', 4, (n) => [
   pick(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE')),
@@ -40,17 +41,7 @@ const signs = group(
 export const landslip: SurveyTable = {
   kind: kindOf('滑坡')!,
   browse: 'all',
-  beside: [
-    'F_PROJECTNAME',
-    'FD',
-    'ZBX',
-    'GROUPMONITORINGSTAFF',
-    'GROUPMONITORINGSTAFFTEL',
-    'ZHDADDREASON',
-    'YJPX',
-    'ISWARNING',
-    'WHXMS',
-  ],
+  beside: [...beside, 'YJPX', 'ISWARNING', 'WHXMS'],
   hears: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',
@@ -58,17 +49,7 @@ export const landslip: SurveyTable = {
     setMoney: 'THREATENASSETS',
     setDJ: 'DISASTERLEVEL',
   },
-  checks: [
-    { field: 'DISASTERUNITNAME', message: '请输入名称！' },
-    { field: 'UNIFIEDCODE', message: '请输入统一编号！' },
-    { field: 'TOWNNAME', message: '请选择乡镇！', onlineOnly: true },
-    { field: 'LOCATION', message: '请输入地理位置！' },
-    { field: 'LONGITUDE', message: '请输入经度！' },
-    { field: 'LATITUDE', message: '请输入纬度！' },
-    { field: 'DISASTERLEVEL', message: '请选择灾情等级！' },
-    { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
-    { field: 'THREATENASSETS', message: '请输入威胁资产！' },
-  ],
+  checks: [...placeChecks, levelCheck, ...threatChecks],
   sections: [
     {
       title: '基本信息',
@@ -77,24 +58,12 @@ export const landslip: SurveyTable = {
         text('图幅名称', 'MAPNAME'),
         long('项目名称', 'F_PROJECTNAME'),
         text('图幅编号', 'MAPID'),
-        unifiedCode,
-        text('省', 'PROVINCENAME'),
-        text('市', 'CITYNAME'),
-        text('县', 'COUNTYNAME'),
-        town,
-        text('村', 'VILLAGE'),
-        text('组', 'TEAM'),
+        ...region,
         long('地理位置', 'LOCATION', star),
         text('野外编号', 'OUTDOORCODE'),
         radio('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         date('滑坡时间', 'LANDSLIPTIME'),
-        longitude,
-        latitude,
-        pick('分带', 'FD', lists.zones),
-        pick('坐标系', 'ZBX', lists.coordinateSystems),
-        decimal('X', 'X'),
-        decimal('Y', 'Y'),
-        decimal('Z', 'Z'),
+        ...positionByDigits,
         radio('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         decimal('坡顶标高(米)', 'ALTTOP'),
         decimal('坡底标高(米)', 'ALTBOTOM'),
@@ -257,10 +226,7 @@ export const landslip: SurveyTable = {
           'LANDSLIPMONITORSUGGESTION',
           digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
         ),
-        many('群测群防', 'MASSMONITORING', lists.massMonitoring),
-        many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
-        many('搬迁避让', 'RELOCATION', lists.relocation),
-        many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
+        ...measures,
         text('应急排险', 'YJPX'),
         text('立警示牌', 'ISWARNING'),
         long('野外记录信息', 'OUTDOORRECORD'),

@@ -1,0 +1,81 @@
+/* Rows and checks that the kinds have in common. */
+import {
+  attitude,
+  date,
+  decimal,
+  dict,
+  fieldsOf,
+  group,
+  many,
+  pick,
+  text,
+  type Check,
+  type FormRow,
+} from '@/record/form/table'
+import * as lists from '../../lists'
+import { latitude, longitude, town, unifiedCode } from '../../survey/table'
+
+type DateSettings = Parameters<typeof date>[2]
+/** A day, picked or written by hand. */
+export const day = (label: string, field: string, more?: DateSettings) => date(label, field, { typed: true, ...more })
+/** The time of the picking goes with it. */
+export const moment = (label: string, field: string, more?: DateSettings) =>
+  day(label, field, { stamp: 'now', ...more })
+
+/** The code brings the names of its region. */
+export const region: FormRow[] = [
+  unifiedCode,
+  text('省', 'PROVINCENAME'),
+  text('市', 'CITYNAME'),
+  text('县', 'COUNTYNAME'),
+  town,
+  text('村', 'VILLAGE'),
+  text('组', 'TEAM'),
+]
+
+const position = (zones: typeof lists.zones, systems: typeof lists.zones): FormRow[] => [
+  longitude,
+  latitude,
+  pick('分带', 'FD', zones),
+  pick('坐标系', 'ZBX', systems),
+  decimal('X', 'X'),
+  decimal('Y', 'Y'),
+  decimal('Z', 'Z'),
+]
+export const positionByDigits = position(lists.zones, lists.coordinateSystems)
+export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
+
+export const measures: FormRow[] = [
+  many('群测群防', 'MASSMONITORING', lists.massMonitoring),
+  many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
+  many('搬迁避让', 'RELOCATION', lists.relocation),
+  many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
+]
+
+export const surfaces = group('控制面结构', 4, (n) => [
+  pick(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
+  attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
+  decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
+  decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
+])
+/** The phone has columns for three. */
+export const lastSurface = surfaces.rows(4).flatMap(fieldsOf)
+
+/** Fields of every kind that the phone has no column for. */
+export const beside = ['F_PROJECTNAME', 'FD', 'ZBX', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL', 'ZHDADDREASON']
+
+export const check = (field: string, message: string): Check => ({ field, message })
+/** What the point is called and where it lies. */
+export const placeChecks: Check[] = [
+  check('DISASTERUNITNAME', '请输入名称！'),
+  check('UNIFIEDCODE', '请输入统一编号！'),
+  { ...check('TOWNNAME', '请选择乡镇！'), onlineOnly: true },
+  check('LOCATION', '请输入地理位置！'),
+  check('LONGITUDE', '请输入经度！'),
+  check('LATITUDE', '请输入纬度！'),
+]
+export const levelCheck = check('DISASTERLEVEL', '请选择灾情等级！')
+export const threatChecks: Check[] = [
+  check('THREATENPEOPLE', '请输入威胁人数！'),
+  check('THREATENASSETS', '请输入威胁资产！'),
+]

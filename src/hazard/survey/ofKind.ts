@@ -1,0 +1,10 @@
+/* The survey form of a hazard kind, fetched when it is needed: for `SurveyForm` within another page. */
+import type { HazardKind } from '../kinds'
+import type { SurveyTable } from './table'
+
+const files = import.meta.glob<Record<string, SurveyTable>>(['../forms/*.ts', '!../forms/*.test.ts'])
+
+export async function surveyTableOf({ tableCode }: HazardKind): Promise<SurveyTable> {
+  const file = await files[`../forms/${tableCode.toLowerCase()}.ts`]!()
+  return Object.values(file)[0]!
+}
