@@ -8,12 +8,17 @@ import { installMembers } from '@/members'
 import { table } from '@/pages'
 import { pages, startPages } from '@/platform/pages'
 import '@/theme.css'
+import { fillForm, readForm } from './survey/filling'
 import host from './survey/host.vue'
 
 // The app's files lie where the app itself would stand.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
-const files = import.meta.glob<{ default: Component }>(['/src/pages/application/**/*.vue', '!**/parts/**'])
-Object.assign(window, { t: { pages } })
+const files = import.meta.glob<{ default: Component }>([
+  '/src/pages/application/**/*.vue',
+  '/src/pages/user/offlineData/*.vue',
+  '!**/parts/**',
+])
+Object.assign(window, { t: { pages, fillForm, readForm } })
 apiRequest.initRequest()
 startPages({
   table: [['host', '巡查'], ...table],

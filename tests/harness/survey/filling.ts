@@ -1,0 +1,132 @@
+/* Fills in a survey form row by row as its table tells, with something else in each, and reads what it shows. */
+import { nextTick } from 'vue'
+import type { Row } from '@/platform/types'
+import { fieldsOf, optionsOf, rowsOf, type FormRow } from '@/record/form/table'
+import { kindOf } from '@/hazard/kinds'
+import { surveyTableOf } from '@/hazard/survey/ofKind'
+
+const tableOf = (kind: string) => surveyTableOf(kindOf(kind)!)
+
+const form = () => [...document.querySelectorAll<HTMLElement>('.record-form')].at(-1)!
+/** What a tap changes is there after it, drawn or not. */
+const turn = () => new Promise((done) => setTimeout(done))
+
+function write(input: HTMLInputElement, text: string): string {
+  input.value = text
+  input.dispatchEvent(new Event('input', { bubbles: true }))
+  return input.value
+}
+const used = new WeakSet<Element>()
+/** The sheet that a tap on the row opens; those of other rows may still be sliding away. */
+async function sheetOf(row: HTMLElement): Promise<HTMLElement> {
+  row.click()
+  for (let turns = 0; turns < 50; turns++) {
+    await turn()
+    const sheet = [...document.querySelectorAll<HTMLElement>('.over')].find((one) => !used.has(one))
+    if (!sheet?.querySelector('.over-head')) continue
+    used.add(sheet)
+    return sheet
+  }
+  throw new Error(`Nothing opens at ${row.dataset.field}`)
+}
+const confirm = (sheet: HTMLElement) => sheet.querySelector<HTMLElement>('.over-head button:last-child')!.click()
+
+let count = 0
+/** What the fields of a row hold when it is filled in; nothing for a row that is only shown. */
+async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
+  const n = ++count
+  const fields = fieldsOf(row)
+  const [field] = fields
+  if (row.kind === 'shown' || ('disabled' in row && row.disabled)) return {}
+  if (at.querySelector('.form-row.disabled') || at.matches('.disabled')) throw new Error(`${field} is locked`)
+  if ('from' in row) {
+    const options = optionsOf(row.from)
+    const chosen = options[n % options.length]
+    const others = row.kind === 'many' || row.kind === 'checks' ? [options.at(-1)!] : []
+    const codes = options.filter((option) => option === chosen || others.includes(option)).map(({ key }) => key)
+    if (row.kind === 'radio' || row.kind === 'checks')
+      for (const box of at.querySelectorAll('input'))
+        if (codes.includes(options[[...at.querySelectorAll('input')].indexOf(box)].key) !== box.checked) box.click()
+    if (row.kind === 'pick' || row.kind === 'many') {
+      const sheet = await sheetOf(at)
+      for (const code of codes)
+        sheet.querySelectorAll<HTMLElement>('[role=option]')[options.findIndex(({ key }) => key === code)].click()
+      if (row.kind === 'many') confirm(sheet)
+    }
+    return { [field]: codes.join(',') }
+  }
+  const inputs = [...at.querySelectorAll<HTMLInputElement>('input, textarea')]
+  if (row.kind === 'date' && !inputs.length) {
+    confirm(await sheetOf(at))
+    await nextTick()
+    return { [field]: at.querySelector('button.value')!.textContent!.trim() }
+  }
+  const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
+  return Object.fromEntries(fields.map((name, i) => [name, write(inputs[i], text + i)]))
+}
+
+async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
+  const filled: Row = {}
+  for (const row of rows) {
+    if (row.kind === 'heading' || ['UNIFIEDCODE', 'TOWNNAME', 'ZHDADDREASON'].includes(fieldsOf(row)[0])) continue
+    if (row.kind === 'fold') {
+      const label = [...box.querySelectorAll('label')].find((one) => one.textContent!.trim() === row.label)!
+      if (!label.querySelector('input')!.checked) label.click()
+      await nextTick()
+      Object.assign(filled, await fillRows(row.rows, box))
+    } else if (row.kind === 'group') {
+      const head = [...box.querySelectorAll('.group-heading')].find((one) =>
+        one.textContent!.trim().startsWith(row.label),
+      )!
+      for (let n = 1; n <= row.max; n++) {
+        if (!box.querySelector(`[data-field~="${fieldsOf(row.rows(n)[0])[0] ?? fieldsOf(row.rows(n)[1])[0]}"]`))
+          head.querySelector('button')!.click()
+        await nextTick()
+        Object.assign(filled, await fillRows(row.rows(n), box))
+      }
+    } else {
+      const at = box.querySelector<HTMLElement>(`[data-field="${fieldsOf(row).join(' ')}"]`)
+      // Shown only beside another choice.
+      if (!at && row.when) continue
+      if (!at) throw new Error(`${fieldsOf(row)} is not on the screen`)
+      Object.assign(filled, await fillRow(row, at))
+      await nextTick()
+    }
+  }
+  return filled
+}
+
+/** Everything but the code, the town and the reason. */
+export async function fillForm(kind: string): Promise<Row> {
+  document.querySelectorAll('.over').forEach((sheet) => used.add(sheet))
+  const filled: Row = {}
+  for (const section of (await tableOf(kind)).sections)
+    Object.assign(filled, await fillRows(rowsOf(section), await open(section.title)))
+  return filled
+}
+async function open(title: string): Promise<HTMLElement> {
+  const head = [...form().querySelectorAll<HTMLElement>('.panel-head')].find(
+    (one) => one.textContent!.trim() === title,
+  )!
+  if (head.ariaExpanded !== 'true') head.click()
+  await turn()
+  return head.nextElementSibling as HTMLElement
+}
+
+/** What each row of the form shows now. */
+export async function readForm(kind: string): Promise<Row> {
+  const shown: Row = {}
+  for (const { title } of (await tableOf(kind)).sections) {
+    const box = await open(title)
+    for (const tick of box.querySelectorAll<HTMLInputElement>('[type=checkbox]:not(:checked)')) tick.click()
+    await nextTick()
+    for (const row of box.querySelectorAll<HTMLElement>('[data-field]')) {
+      const inputs = [...row.querySelectorAll<HTMLInputElement>('input, textarea')]
+      const boxes = inputs.some(({ type }) => /radio|checkbox/.test(type))
+      shown[`${title} ${row.dataset.field}`] = boxes
+        ? inputs.map(({ checked }) => checked).join()
+        : inputs.map(({ value }) => value).join() || row.querySelector('.value')?.textContent?.trim() || undefined
+    }
+  }
+  return shown
+}
