@@ -16,9 +16,12 @@ const walls = {
   // Its maps bring the engine to the pages.
   'src/hazard': [...shared, 'src/map'],
   'src/training': shared,
+  // Puts a local web page together, as main.ts does the app.
+  'src/map/frame.ts': ['src/webkit', 'src/map', 'src/core', 'src/platform'],
   'src/map': ['src/core', 'src/platform'],
+  'src/webkit': ['src/map', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static'],
   'src/pages': ['src/hazard', 'src/training', ...shared],
-  hybrid: ['src/map', 'src/core', 'src/platform'],
+  hybrid: ['src/webkit', 'src/map', 'src/core', 'src/platform'],
   backend: [],
 }
 const rooms = Object.keys(walls)

@@ -120,6 +120,7 @@ const common: Record<string, Operation> = {
   getpagelistjsonofcreator: getPage,
   getzhdpagelistjson: getPage,
   getlist: (ask) => hazardResult(filtered(rowsOf(ask), filterOf(ask.call))),
+  getlistjson: (ask) => hazardResult(filtered(rowsOf(ask), filterOf(ask.call))),
   getformjson: getOne,
   getentity: getOne,
   getentitybyunifiedcode: getOne,

@@ -1,14 +1,20 @@
 /* How a local web page starts inside its web-view. */
-import { createApp, type Component } from 'vue'
-import type { BridgeFrame, FrameBridge } from '@/platform/types'
+import { createApp, type Component, type Plugin } from 'vue'
+import type { BridgeFrame } from '@/platform/types'
+import { webKit } from '@/webkit'
 import StartFailed from './StartFailed.vue'
 import { loadCatalogue } from './view/catalogue'
 
-const given = () => (window.frameElement as BridgeFrame | null)?.bridge
+/** `scripts`: components beyond those that every web page has. */
+export function startFrame(page: Component, scripts: Plugin[] = []) {
+  const bridge = (window.frameElement as BridgeFrame | null)?.bridge
+  if (!bridge) throw new Error('This page opens inside the app only')
+  const app = createApp(page, { bridge }).use(webKit)
+  for (const script of scripts) app.use(script)
+  return app.mount('#app')
+}
 
 /** Mounts a page that shows a map; each gets the bridge to the app around it. */
-export async function openFrame(page: Component, bridge: FrameBridge | undefined = given()) {
-  if (!bridge) throw new Error('This page opens inside the app only')
-  const ready = await loadCatalogue()
-  return createApp(ready ? page : StartFailed, { bridge }).mount('#app')
+export async function openFrame(page: Component, scripts?: Plugin[]) {
+  return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)
 }

@@ -16,6 +16,12 @@ export interface MapSettings {
   /** The web pages' own server: scheme and host, and ":" with the port. */
   domain: string
   port: string
+  /** Ports of the hazard and the region service, which may stand on a host of its own. */
+  port3: string
+  port47: string
+  domainSSO: string
+  /** Media server. */
+  mediaUrl: string
   /** GIS tile server, and the second one that serves some geological overlays. */
   tileServer: string
   tileServer2: string
@@ -28,6 +34,10 @@ export interface MapSettings {
 export const mapSettings: MapSettings = {
   domain: typeof location === 'undefined' ? '' : location.origin,
   port: '',
+  port3: '',
+  port47: '',
+  domainSSO: '',
+  mediaUrl: '',
   tileServer: '',
   tileServer2: '',
   publicTileServer: '',

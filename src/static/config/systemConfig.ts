@@ -20,6 +20,10 @@ export interface SystemConfig {
   tileServer2: string
   domain: string
   port: string
+  /** The same for the hazard and the region service of the web pages. */
+  port3: string
+  domainSSO: string
+  port47: string
   /** Where maps open: longitude, latitude. */
   mapCenter: [number, number]
   /** Names the place of a position. */
@@ -83,6 +87,9 @@ const record: SystemConfig = {
   tileServer2: '',
   domain: '',
   port: '',
+  port3: '',
+  domainSSO: '',
+  port47: '',
   mapCenter: [0, 0],
   addressService: '',
   messagingUrl: '',

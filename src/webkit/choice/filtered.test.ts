@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { filtered, itemsOf, nameItems } from './filtered'
+
+const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
+
+test('a filter is an expression in any case; half an expression filters nothing yet', () => {
+  expect(filtered(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
+  expect(filtered(fruits, '(')).toBeUndefined()
+  expect(filtered(fruits, '')).toEqual(fruits)
+})
+
+test('selection entries find their dictionary items by code, as text or number', () => {
+  const items = [
+    { F_ItemName: '滑坡', F_ItemValue: 2 },
+    { F_ItemName: '崩塌', F_ItemValue: 0 },
+  ]
+  nameItems(items)
+  expect(itemsOf([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
+  expect(itemsOf([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
+})

@@ -1,0 +1,117 @@
+/* One record of figures as a bar, a line or a pie chart. */
+import type { EChartsCoreOption } from 'echarts/core'
+import { isObj } from '@/map/web/common'
+
+export interface ChartRecord {
+  /** Of the series; bar and line charts list them in the legend. */
+  name: string[]
+  /** Of the categories, or slices. */
+  data: string[]
+  /** One list a series. */
+  dataValue: number[][]
+  color?: string[]
+  title?: string
+  titleX?: 'left' | 'center' | 'right'
+  titleStyle?: object
+  legend?: boolean
+  /** Bars stand on each other. */
+  top?: unknown
+  iscurve?: boolean
+  ValueUnit?: string
+  XaxleRotate?: number
+  /** Characters a line of a category's label. */
+  XaxleArrange?: number | string
+  /** About so many labels are shown. */
+  XaxleInterval?: number
+  YaxleBetween?: [unknown, unknown]
+  /** x, y, x2, y2: left, top, right, bottom. */
+  AxleGrid?: unknown
+  /** Category axis, value axis. */
+  XYaxlecolor?: [string, string]
+  XYcoordinatecolor?: [string, string]
+}
+export type ChartKind = 'bar' | 'line' | 'pie'
+
+const PALETTE =
+  '#c0242a #60c1dd #fccf0f #e87e25 #26747b #fe8563 #95c85a #7b68ee #00fa9a #ffd700 #6699FF #ff6666 #3cb371 #b8860b #30e0e0 #fe4235 #92a35a #32dbee #023dfa #fdfdfd #6f6f6f #3c3c3c #373737 #868686 #3e3e3e'.split(
+    ' ',
+  )
+const TOTAL = '总体情况'
+
+/** In lines of so many characters; the closing line break keeps a label off the axis below it. */
+export function brokenLabel(label: string, width: number): string {
+  if (!(width > 0) || label.length <= width) return label
+  return (label.match(new RegExp(`[^]{1,${width}}`, 'g')) ?? []).map((piece) => `${piece}\n`).join('')
+}
+
+function margins(grid: unknown) {
+  if (!isObj(grid)) return { right: 20 }
+  return { left: grid.x, top: grid.y, right: grid.x2, bottom: grid.y2 }
+}
+
+export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
+  const complete = record.name && record.data && record.dataValue
+  const { name, data, dataValue } = complete ? (record as ChartRecord) : { name: [], data: [], dataValue: [] }
+  const pie = kind === 'pie'
+  const marks = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
+  const common = {
+    color: record.color ?? PALETTE,
+    title: { text: record.title ?? '', left: record.titleX || 'left', textStyle: record.titleStyle },
+  }
+  if (pie)
+    return {
+      ...common,
+      tooltip: { trigger: 'item' },
+      legend: { ...marks, left: 'center', data },
+      series: complete && {
+        type: 'pie',
+        name: name[0] ?? TOTAL,
+        radius: '40%',
+        selectedMode: 'single',
+        animationType: 'scale',
+        animationEasing: 'elasticOut',
+        animationDelay: () => Math.random() * 200,
+        data: data.map((slice, i) => ({ name: String(slice), value: dataValue[0]?.[i] || 0 })),
+      },
+    }
+
+  const axis = (i: 0 | 1) => ({
+    axisLine: { show: true, lineStyle: { color: record.XYaxlecolor?.[i] ?? '#ccc' } },
+    label: { color: record.XYcoordinatecolor?.[i] ?? '#000000' },
+  })
+  const [categories, values] = [axis(0), axis(1)]
+  const [min, max] = record.YaxleBetween ?? []
+  return {
+    ...common,
+    tooltip: { trigger: 'axis', axisPointer: { type: 'shadow' } },
+    legend: { ...marks, left: '15%', icon: 'circle', data: name },
+    grid: margins(record.AxleGrid),
+    xAxis: {
+      type: 'category',
+      data,
+      axisLine: categories.axisLine,
+      axisLabel: {
+        ...categories.label,
+        rotate: record.XaxleRotate || 60,
+        interval: record.XaxleInterval ? Math.floor(data.length / record.XaxleInterval) : 0,
+        formatter: (label: string) => brokenLabel(label, Number(record.XaxleArrange)),
+      },
+    },
+    yAxis: {
+      type: 'value',
+      axisLine: values.axisLine,
+      axisLabel: { ...values.label, formatter: (value: number) => `${value}${record.ValueUnit ?? ''}` },
+      ...(record.YaxleBetween && { min: Number(min), max: Number(max) }),
+    },
+    series: name.map((series, k) => ({
+      type: kind,
+      name: series,
+      data: dataValue[k] ?? [],
+      ...(kind === 'bar' ? { barGap: 0.005, stack: record.top ? TOTAL : undefined } : { smooth: !!record.iscurve }),
+    })),
+  }
+}
+
+/** As written; a number below 10 in root-font units, else in pixels. */
+export const sizeText = (size: string | number): string =>
+  typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`

@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest'
+import { cleanNumber } from './cleanNumber'
+
+test.each([
+  ['.5', 2, '0.5'],
+  ['12.345', 2, '12.34'],
+  ['1..2', 2, '1.2'],
+  ['1.2.3', 2, '1.23'],
+  ['-5', 2, '5'],
+  ['12.', 2, '12.'],
+  ['3.14159', 0, '3.14159'],
+  ['1.23456789', 7, '1.23456789'],
+  ['约3米', 0, '3'],
+])('%s with %i places becomes %s', (text, places, clean) => expect(cleanNumber(text, places)).toBe(clean))

@@ -1,0 +1,30 @@
+/* Components that every local web page can use in its markup. The code of each comes when it is first drawn. */
+import { defineAsyncComponent, type Component, type Plugin } from 'vue'
+
+const components: Record<string, () => Promise<{ default: Component }>> = {
+  'barline-chart': () => import('./display/BarlineChart.vue'),
+  circlePoint: () => import('./display/CirclePoint.vue'),
+  listText: () => import('./fields/ListText.vue'),
+  numbText: () => import('./fields/NumbText.vue'),
+  regionText: () => import('./fields/RegionText.vue'),
+  switchOnoff: () => import('./fields/SwitchOnoff.vue'),
+  'single-select': () => import('./choice/SingleSelect.vue'),
+  'multiple-select': () => import('./choice/MultipleSelect.vue'),
+  'swiper-zor': () => import('./choice/SwiperZor.vue'),
+  'tabs-zor': () => import('./choice/TabsZor.vue'),
+}
+
+export const webKit: Plugin = (app) => {
+  for (const [name, load] of Object.entries(components))
+    app.component(
+      name,
+      defineAsyncComponent(async () => (await load()).default),
+    )
+}
+
+/** What a script of further components gives to the page that imports it: `app.use(...)`. */
+export const script =
+  (given: Record<string, Component>): Plugin =>
+  (app) => {
+    for (const [name, component] of Object.entries(given)) app.component(name, component)
+  }

@@ -1,0 +1,11 @@
+/* Never on one page with area, which has another `area-select`. */
+import { script } from '..'
+import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
+import AreaSelect from '../regions/AreaSelect.vue'
+import AreaSelectTwo from '../regions/AreaSelectTwo.vue'
+
+export default script({
+  'area-select': AreaSelect,
+  'area-multiple-select': AreaMultipleSelect,
+  'area-select-two': AreaSelectTwo,
+})

@@ -1,0 +1,4 @@
+import { script } from '..'
+import MltSelect from '../choice/MltSelect.vue'
+
+export default script({ 'mlt-select': MltSelect })

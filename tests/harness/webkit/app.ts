@@ -1,0 +1,25 @@
+import { createApp, defineComponent, h } from 'vue'
+import App from '@/App.vue'
+import { pages, startPages } from '@/platform/pages'
+import { webviews } from '@/platform/webview'
+import '@/theme.css'
+
+// The app's files lie where the app itself would stand.
+document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
+startPages({
+  table: [
+    ['k/home', '首页', { quit: true }],
+    ['k/host', '网页组件'],
+  ],
+  load: () => Promise.resolve(defineComponent(() => () => h('div'))),
+})
+createApp(App).mount('#app')
+
+async function show(section: string, extras: object = {}) {
+  pages.push('k/host')
+  await new Promise((shown) => setTimeout(shown))
+  const place = { top: 48, height: innerHeight - 48 }
+  const view = webviews.create('tests/harness/webkit', 'kit', place, { section, ...extras })
+  view.loaded(() => view.show())
+}
+Object.assign(window, { show, pages })

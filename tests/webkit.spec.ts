@@ -1,0 +1,366 @@
+/* Components that the app's local web pages can use. */
+import type { Frame, Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+/** Opens a section of the test page in a web-view of the app. */
+async function open(page: Page, section: string, extras: object = {}): Promise<Frame> {
+  await page.goto('/tests/harness/webkit.html')
+  await page.waitForFunction(() => 'show' in window)
+  await page.evaluate(
+    ([section, extras]) => (window as unknown as { show(s: string, e: object): void }).show(section, extras),
+    [section, extras] as const,
+  )
+  const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
+  await frame.waitForSelector('#app > *')
+  return frame
+}
+/** What the components told since the last look. */
+const heard = (frame: Frame) =>
+  frame.evaluate(() => (window as unknown as { heard: unknown[][] }).heard.splice(0)) as Promise<unknown[][]>
+const press = (frame: Frame, name: string) => frame.getByRole('button', { name, exact: true }).click()
+
+test('charts, progress and the ends of lists', async ({ page }) => {
+  const frame = await open(page, 'display')
+  await expect(frame.locator('canvas:visible')).toHaveCount(1)
+  await press(frame, 'line')
+  await expect(frame.locator('canvas:visible')).toHaveCount(1)
+  await press(frame, 'pie')
+  await expect(frame.locator('canvas')).toHaveCount(3)
+
+  await press(frame, '进度')
+  await expect(frame.getByText('40%')).toBeVisible()
+  await press(frame, '超出')
+  await expect(frame.getByText('100%')).toBeVisible()
+
+  await press(frame, '加载更多')
+  await expect(frame.getByText('加载中', { exact: true }).first()).toBeVisible()
+  await press(frame, '到货')
+  await press(frame, '加载更多')
+  await press(frame, '到货')
+  await expect(frame.getByRole('button', { name: '加载更多' })).toHaveCount(0)
+  await press(frame, '过头')
+  await expect(frame.getByText('已经到底啦~')).toBeVisible()
+  await expect(frame.getByText('已经到底啦~')).toBeHidden()
+  expect(await heard(frame)).toEqual([['load-next'], ['load-next']])
+})
+
+test('fields tell what was typed, cleaned and cut', async ({ page }) => {
+  const frame = await open(page, 'fields')
+  const name = frame.getByPlaceholder('请输入姓名')
+  await name.fill('李四')
+  expect(await heard(frame)).toEqual([
+    ['name', '李四'],
+    ['on-input', '李四', 'name'],
+  ])
+  await frame.getByRole('button', { name: '清空' }).first().click()
+  await expect(name).toBeFocused()
+  expect(await heard(frame)).toEqual([
+    ['name', ''],
+    ['on-input', '', 'name'],
+  ])
+
+  const depth = frame.getByLabel('深度')
+  await depth.click()
+  await depth.press('Backspace')
+  await depth.pressSequentially('-.5678')
+  await expect(depth).toHaveValue('0.56')
+  await depth.fill('12.')
+  await depth.blur()
+  await expect(depth).toHaveValue('12')
+  expect((await heard(frame)).at(-1)).toEqual(['depth', '12'])
+
+  const words = frame.getByPlaceholder('请输入文本').first()
+  await words.fill('一二三四五六')
+  await expect(frame.getByText('5/5')).toBeVisible()
+  await press(frame, '给值')
+  await expect(words).toHaveValue('一二三四五')
+  await expect(name).toHaveValue('王五')
+  await expect(frame.locator('.datetimepicker input')).toHaveValue('2020-01-09')
+  expect((await heard(frame)).filter(([who]) => who === 'words').every(([, text]) => text === '一二三四五')).toBe(true)
+
+  await frame.getByRole('switch', { name: '报警' }).click()
+  await frame.getByRole('switch', { name: '停用' }).click({ force: true })
+  expect(await heard(frame)).toEqual([['switch', false]])
+
+  await press(frame, '选择日期')
+  await frame.getByText('15', { exact: true }).click()
+  await expect(frame.locator('.datetimepicker input')).toHaveValue('2020-01-15')
+  expect(await heard(frame)).toEqual([
+    ['day', '2020-01-15'],
+    ['on-change', '2020-01-15'],
+  ])
+})
+
+test('selects, slides and tabs', async ({ page }) => {
+  const frame = await open(page, 'choice')
+  const part = (name: string) => frame.getByTestId(name)
+  await press(frame, '选项到了')
+  await expect(part('single')).toContainText('Apple')
+  await part('second').getByRole('combobox').click()
+  await part('single').getByRole('combobox').click()
+  await expect(frame.getByPlaceholder('过滤...')).toHaveCount(1)
+  await frame.getByPlaceholder('过滤...').fill('a')
+  await expect(frame.getByRole('option')).toHaveText(['Apple', 'banana'])
+  await frame.getByPlaceholder('过滤...').fill('(')
+  await expect(frame.getByRole('option')).toHaveCount(2)
+  await frame.getByRole('option', { name: 'banana' }).click()
+  await expect(frame.getByRole('option')).toHaveCount(0)
+
+  await press(frame, '给选择')
+  await expect(part('many')).toContainText('banana')
+  await expect(part('items')).toContainText('崩塌')
+  await press(frame, '空码')
+  await expect(part('items')).toContainText('崩塌')
+  await part('many')
+    .getByRole('combobox')
+    .click({ position: { x: 200, y: 5 } })
+  await frame.getByRole('option', { name: 'Cherry' }).click()
+  await frame.getByRole('option', { name: 'banana' }).click()
+  // The list that the page gave is the selection itself.
+  await expect(part('picked')).toHaveText('Cherry')
+  await part('many')
+    .getByRole('combobox')
+    .click({ position: { x: 200, y: 5 } })
+  await press(frame, '去掉崩塌')
+  const told = (await heard(frame)).filter(([who]) => !String(who).startsWith('slide'))
+  expect(told).toEqual([
+    ['single', { name: 'banana' }],
+    ['many', [{ name: 'banana' }, { name: 'Cherry' }]],
+    ['many', [{ name: 'Cherry' }]],
+    ['items', [], 'TYPE'],
+  ])
+
+  await frame.getByRole('button', { name: /类型/ }).click()
+  await frame.getByRole('option', { name: '滑坡' }).click()
+  await expect(frame.getByRole('button', { name: /类型/ })).toContainText('滑坡')
+  await frame.getByRole('tab', { name: '三' }).click()
+  await expect(frame.getByRole('tab', { name: '二' })).toHaveAttribute('aria-selected', 'true')
+  const later: unknown[][] = []
+  await expect
+    .poll(async () => {
+      later.push(...(await heard(frame)))
+      return later.filter(([who]) => who === 'slide').length
+    })
+    .toBeGreaterThan(3)
+  const slides = later.filter(([who]) => who === 'slide').map(([, index]) => index as number)
+  expect(slides.slice(1).every((index, i) => index === (slides[i]! + 1) % 3)).toBe(true)
+  expect(later).toEqual(
+    expect.arrayContaining([
+      ['run input', { text: '滑坡' }],
+      ['run', { text: '滑坡' }],
+      ['tab', 2],
+    ]),
+  )
+})
+
+test.describe('regions', () => {
+  test.beforeEach(({ app }) => app.signIn('field'))
+  const tile = (frame: Frame, part: string, name: string) =>
+    frame.getByTestId(part).getByRole('button', { name, exact: true })
+
+  test('tiles of city, county and town, one or several a level', async ({ page, server }) => {
+    const frame = await open(page, 'regions')
+    await expect(tile(frame, 'one', '成都市')).toBeVisible()
+    await expect(tile(frame, 'one', '内江市')).toHaveCount(0)
+    await tile(frame, 'one', '展开').first().click()
+    await tile(frame, 'one', '内江市').click()
+    await tile(frame, 'one', '收缩').first().click()
+    await tile(frame, 'one', '自贡市').click()
+    await tile(frame, 'one', '自流井区').click()
+    await tile(frame, 'one', '成都市').click()
+    await tile(frame, 'one', '展开').last().click()
+    await tile(frame, 'one', '都江堰市').click()
+    await frame.getByTestId('one').getByText('请选择乡镇').click()
+    await tile(frame, 'one', '幸福街道').click()
+    await tile(frame, 'one', '都江堰市').click()
+    const [city, county] = [
+      { name: '成都市', code: '510100' },
+      { name: '都江堰市', code: '510181' },
+    ]
+    expect((await heard(frame)).slice(-4)).toEqual([
+      ['one', { city }],
+      ['one', { city, county }],
+      ['one', { city, county, town: { name: '幸福街道', code: '510181002' } }],
+      ['one', { city }],
+    ])
+
+    await tile(frame, 'many', '成都市').click()
+    await tile(frame, 'many', '自贡市').click()
+    await tile(frame, 'many', '展开').last().click()
+    await tile(frame, 'many', '都江堰市').click()
+    await frame.getByTestId('many').getByText('请选择乡镇').click()
+    await tile(frame, 'many', '幸福街道').click()
+    // Towns stay chosen while another county joins, also while its towns are still on their way.
+    server.fail('510302.json', { delay: 500, times: 1 })
+    await tile(frame, 'many', '自流井区').click()
+    await tile(frame, 'many', '成都市').click()
+    const told = (await heard(frame)).slice(-3)
+    expect(told).toEqual([
+      ['many', [{ name: '幸福街道', code: '510181002' }]],
+      ['many', [{ name: '幸福街道', code: '510181002' }]],
+      ['many', [{ name: '自流井区', code: '510302' }]],
+    ])
+  })
+
+  test('wheels keep their place, and entries of the page are told in the order of their codes', async ({ page }) => {
+    const frame = await open(page, 'regions')
+    await press(frame, '滚轮')
+    const wheel = (i: number) => frame.locator('.van-picker-column').nth(i)
+    await wheel(0).getByText('四川省').click()
+    await wheel(1).getByText('自贡市').click()
+    await wheel(0).getByText('贵州省').click()
+    await press(frame, '完成')
+    // The second city again, now of the other province.
+    expect(await heard(frame)).toEqual([
+      ['wheels', { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }],
+    ])
+    await press(frame, '滚轮')
+    await page.goBack()
+    await expect(frame.getByRole('button', { name: '完成' })).toBeHidden()
+
+    await frame.getByTestId('given').getByText('行政区划').click()
+    await tile(frame, 'given', '城市0').click()
+    await tile(frame, 'given', '城市3').click()
+    expect((await heard(frame)).at(-1)).toEqual([
+      'given',
+      {
+        isMultiple: true,
+        city: [
+          { DistrictCode: '510600', DistrictName: '城市3' },
+          { DistrictCode: '510900', DistrictName: '城市0' },
+        ],
+      },
+    ])
+  })
+
+  const choose = async (frame: Frame, label: string, name: string) => {
+    await frame.getByRole('button', { name: label, exact: true }).click()
+    await frame.getByRole('option', { name, exact: true }).click()
+  }
+
+  test('a person of a county finds its levels fixed, and gets the next number of a point', async ({ page, server }) => {
+    const frame = await open(page, 'selects', { code: '510181' })
+    await press(frame, '编号二')
+    const dialog = frame.getByRole('dialog', { name: '生成编号' })
+    await expect(dialog.getByRole('button', { name: '县 都江堰市' })).toBeDisabled()
+    await expect(dialog.getByLabel('灾害点编号')).not.toHaveValue('')
+    await dialog.getByRole('button', { name: '确定' }).click()
+    const told = await heard(frame)
+    const path = [
+      { code: '510000', name: '四川省' },
+      { code: '510100', name: '成都市' },
+      { code: '510181', name: '都江堰市' },
+    ]
+    expect(told.filter(([who]) => who === 'two selected').map(([, choice]) => choice)).toEqual(path)
+    expect(told.filter(([who]) => who === 'own selected')).toEqual(path.map((c, level) => ['own selected', c, level]))
+    expect(told.at(-1)).toEqual([
+      'two',
+      expect.stringMatching(/^51018101\d{4}$/),
+      expect.objectContaining({ type: '滑坡' }),
+    ])
+    expect(server.calls('GetAllByParentCodesExtWithAuth')[0]!.body).toEqual([0])
+    await expect(frame.getByRole('button', { name: '清除' })).toBeDisabled()
+
+    await press(frame, '区划')
+    const area = frame.getByRole('dialog', { name: '行政区划' })
+    await expect(area.getByRole('button', { name: '县： 都江堰市' })).toBeVisible()
+    await area.getByRole('button', { name: '确定' }).click()
+    expect(await heard(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
+  })
+
+  test('a number from a town and two typed parts; nothing is left for the next one', async ({ page }) => {
+    const frame = await open(page, 'selects', { code: '510000' })
+    await press(frame, '编号一')
+    const dialog = frame.getByRole('dialog', { name: '生成编号' })
+    await dialog.getByRole('button', { name: '确定' }).click()
+    await expect(page.getByText('请选择省!')).toBeVisible()
+    await choose(frame, '省', '四川省')
+    await choose(frame, '市', '成都市')
+    await choose(frame, '县', '都江堰市')
+    await choose(frame, '乡镇', '幸福街道')
+    await dialog.getByLabel('灾害点编号').fill('7')
+    await dialog.getByRole('button', { name: '确定' }).click()
+    await expect(page.getByText('请填写灾害体编号!')).toBeVisible()
+    await expect(dialog.getByLabel('灾害点编号')).toHaveValue('007')
+    await dialog.getByLabel('灾害体编号').fill('3')
+    await heard(frame)
+    await dialog.getByRole('button', { name: '确定' }).click()
+    expect(await heard(frame)).toEqual([['one', '5101810020070305', expect.objectContaining({ town: '幸福街道' })]])
+    await press(frame, '编号一')
+    await expect(dialog.getByLabel('灾害点编号')).toHaveValue('')
+    await expect(dialog.getByRole('button', { name: '省', exact: true })).toBeVisible()
+  })
+
+  test('another province takes city and county with it', async ({ page }) => {
+    const frame = await open(page, 'selects', { code: '000000' })
+    const own = frame.getByTestId('own')
+    await own.getByRole('button', { name: /^省/ }).click()
+    await frame.getByRole('option', { name: '四川省' }).click()
+    await own.getByRole('button', { name: /^市/ }).click()
+    await frame.getByRole('option', { name: '成都市' }).click()
+    await own.getByRole('button', { name: /^省/ }).click()
+    await frame.getByRole('option', { name: '贵州省' }).click()
+    await press(frame, '清除')
+    const lost = (level: number) => ['own selected', { code: '', name: '' }, level]
+    expect((await heard(frame)).filter(([who]) => who === 'own selected')).toEqual([
+      ['own selected', { code: '510000', name: '四川省' }, 0],
+      ['own selected', { code: '510100', name: '成都市' }, 1],
+      ['own selected', { code: '520000', name: '贵州省' }, 0],
+      lost(1),
+      lost(0),
+    ])
+  })
+})
+
+test('a project is found and handed over', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const frame = await open(page, 'forms')
+  await press(frame, '项目')
+  await press(frame, '确定')
+  await expect(page.getByText('请选中项目!')).toBeVisible()
+  const { name } = server.store.rows('PROJECT')[0]!
+  await frame.getByPlaceholder('请输入要查询关键字').fill('"&#')
+  await press(frame, '查询')
+  await expect(frame.getByRole('cell')).toHaveCount(0)
+  expect(JSON.parse(server.calls('JYGC_PROJECTBASEINFOApi').at(-1)!.query.queryJson!)).toEqual({ txt_Keyword: '"&#' })
+  await frame.getByPlaceholder('请输入要查询关键字').fill(name)
+  await press(frame, '查询')
+  await frame.getByRole('cell', { name }).click()
+  await press(frame, '确定')
+  expect(await heard(frame)).toEqual([['project', expect.objectContaining({ PROJECTNAME: name })]])
+})
+
+test('a point is written off on the grounds that are ticked', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const [point] = server.store.rows('HAZARDBASICINFO')
+  server.store.rows('BQBR').push({ GUID: 'b1', UNIFIEDCODE: point!.UNIFIEDCODE })
+  server.store.rows('ZLGC').splice(0)
+  const frame = await open(page, 'forms', { point: point!.UNIFIEDCODE })
+  await press(frame, '销号表')
+  await expect(frame.getByLabel('灾害点名称：')).toHaveValue(String(point!.DISASTERNAME))
+  await expect(frame.getByRole('checkbox', { name: '完成治理工程' })).toHaveClass(/disabled/)
+  await expect(frame.getByLabel('主要防治措施：')).toHaveAttribute('readonly', '')
+
+  await frame.getByRole('checkbox', { name: '完成搬迁避让' }).click()
+  await frame.getByLabel('搬迁户数/人数：').fill('12户')
+  await frame.getByRole('checkbox', { name: '确认责任主体' }).click()
+  await frame.getByLabel('责任主体明确情况：').fill('村委会')
+  await frame.getByRole('checkbox', { name: '确认责任主体' }).click()
+  await expect(frame.getByLabel('责任主体明确情况：')).toHaveValue('')
+  server.fail('SaveForm', { delay: 300, times: 1 })
+  await frame.getByRole('button', { name: '销号', exact: true }).dblclick()
+  await expect.poll(async () => (await heard(frame))[0]?.[0]).toBe('saved')
+  const saves = server.calls('TBL_XIAOHAOApi/SaveForm')
+  expect(saves.map(({ body }) => body)).toEqual([
+    expect.objectContaining({
+      UNIFIEDCODE: point!.UNIFIEDCODE,
+      ISZLGC: '0',
+      ISBQBR: '1',
+      ISZRZT: '0',
+      BQBQQK: '12户',
+      ZRZTQK: '',
+      XZQHCODE: String(point!.UNIFIEDCODE).slice(0, 6),
+      FILLTABLEDATE: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
+    }),
+  ])
+})
