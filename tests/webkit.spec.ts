@@ -364,3 +364,98 @@ test('a point is written off on the grounds that are ticked', async ({ page, app
     }),
   ])
 })
+
+test.describe('attachments', () => {
+  test.beforeEach(({ app }) => app.signIn('field'))
+  const picture = {
+    name: '裂缝.png',
+    mimeType: 'image/png',
+    buffer: Buffer.from(
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg==',
+      'base64',
+    ),
+  }
+  async function take(page: Page, tap: Promise<unknown>, files = [picture]) {
+    const chooser = page.waitForEvent('filechooser')
+    await tap
+    await (await chooser).setFiles(files)
+  }
+  const links = (server: { store: { rows(table: string): { owner?: string }[] } }, owner: string) =>
+    server.store.rows('mediaBinding').filter((link) => link.owner === owner)
+
+  test('files of a record by category: added, seen and deleted at once', async ({ page, server }) => {
+    const frame = await open(page, 'media')
+    const part = frame.getByTestId('client')
+    await expect(part.locator('header')).toHaveText(['多媒体', '照片', '平面图', '剖面图'])
+    await part.getByRole('button', { name: '添加照片' }).click()
+    await expect(frame.locator('.sources button')).toHaveText(['相册', '拍照'])
+    server.fail('UpdateMediaInfo', { status: 500, times: 1 })
+    await take(page, press(frame, '相册'))
+    await expect(page.getByText('上传失败！')).toBeVisible()
+    await take(page, press(frame, '相册'))
+    await expect(part.getByText('裂缝.png')).toBeVisible()
+    expect(links(server, 'record-1')).toHaveLength(1)
+
+    await part.getByRole('button', { name: '查看裂缝.png' }).click()
+    const viewer = page.frameLocator('.webview iframe >> nth=1')
+    await expect(viewer.getByRole('img', { name: '裂缝.png' })).toBeVisible()
+    await page.goBack()
+    await expect(page.locator('.webview')).toHaveCount(1)
+
+    await part.getByRole('button', { name: '删除裂缝.png' }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(part.getByText('裂缝.png')).toHaveCount(0)
+    expect(links(server, 'record-1')).toHaveLength(0)
+  })
+
+  test('changes of a record wait for the page to save them, once', async ({ page, server }) => {
+    const frame = await open(page, 'media')
+    const part = frame.getByTestId('mobile')
+    const add = async () => {
+      await part.getByRole('button', { name: '添加多媒体' }).click()
+      await take(page, press(frame, '相册'))
+    }
+    const cross = part.getByRole('button', { name: '删除裂缝.png' })
+    await add()
+    await expect(cross).toHaveCount(1)
+    await add()
+    await expect(cross).toHaveCount(2)
+    await cross.first().click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(cross).toHaveCount(1)
+    expect(links(server, 'record-2')).toHaveLength(0)
+
+    server.fail('UpdateMediaInfo', { status: 500, times: 1 })
+    await press(frame, '保存附件')
+    await expect(page.getByText('多媒体保存失败')).toBeVisible()
+    await press(frame, '保存附件')
+    await expect(page.getByText('多媒体保存成功')).toBeVisible()
+    expect(links(server, 'record-2')).toHaveLength(1)
+    await expect(cross).toHaveCount(1)
+    await cross.click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(cross).toHaveCount(0)
+    await press(frame, '保存附件')
+    await expect.poll(() => links(server, 'record-2')).toHaveLength(0)
+    const last = server.calls('UpdateMediaInfo').at(-1)!.body
+    expect(last).toMatchObject({ addData: '', deleteData: expect.stringMatching(/^[^,]+,$/) })
+  })
+
+  test('pictures that the page sends itself', async ({ page }) => {
+    const frame = await open(page, 'media')
+    const part = frame.getByTestId('tiles')
+    await part.getByRole('button', { name: '添加图片' }).click()
+    await take(page, page.getByRole('button', { name: '相册' }).click())
+    await expect(part).toContainText('0/1')
+    await press(frame, '进展')
+    await expect(part).toContainText('41%')
+    await press(frame, '没成')
+    await part.getByRole('button', { name: '上传失败' }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(part).toContainText('0%')
+    await press(frame, '完成')
+    await expect(part).toContainText('1/1')
+    const [first, second] = await heard(frame)
+    expect(second).toEqual(first)
+  })
+})

@@ -1,6 +1,6 @@
 /* The media server: files are uploaded first and bound to their record once that is saved. */
 import { randomUUID } from 'node:crypto'
-import { extname } from 'node:path'
+import { basename, extname } from 'node:path'
 import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, stored } from '../reply'
 import { shared } from '../settings'
 import type { Rec } from '../store'
@@ -167,9 +167,27 @@ const media: Family = (server) => {
           id: file.guid,
           ExtName: extname(file.name),
           businessID: b.guid,
+          pId: b.node,
+          name: file.name,
+          FILENAME: basename(file.name, extname(file.name)),
+          Thumbnail: `${c.origin}/mediadown/${file.path}`,
         }
       }),
     }
+  })
+  // What the web pages collected: "category#file," for each new one, keys of links followed by "," for the others.
+  server.on('POST', '/media/MultimediaWebsite/api/MultMedia/UpdateMediaInfo', (c) => {
+    if (!c.account) return refused(c)!
+    const { addData = '', deleteData = '', moduleID: moduleid, belongObjectGuid: belongobjectid } = c.body
+    for (const key of String(deleteData).split(',')) if (key) remove(key)
+    const added = String(addData).split(',').filter(Boolean)
+    bind(
+      added.map((one) => {
+        const [nodeid, fileinfoguid] = one.split('#')
+        return { nodeid, fileinfoguid, moduleid, belongobjectid }
+      }),
+    )
+    return { json: true }
   })
   server.on('POST', '/media/api/MultMedia/RemoveFileInfo', (c) => {
     if (!c.account) return refused(c)!

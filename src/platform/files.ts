@@ -192,10 +192,10 @@ async function fetched(address: string, progress?: (percent: number) => void): P
 const sharesToAlbum = () => /iPhone|iPad|Macintosh/.test(navigator.userAgent) && navigator.maxTouchPoints > 1
 
 export const files: Files = {
-  async images({ max, compressed }) {
-    const from = await messages.sheet(['拍照', '从相册选择'])
-    if (from === undefined) return []
-    const chosen = await choose('image/*', from === 0 ? { capture: true } : { multiple: max > 1 })
+  async images({ max, compressed, from }) {
+    from ??= (['camera', 'album'] as const)[(await messages.sheet(['拍照', '从相册选择'])) ?? -1]
+    if (!from) return []
+    const chosen = await choose('image/*', from === 'camera' ? { capture: true } : { multiple: max > 1 })
     if (chosen.length > max) messages.toast(`最多选择${max}张图片`)
     const taken = chosen.slice(0, max)
     if (!compressed) return taken
@@ -204,7 +204,7 @@ export const files: Files = {
     for (const file of taken) made.push(await files.compress(file, 0.8))
     return made
   },
-  video: () => choose('video/*'),
+  video: (from) => choose('video/*', { capture: from === 'camera' }),
   any: (mime = '') => choose(mime),
 
   async keep(f, folder) {

@@ -132,9 +132,9 @@ export interface LocalFile {
   size: number
 }
 export interface Files {
-  /** Asks "拍照 / 从相册选择" first. An empty list: nothing chosen. */
-  images(o: { max: number; compressed?: boolean }): Promise<LocalFile[]>
-  video(): Promise<LocalFile[]>
+  /** Asks "拍照 / 从相册选择" first, unless told. An empty list: nothing chosen. */
+  images(o: { max: number; compressed?: boolean; from?: 'camera' | 'album' }): Promise<LocalFile[]>
+  video(from?: 'camera'): Promise<LocalFile[]>
   any(mime?: string): Promise<LocalFile[]>
   /** Copies into _doc/. */
   keep(f: LocalFile, folder: string): Promise<LocalFile>
@@ -229,6 +229,8 @@ export interface Webviews {
 export interface FrameBridge {
   self: Webview
   pages: Navigation
+  /** Opens another local web page over this one, under a title bar; it finds `title` and `value` in its extras. */
+  open(path: string, title: string, value: object): void
   /** Opens another local web page in the same web-view. */
   load(path: string): void
   /** Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed. */

@@ -70,6 +70,11 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
     bridge: {
       self,
       pages: acts,
+      open(next, title, value) {
+        const above = create(next, `above-${++lastKey}`, { title: { text: title } }, { title, value })
+        views.at(-1)!.bridge.overlay(() => above.close())
+        above.show()
+      },
       // Following a link would add a step to the history, and the next back press would end there.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close) {

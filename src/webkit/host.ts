@@ -3,7 +3,7 @@ import { storage } from '@/platform/storage'
 import type { BridgeFrame, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
 import { getStorage } from '@/map/web/common'
-import { mapSettings } from '@/map/web/settings'
+import { mapSettings, pageAddress } from '@/map/web/settings'
 
 export const host = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
 export const notice = (text: string) => host().messages.toast(text)
@@ -23,4 +23,10 @@ export async function ask(request: HttpRequest): Promise<unknown> {
   const header = { Authorization: getStorage('MD5Token') ?? '', ...request.header }
   const reply = await http.request({ ...request, header })
   return reply && reply.statusCode >= 200 && reply.statusCode < 300 ? reply.data : undefined
+}
+
+/** Opens another of the local web pages over this one, named as from any of them. */
+export function jumptoWin(title: string, page: string, value: object = {}) {
+  if (page) host().open(pageAddress(page), title, value)
+  else void host().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })
 }

@@ -12,6 +12,8 @@ const components: Record<string, () => Promise<{ default: Component }>> = {
   'multiple-select': () => import('./choice/MultipleSelect.vue'),
   'swiper-zor': () => import('./choice/SwiperZor.vue'),
   'tabs-zor': () => import('./choice/TabsZor.vue'),
+  'up-loader': () => import('./media/UpLoader.vue'),
+  zwibbler: () => import('./media/Zwibbler.vue'),
 }
 
 export const webKit: Plugin = (app) => {

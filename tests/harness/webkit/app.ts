@@ -2,6 +2,7 @@ import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
 import { pages, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
+import { settingsReady } from '@/static/config/systemConfig'
 import '@/theme.css'
 
 // The app's files lie where the app itself would stand.
@@ -16,6 +17,7 @@ startPages({
 createApp(App).mount('#app')
 
 async function show(section: string, extras: object = {}) {
+  await settingsReady()
   pages.push('k/host')
   await new Promise((shown) => setTimeout(shown))
   const place = { top: 48, height: innerHeight - 48 }

@@ -1,0 +1,29 @@
+/* The files of one record in the phone's own table, for pages that work without a network. */
+import { host } from '../host'
+import { $mediaUpload, type MediaItem } from './mediaUpload'
+
+/** False: the components read and delete on the phone. */
+export const network = { isOnline: true }
+
+export const $mediaLocal = {
+  async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
+    const found = await host().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
+    // Without a first file there is no table either.
+    const rows = found.ok ? found.rows : []
+    done(
+      rows.map(({ id, typeCode, fileName, ext, path }) => ({
+        ...{ id: String(id), pId: typeCode, name: fileName, PATH: path },
+        ...{ ExtName: `.${ext}`, FILENAME: String(fileName).replace(/\.[^.]*$/, '') },
+      })),
+    )
+  },
+  async del({ FILEINFOGUID }: { FILEINFOGUID: string }, done: (gone: boolean) => void) {
+    const gone = await host().db.run({ sql: 'delete from mediaTable where id = ?', values: [FILEINFOGUID] })
+    done(gone.ok && gone.changes > 0)
+  },
+}
+
+export const recordItems = (moduleId: string, key: string): Promise<MediaItem[] | undefined> =>
+  new Promise((done) =>
+    network.isOnline ? $mediaUpload.getMultimediaList(moduleId, key, done) : $mediaLocal.select('', key, '', done),
+  )
