@@ -1,6 +1,6 @@
 import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
-import { pages, startPages } from '@/platform/pages'
+import { pages, routeOf, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
 import '@/theme.css'
@@ -18,7 +18,7 @@ createApp(App).mount('#app')
 
 async function show(section: string, extras: object = {}) {
   await settingsReady()
-  pages.push('k/host')
+  pages.push(routeOf('k/host'))
   await new Promise((shown) => setTimeout(shown))
   const place = { top: 48, height: innerHeight - 48 }
   const view = webviews.create('tests/harness/webkit', 'kit', place, { section, ...extras })
