@@ -167,7 +167,9 @@ export const debrisflow: SurveyView = {
         plain('威胁人数(流动)', 'THREATENPEOPLELD'),
         plain('威胁财产(万元)', 'THREATENASSETS'),
         plain('威胁户数(户)', 'THREATENHOME'),
-        named('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER')),
+        named('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER'), {
+          or: { field: 'HIDDENPOINT', from: dict('HIDDENDANGER') },
+        }),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
         named('发展阶段', 'DEVELOPINGSTAGE', dict('DEVELOPINGSTAGENS')),
