@@ -6,6 +6,7 @@ const files = import.meta.glob<Component>(
   [
     './pages/{main/main,train/train,exam/exam,appraisal/appraisal,mainkpy/mainKpy}.vue',
     './pages/user/{user,userKpy}.vue',
+    './pages/application/application.vue',
   ],
   { import: 'default' },
 )
@@ -17,6 +18,7 @@ const ROUTES = [
   ['pages/exam/exam'],
   ['pages/appraisal/appraisal'],
   ['pages/user/user', 'pages/user/userKpy'],
+  ['pages/application/application'],
 ]
 
 export function tabOf(tab: TabNumber, examiner: boolean): Tab {

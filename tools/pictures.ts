@@ -202,6 +202,8 @@ const pictures: Picture[] = [
       yinyHL: lit('clipboard-list'),
       kp: plain('clipboard-pen', GREY),
       kpHL: lit('clipboard-pen'),
+      yingyong: plain('layout-grid', GREY),
+      yingyongHL: lit('layout-grid'),
       user: plain('user-round', GREY),
       userHL: lit('user-round'),
     },

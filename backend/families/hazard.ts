@@ -303,12 +303,13 @@ const hazard: Family = (server) => {
     return saveResult({ TreeNodes: [root, ...nodes] })
   })
 
-  // What the hazard side's home offers to everybody.
+  // What the hazard side offers to its own people; nobody else has work there.
   const menu = '灾情上报 两卡一表 值班表 值班日志 通讯录 群测群防巡查 签到 地灾数据采集 审批 核查 巡排查 技术会商 下载'
   for (const path of ['GetBusinessMenuFromSSO/GeoDZ', 'GetMenuByBusinessCodeAndUserID/DisasterApp'])
     server.on('GET', `/api/BusinessMenuApi/${path}`, (call) => {
-      requireHazard(call)
-      return hazardResult(menu.split(' ').map((F_FullName) => ({ F_FullName })))
+      const { role } = requireHazard(call)
+      const names = role === 'dzdc' ? menu.split(' ') : []
+      return hazardResult(names.map((F_FullName) => ({ F_FullName })))
     })
 }
 

@@ -9,8 +9,8 @@ export interface Tab {
   load?: () => Promise<Component>
 }
 
-/** Tab numbers: home, training, examinations, appraisal, own page. */
-export type TabNumber = 0 | 1 | 2 | 3 | 4
+/** Tab numbers: home, training, examinations, appraisal, own page, work of the hazard side. */
+export type TabNumber = 0 | 1 | 2 | 3 | 4 | 5
 
 /** What the tab host shows, handed in from outside: its tabs are pages of other families. */
 export const TABS: InjectionKey<(tab: TabNumber, examiner: boolean) => Tab> = Symbol('tabs')

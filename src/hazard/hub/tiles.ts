@@ -1,0 +1,64 @@
+/* The work pages of the hazard side, as the hub offers them. */
+import type { Route } from '@/platform/types'
+
+export interface Tile {
+  /** Under the tile, and what the person's menu calls it. */
+  title: string
+  imgSrc: string
+  url: Route
+}
+const tile = (title: string, picture: string, url: Route): Tile => ({
+  title,
+  imgSrc: `static/img/${picture}.png`,
+  url,
+})
+
+export const applicList: Tile[] = [
+  tile('灾情上报', 'yy_zaiqing', 'pages/application/disasterreport/disasterreport'),
+  tile('两卡一表', 'yy_qunfang', 'pages/application/qcqf/qcqfList'),
+  tile('值班表', 'zbb', 'pages/application/dutylog/dutyTable'),
+  tile('值班日志', 'yy_zhiban', 'pages/application/dutylog/dutylogList'),
+  tile('通讯录', 'yy_tongxunlu', 'pages/application/addressbook/addressbook'),
+  tile('群测群防巡查', 'yy_jiance', 'pages/application/monitorinfo/monitorinfolist'),
+  tile('签到', 'yy_paiban', 'pages/application/daka/daka'),
+  tile('地灾数据采集', 'zddc', 'pages/application/dataCollection/selectXM'),
+  tile('审批', 'yy_yujing', 'pages/application/AuditList/AuditList'),
+  tile('核查', 'yy_liuyan', 'pages/application/onCheck/onCheck'),
+  tile('巡排查', 'xpc', 'pages/application/Screen/WorkList/WorkList'),
+  tile('技术会商', 'yy_zhishi', 'pages/application/consultation/consultationList'),
+  tile('下载', 'download', 'pages/application/downLoad/downLoad'),
+]
+export const menuOff: Tile[] = [
+  tile('地灾数据采集', 'zddc', 'pages/application/dataCollection/selectXM'),
+  tile('巡排查', 'xpc', 'pages/application/Screen/Screen'),
+  tile('核查', 'yy_liuyan', 'pages/application/onCheck/onCheck'),
+]
+
+/** In the order of the menu; a name that is no tile's adds nothing. */
+export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
+  menu.flatMap(({ F_FullName }) => applicList.filter(({ title }) => title === F_FullName))
+
+/** Pages without a tile, as plain rows under them. */
+export interface HubRow {
+  title: string
+  route: Route
+  /** For whoever has one of these tiles. */
+  needs?: string[]
+  /** Also there without a network. */
+  offline?: true
+}
+const REVIEW = ['审批', '核查', '巡排查']
+export const hubRows: HubRow[] = [
+  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW },
+  { title: '已处理', route: 'pages/user/processed/processed', needs: REVIEW },
+  { title: '预报预警', route: 'pages/application/forecastwarning/forecastwarninglist' },
+  { title: '防灾知识', route: 'pages/application/fzknowledge/fzknowledgelist' },
+  { title: '协管协防留言板', route: 'pages/application/messageBoard/messageBoardList' },
+  { title: '信息发布', route: 'pages/application/noticemessage/noticemessagelist' },
+  { title: '信息公开', route: 'pages/application/infoDisclosure/infoDisclosure' },
+  { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true },
+]
+export const rowsFor = (tiles: Tile[], online: boolean): HubRow[] =>
+  hubRows.filter(
+    ({ needs, offline }) => (online || offline) && (!needs || tiles.some(({ title }) => needs.includes(title))),
+  )

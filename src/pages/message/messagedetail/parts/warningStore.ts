@@ -1,0 +1,13 @@
+import { parseResult } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { warningResultApi, type WarningResult } from '@/common/script/warningResultApi'
+import type { RecordStore } from '@/record/store'
+
+/** One warning result; the server hands it over as text. */
+export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
+  async open() {
+    const reply = await warningResultApi.getdetail(session.hazard().token ?? '', GUID)
+    const record = parseResult<WarningResult>(reply?.data?.Result)
+    return reply && { record: record && { ...read(record) } }
+  },
+})

@@ -1,0 +1,44 @@
+import type { Page } from '@playwright/test'
+import { applicList, hubRows } from '../src/hazard/hub/tiles'
+import { expect, test } from './fixture'
+
+const tabs = (page: Page) => page.locator('.menu-bar button')
+const top = (page: Page) => page.locator('.page:not([inert])')
+
+test('everything of the hazard side is three taps away, for those who work there', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/index')
+  await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '应用', '我的'])
+  await tabs(page).filter({ hasText: '应用' }).click()
+  for (const { title, url } of applicList) {
+    await page.getByRole('navigation', { name: '应用' }).getByRole('button', { name: title, exact: true }).click()
+    await expect(page.locator(`.page[data-route="${url}"]`)).toBeVisible()
+    await page.goBack()
+  }
+  for (const { title, route } of hubRows) {
+    await top(page).locator('.rows').getByRole('button', { name: title, exact: true }).click()
+    await expect(page.locator(`.page[data-route="${route}"]`)).toBeVisible()
+    await page.goBack()
+  }
+  await top(page).getByRole('button', { name: /成都市.*地质灾害|诱发地质灾害/ }).click()
+  await expect(page.getByText('成都市自然资源局')).toBeVisible()
+  await page.goBack()
+  await top(page).getByRole('button', { name: /裂缝计/ }).click()
+  await expect(page.getByText('橙色预警', { exact: true })).toBeVisible()
+})
+
+test('trainees have no such tab; a menu that does not come can be asked for again', async ({ page, app, server }) => {
+  await app.signIn('trainee')
+  await app.open('pages/index')
+  // One call made the test's session, the other is the app's.
+  await expect.poll(() => server.calls('MD5Helper').length).toBeGreaterThan(1)
+  await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
+
+  await app.signIn('field')
+  server.fail('GetBusinessMenu', { status: 500, times: 2 })
+  await app.open('pages/application/application')
+  await page.getByRole('button', { name: /应用菜单没有加载出来/ }).click()
+  await page.getByRole('button', { name: /应用菜单没有加载出来/ }).click()
+  await expect(page.getByRole('button', { name: '灾情上报' })).toBeVisible()
+  await page.screenshot({ path: 'test-results/hub.png' })
+})
