@@ -28,6 +28,7 @@ test('a home that opened without an answer fills itself later', async ({ page, a
   await app.open('pages/index')
   await expect(page.locator('.cards > button')).toHaveCount(6)
   await expect(page.locator('.home time')).toHaveCount(0)
+  await expect(page.getByRole('button', { name: '加载失败，点击重试' })).toHaveCount(1)
   await page.getByRole('button', { name: '考试', exact: true }).click()
   await page.getByRole('button', { name: '首页' }).click()
   await expect(page.locator('.home time')).toHaveCount(4)
@@ -194,7 +195,7 @@ test('a failed QR request never shows the code of another fee', async ({ page, a
 
   server.fail('examineCostQr', { json: { code: 500, success: false, msg: '支付系统维护中' } })
   await app.open('pages/practical/PayCost/PayCost', { ...fee, id: 'examine-6' })
-  await expect(page.getByText('支付系统维护中')).toBeVisible()
+  await expect(page.getByText(/支付系统维护中\s*1\d\d秒后可重新获取/)).toBeVisible()
   await expect(code).toHaveCount(0)
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(code).toHaveAttribute('src', shown!)

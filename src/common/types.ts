@@ -1,6 +1,6 @@
 /* Shapes that services, widgets and pages share. */
 import type { Option } from '@/core/options'
-import type { Reply, Row } from '@/platform/types'
+import type { Page, Reply, Row } from '@/platform/types'
 
 // ---- requests
 export interface Credentials {
@@ -93,8 +93,11 @@ export interface Session {
   /** Built from storage at each call. */
   training(): Credentials
   hazard(): Credentials
-  /** Opens the session from a token reply. `typed`: the account as the person wrote it, for a later offline sign-in. */
-  start(reply: Row, password?: string, typed?: string): Promise<void>
+  /**
+   * Opens the session from a token reply, and the home from the page `by` that asked. `typed`: the account as the person
+   * wrote it, for a later offline sign-in.
+   */
+  start(reply: Row, how?: { by?: Page; password?: string; typed?: string }): Promise<void>
   /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
   resume(): Promise<boolean>
   /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */

@@ -131,7 +131,7 @@ export const session: Session = {
   }),
   hazard: (): Credentials => ({ token: session.user().token ?? '' }),
 
-  async start(reply, password, typed) {
+  async start(reply, { by, password, typed } = {}) {
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // Whole from here on, whatever happens to the rest.
@@ -145,7 +145,9 @@ export const session: Session = {
     const known = knownBefore(reply.user_id)
     const found = (await within(record, PATIENCE)) ?? (await within(known, PATIENCE))
     if (found) keepUser({ ...reply, ...found })
-    pages.relaunch(HOME)
+    // Whoever went on to another page meanwhile, as to register, is not torn away from it.
+    const from = by?.ref.alive ? by : pages
+    from.relaunch(HOME)
     setTimeout(startMessaging, 500)
 
     const token = accessToken()

@@ -1,0 +1,67 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+/* The back key works while a request runs. The late answer belongs to the page that asked. */
+const top = (page: Page) => page.locator('.page:not([inert])')
+const card = (page: Page, ...texts: string[]) =>
+  texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
+const answered = (page: Page, address: string) => page.waitForResponse((r) => r.url().includes(address))
+
+test.use({ permissions: ['camera'] })
+
+test('a face check that was left never opens its marking sheet over the next one', async ({ page, app, server }) => {
+  await app.signIn('examiner')
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await card(page, '何静', '安全用具使用').getByRole('button').click()
+  await expect(top(page).getByText('切换摄像头')).toBeVisible()
+  server.fail('FACE', { delay: 3000, times: 1 })
+  const late = answered(page, 'FACE')
+  await top(page).getByRole('button', { name: '开始验证' }).click()
+  await page.goBack()
+  await card(page, '冯军').getByRole('button').click()
+  await expect(top(page).getByText('冯军')).toBeVisible()
+  await late
+  await page.waitForTimeout(500)
+  await expect(page).toHaveURL(/appraisal\/detail\/identityAuth$/)
+  await expect(top(page).getByText('冯军')).toBeVisible()
+
+  // A sheet that was left is left: the next visit begins without its marks.
+  await page.goBack()
+  for (const visit of ['first', 'second']) {
+    await card(page, '何静', '安全用具使用').getByRole('button').click()
+    await expect(top(page).getByText('切换摄像头')).toBeVisible()
+    await top(page).getByRole('button', { name: '开始验证' }).click()
+    await expect(top(page).getByText('工具选择错误')).toBeVisible()
+    await expect(top(page).getByText('100', { exact: true })).toBeVisible()
+    if (visit === 'second') break
+    await top(page).getByText('工具选择错误').click()
+    await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+    await page.waitForTimeout(1000)
+    await page.goBack()
+    await page.getByRole('button', { name: '离开' }).click()
+  }
+})
+
+test('a late payment closes no other page, says nothing there, and the list knows of it', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 2 })
+  await page.getByRole('button', { name: '理论缴费' }).first().click()
+  await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
+  const [order] = server.store.rows('payOrder')
+  await page.request.post(`${server.origin}/stand-in/pay/${order!.id}`)
+  server.fail('examineCostQuery', { delay: 3000, times: 1 })
+  const late = answered(page, 'examineCostQuery')
+  await top(page).getByRole('button', { name: '缴费', exact: true }).click()
+  await page.goBack()
+  await page.getByRole('button', { name: '我的', exact: true }).click()
+  await page.getByText('个人信息').click()
+  await expect(top(page).getByRole('button', { name: '保存' })).toBeVisible()
+  await late
+  await page.waitForTimeout(500)
+  await expect(page).toHaveURL(/userInfo$/)
+  await expect(page.getByText(/缴费/).and(page.getByRole('status'))).toHaveCount(0)
+})
