@@ -8,7 +8,7 @@ import Point from 'ol/geom/Point.js'
 import { circular } from 'ol/geom/Polygon.js'
 import { defaults } from 'ol/interaction/defaults.js'
 import type BaseLayer from 'ol/layer/Base.js'
-import VectorLayer from 'ol/layer/Vector.js'
+import VectorImageLayer from 'ol/layer/VectorImage.js'
 import VectorSource from 'ol/source/Vector.js'
 import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
@@ -67,7 +67,8 @@ const REACH = 12
 
 function layer(zIndex: number) {
   const source = new VectorSource()
-  return { source, layer: new VectorLayer({ source, zIndex }) }
+  // Drawn once and moved as a picture under the finger, with a margin that comes into sight.
+  return { source, layer: new VectorImageLayer({ source, zIndex, imageRatio: 1.6 }) }
 }
 
 export interface NativeMap {
