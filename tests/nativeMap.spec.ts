@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import { people } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MAP = 'pages/mapview/mapview'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const cards = (page: Page) => top(page).getByRole('listitem')
@@ -149,4 +150,34 @@ test('a rain station without latest values still shows what is asked for', async
   server.fail('GetRecordListJson', { json: { Success: true, Result: found } })
   await tap(page, '查询')
   await expect(top(page).getByRole('row').last()).toHaveText(/北站.*3\.5/)
+})
+
+test('a patrol corrects a point and adds a photo; what it does not show stays as it was', async ({
+  page,
+  app,
+  server,
+}) => {
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  const before = { ...point }
+  await app.open(MAP)
+  await layer(page, '监测预警')
+  await openList(page)
+  await tap(page, '巡查')
+  await top(page).locator('[data-field="LOCATION"] input').fill('后山 & <b>3组</b>')
+  await tap(page, '添加文件')
+  await page.getByText('图片', { exact: true }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: '裂缝.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+
+  server.fail('JC_MONITORPOINTINFO/SaveForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
+  await tap(page, '提交')
+  await expect(page.getByText('保存失败!')).toBeVisible()
+  server.fail('ReportMultimedia', { status: 500, times: 1 })
+  await tap(page, '提交')
+  await page.getByRole('alertdialog').getByRole('button').last().click()
+  await expect(top(page).getByRole('button', { name: '巡查' }).first()).toBeVisible()
+  const { MODIFYTIME: _, ...rest } = before
+  expect(point).toMatchObject({ ...rest, LOCATION: '后山 & <b>3组</b>' })
+  expect(server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])
 })

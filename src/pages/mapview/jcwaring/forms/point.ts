@@ -1,0 +1,28 @@
+import { date, multiline, shown, text, type FormTable } from '@/record/form/table'
+
+const typed = { placeholder: '请输入' }
+
+/** What a patrol may correct of a monitoring point. */
+export const pointForm: FormTable = {
+  layout: 'cards',
+  checks: [],
+  saving: { failed: '保存失败!' },
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        shown('监测点编号', 'MONITORPOINTCODE'),
+        shown('监测点名称', 'MONITORPOINTNAME'),
+        shown('灾害点名称', 'DISASTERUNITNAME'),
+        shown('监测区域', 'AREANAME'),
+        shown('联系人', 'CONTACTPEOPLENAME'),
+        text('合作单位', 'CONTACTDEPTNAME', typed),
+        text('位置', 'LOCATION', typed),
+        text('经度', 'LONGITUDE', typed),
+        text('纬度', 'LATITUDE', typed),
+        multiline('地质特性', 'GEOFEATURE', typed),
+        date('上报时间', 'SETDATE', { placeholder: '请选择' }),
+      ],
+    },
+  ],
+}
