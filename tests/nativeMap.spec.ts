@@ -158,7 +158,7 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   server,
 }) => {
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
-  const before = { ...point }
+  const after = { ...point, LOCATION: '后山 & <b>3组</b>', MODIFYTIME: expect.any(String) }
   await app.open(MAP)
   await layer(page, '监测预警')
   await openList(page)
@@ -177,7 +177,6 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   await tap(page, '提交')
   await page.getByRole('alertdialog').getByRole('button').last().click()
   await expect(top(page).getByRole('button', { name: '巡查' }).first()).toBeVisible()
-  const { MODIFYTIME: _, ...rest } = before
-  expect(point).toMatchObject({ ...rest, LOCATION: '后山 & <b>3组</b>' })
+  expect(point).toEqual(after)
   expect(server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])
 })
