@@ -263,7 +263,7 @@ export function seedHazards(store: Store): void {
           GUID: guid('check', n),
           DISASTERUNITNAME: survey.DISASTERUNITNAME,
           HCZT: '待核查',
-          HCR: surveyor.userId,
+          HCR: surveyor.account,
           HCRREALNAME: surveyor.name,
           SBSJ: survey.CREATORTIME,
           UPDATETYPE: 'U',

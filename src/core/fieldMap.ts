@@ -34,6 +34,10 @@ export function typeIcon(DISASTERTYPE: unknown): string | undefined {
   return kind && `${kind.mapIcon}16_${name.endsWith('隐患') ? 1 : 2}.png`
 }
 
+/** Picture of a hazard type in lists. */
+export const listIcon = (DISASTERTYPE: unknown): string =>
+  (kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!).icon
+
 /** Degrees of a record; 0 and nothing are no position. */
 export function positionOf(longitude: unknown, latitude: unknown): [longitude: number, latitude: number] | undefined {
   const at: [number, number] = [parseFloat(String(longitude)), parseFloat(String(latitude))]

@@ -1,0 +1,53 @@
+/* The divisions that a list beside a map can be narrowed to. Each level holds what lies below the choice above it. */
+import { reactive } from 'vue'
+import type { Choice } from '@/core/fieldMap'
+import type { webRequests } from '../web/requests'
+import { serverUrl } from '../web/settings'
+import { XZQHTitle } from '../web/texts'
+
+export type RegionField = 'province' | 'city' | 'county' | 'town'
+export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
+/** Undefined: not known. */
+export type Below = (parent: string) => Promise<Choice[] | undefined>
+
+export const serverRegions =
+  ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): Below =>
+  async (parent) => {
+    const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
+    const found = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]))
+    if (!Array.isArray(found)) return undefined
+    return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
+  }
+
+export function mapRegions(state: Record<string, string>, depth: number, below: Below) {
+  const levels = reactive(
+    REGION_FIELDS.slice(0, depth).map((field, i) => ({ field, title: XZQHTitle(i)!, options: [] as Choice[] })),
+  )
+
+  async function fill(level: number) {
+    const parent = level ? state[levels[level - 1]!.field]! : '0'
+    const options = parent ? await below(parent) : []
+    // Another choice was made above meanwhile.
+    if (options && (!level || parent === state[levels[level - 1]!.field])) levels[level]!.options = options
+  }
+
+  return {
+    levels,
+    /** With what is chosen already. */
+    start: () => Promise.all(levels.map((_, level) => fill(level))),
+    async choose(level: number, code: string) {
+      if (state[levels[level]!.field] === code) return
+      state[levels[level]!.field] = code
+      for (const lower of levels.slice(level + 1)) {
+        lower.options = []
+        state[lower.field] = ''
+      }
+      if (level + 1 < depth) await fill(level + 1)
+    },
+    clear() {
+      for (const { field } of levels) state[field] = ''
+      for (const lower of levels.slice(1)) lower.options = []
+    },
+  }
+}
+export type MapRegions = ReturnType<typeof mapRegions>

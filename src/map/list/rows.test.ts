@@ -1,0 +1,46 @@
+import { expect, it, vi } from 'vitest'
+import { mapRows, type Answer } from './rows'
+
+const page = (from: number, count: number, total = 25): Answer => ({
+  rows: Array.from({ length: count }, (_, i) => ({ n: from + i })),
+  total,
+})
+
+it('appends pages, asks for a failed one again, and ends with a short one', async () => {
+  const ask = vi.fn()
+  const arrived = vi.fn()
+  const list = mapRows(10, ask, arrived)
+  ask.mockResolvedValueOnce(page(0, 10)).mockResolvedValueOnce(undefined).mockResolvedValueOnce(page(10, 10))
+  await list.reload()
+  await list.next()
+  expect([list.state, list.rows.length]).toEqual(['failed', 10])
+  await list.next()
+  ask.mockResolvedValueOnce(page(20, 5))
+  await list.next()
+  expect(ask.mock.calls.flat()).toEqual([1, 2, 2, 3])
+  expect(arrived.mock.calls.map(([, from]) => from)).toEqual([0, 10, 20])
+  expect([list.state, list.rows.at(-1)]).toEqual(['end', { n: 24 }])
+})
+
+it('drops the answer to an earlier question', async () => {
+  const answers: ((answer: Answer) => void)[] = []
+  const list = mapRows(10, () => new Promise((done) => answers.push(done)), vi.fn())
+  const first = list.reload()
+  const second = list.reload()
+  answers[1]!(page(50, 3))
+  answers[0]!(page(0, 10))
+  await Promise.all([first, second])
+  expect(list.rows).toEqual([{ n: 50 }, { n: 51 }, { n: 52 }])
+})
+
+it('keeps rows when only a refresh of them fails', async () => {
+  const ask = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
+  const list = mapRows(10, ask, vi.fn())
+  await list.reload()
+  await list.reload(true)
+  expect(list.rows).toHaveLength(3)
+  await list.next()
+  expect([ask.mock.lastCall, list.rows.length]).toEqual([[1], 3])
+  await list.reload()
+  expect([list.state, list.rows]).toEqual(['failed', []])
+})

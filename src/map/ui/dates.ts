@@ -1,0 +1,30 @@
+/* How a picked date or time is written, and which wheels a picker shows. */
+
+type Letter = 'y' | 'm' | 'd' | 'H' | 'i' | 's'
+const WHEELS: Record<Letter, string> = { y: 'year', m: 'month', d: 'day', H: 'hour', i: 'minute', s: 'second' }
+const isLetter = (letter: string): letter is Letter => letter in WHEELS
+
+/** "yymmdd": year, month, day. */
+export const wheelsOf = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
+
+/** Values of the wheels, in the order of their pattern, written by another pattern. */
+export function written(format: string, order: string, values: string[]): string {
+  const wheels = wheelsOf(order)
+  const value = (letter: Letter) => values[wheels.indexOf(WHEELS[letter])] ?? ''
+  return format.replace(/yyyy|mm|dd|HH|ii|ss/g, (part) => value(part[0] as Letter))
+}
+
+/** The same the other way; nothing for a text that does not fit. */
+export function readBack(format: string, order: string, text: string): string[] | undefined {
+  const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []
+  const numbers = text.match(/\d+/g) ?? []
+  if (numbers.length < parts.length) return undefined
+  const found = new Map(parts.map((part, i) => [WHEELS[part[0] as Letter], numbers[i]!]))
+  return wheelsOf(order).map((wheel) => found.get(wheel) ?? '')
+}
+
+export type DateValue = string | string[]
+export function shownText(value: DateValue | undefined, isRange: boolean): string {
+  if (isRange) return Array.isArray(value) && value.length === 2 ? value.join(' ~ ') : ''
+  return String(value ?? '').replace('T', ' ')
+}

@@ -1,0 +1,156 @@
+/* Changes of hazard points that somebody has to look at on the spot. */
+import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import type { LocalDb } from '../web/db'
+import type { Below } from '../list/regions'
+import {
+  CHANGES,
+  PAGE,
+  buttons,
+  changeName,
+  checkName,
+  conditions,
+  open,
+  paging,
+  sourceName,
+  tintOf,
+  withAll,
+  type State,
+  type WorkList,
+} from './worklist'
+
+const PENDING = '待核查'
+
+/** The most exact region counts alone. */
+function regionOf({ province, city, county }: State): [string, string | undefined] {
+  if (county) return ['COUNTY = ?', county]
+  return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
+}
+
+export function localFilter(s: State) {
+  const isPending = "ifnull(HCZT, '') IN ('', '1', '待核查')"
+  return conditions([
+    ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
+    ['DISASTERTYPE = ?', s.HazardType],
+    ['UPDATETYPE = ?', s.UPDATETYPE],
+    // The phone holds codes or words, depending on where the row came from.
+    [`(${isPending}) = (? = '${PENDING}')`, s.HCZT],
+    ['substr(SBSJ, 1, 10) >= ?', s.STARTTIME],
+    ['substr(SBSJ, 1, 10) <= ?', s.ENDTIME],
+    regionOf(s),
+  ])
+}
+
+const localRegions =
+  (db: LocalDb): Below =>
+  async (parent) => {
+    const isTop = parent === '0'
+    const found = await db.queryAll(
+      `SELECT F_AREAID, F_AREANAME FROM lr_base_area WHERE length(F_AREACODE) = 6 AND ${
+        isTop ? "substr(F_AREACODE, 3) = '0000'" : 'F_PARENTID = ?'
+      } ORDER BY F_AREACODE`,
+      isTop ? [] : [parent],
+    )
+    return found.ok ? found.rows.map((r) => ({ name: r.F_AREANAME, value: r.F_AREAID })) : undefined
+  }
+
+export const check: WorkList = {
+  word: '核查',
+  state: {
+    IDOrName: '',
+    HazardType: '',
+    UPDATETYPE: '',
+    SORD: 'HCDATE',
+    HCZT: '',
+    STARTTIME: '',
+    ENDTIME: '',
+    province: '',
+    city: '',
+    county: '',
+  },
+  search: 'IDOrName',
+  selects: [
+    { title: '灾害点类型', field: 'HazardType', options: withAll(HAZARD_TYPES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAll(CHANGES) },
+    {
+      title: '排序',
+      field: 'SORD',
+      options: [
+        { name: '时间', value: 'HCDATE' },
+        { name: '行政区划', value: 'COUNTY' },
+      ],
+    },
+  ],
+  filters: [
+    { title: '核查状态', field: 'HCZT', options: withAll([PENDING, '已核查'].map((name) => ({ name, value: name }))) },
+    { title: '灾害点类型', field: 'HazardType', options: withAll(HAZARD_TYPES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAll(CHANGES) },
+  ],
+  hasRegions: true,
+  keeps: ['IDOrName', 'SORD'],
+  online: (s, { page, user }) => ({
+    path: '/api/TBL_HCApi/GetPageListJson',
+    body: paging(page, PAGE, s.SORD!, {
+      HCR: user.userName,
+      STARTTIME: s.STARTTIME,
+      ENDTIME: s.ENDTIME,
+      HCZT: s.HCZT,
+      txt_Key: s.IDOrName,
+      UPDATETYPE: s.UPDATETYPE,
+      DISASTERTYPE: s.HazardType,
+      PROVICE: s.province,
+      CITY: s.city,
+      COUNTY: s.county,
+    }),
+  }),
+  offline: {
+    async rows(db, s, page) {
+      const { where, values } = localFilter(s)
+      const found = await db.queryPaging('tbl_hc', where, values, { pageIndex: page, pageSize: PAGE }, s.SORD)
+      return found ? { rows: found.data, total: found.count } : undefined
+    },
+    regions: localRegions,
+  },
+  row: (r) => ({
+    badge: checkName(r.HCZT),
+    tint: tintOf(r.HCZT),
+    icon: listIcon(r.DISASTERTYPE),
+    // Rows on the phone have no title of their own.
+    title: r.RWMC || r.DISASTERUNITNAME,
+    lines: [
+      ['地理位置：', r.LOCATION],
+      ['数据来源：', sourceName(r.SJLY)],
+      ['操作类型：', changeName(r.UPDATETYPE)],
+      ['上报时间：', r.SBSJ],
+    ],
+    onBadge:
+      String(r.SJLY) === '4'
+        ? { refuse: '暂无审批流程！' }
+        : open('/pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
+    buttons: buttons(
+      [
+        true,
+        '详情',
+        open('/pages/application/onCheck/examine/examine', {
+          action: 'add',
+          sjly: r.SJLYID,
+          type: r.DISASTERTYPE,
+          origin: r.SJLY,
+          HCYJ: r.HCYJ,
+          GUID: r.GUID,
+          UNIFIEDCODE: r.UNIFIEDCODE,
+          DISASTERNAME: r.DISASTERUNITNAME,
+          MODIFYTYPE: r.MODIFYTYPE,
+          UPDATETYPE: r.UPDATETYPE,
+        }),
+      ],
+      [
+        true,
+        '核查',
+        r.HCYJ
+          ? { refuse: '当前数据您已核查！' }
+          : open('/pages/application/onCheck/checked/checked', { sjlyid: r.SJLYID, type: r.SJLY, GUID: r.GUID }),
+      ],
+    ),
+  }),
+  place: (r) => ({ type: r.DISASTERTYPE, longitude: r.LONGITUDE, latitude: r.LATITUDE }),
+}

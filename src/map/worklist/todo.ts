@@ -1,0 +1,110 @@
+/* The person's own open work: checks, approvals and patrols. */
+import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import type { Row } from '@/platform/types'
+import {
+  CHANGES,
+  PAGE,
+  buttons,
+  changeName,
+  open,
+  paging,
+  sourceName,
+  tintOf,
+  withAll,
+  type Doing,
+  type WorkList,
+  type WorkRow,
+} from './worklist'
+
+const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: name }))
+
+function detail(r: Row, category: string): Doing {
+  const shared = {
+    DISASTERNAME: r.disasterunitname,
+    // The pages take the record's id in its source as `sjly`, and the source as `origin`.
+    origin: r.sjly,
+    sjly: r.sjlyid,
+    UNIFIEDCODE: r.unifiedcode,
+    type: r.disastertype,
+    GUID: r.guid,
+  }
+  if (category.includes('审批'))
+    return open('/pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
+      ...shared,
+      UPDATETYPE: r.updatetype,
+      SHYJ: '',
+    })
+  if (category.includes('巡排查')) return open('/pages/application/AuditList/common/detail/detail', shared)
+  return open('/pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
+}
+
+const source = (r: Row): WorkRow['lines'] => [
+  ['数据来源：', sourceName(r.sjly)],
+  ['操作类型：', changeName(r.updatetype)],
+]
+
+export const todo: WorkList = {
+  word: '我的待办',
+  state: {
+    DISASTERUNITNAME: '',
+    HazardType: '',
+    UPDATETYPE: '',
+    HCZT: '',
+    STARTTIME: '',
+    ENDTIME: '',
+    province: '',
+    city: '',
+    county: '',
+  },
+  search: 'DISASTERUNITNAME',
+  selects: [
+    { title: '灾害点类型', field: 'HazardType', options: HAZARD_TYPES },
+    { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
+    { title: '数据类型', field: 'HCZT', options: KINDS },
+  ],
+  filters: [
+    { title: '数据类型', field: 'HCZT', options: withAll(KINDS) },
+    { title: '灾害点类型', field: 'HazardType', options: HAZARD_TYPES },
+    { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
+  ],
+  hasRegions: true,
+  keeps: ['DISASTERUNITNAME'],
+  online: (s, { page }) => ({
+    path: '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
+    body: JSON.stringify(
+      paging(page, PAGE, 'sbsj', {
+        ISCL: '',
+        STARTTIME: s.STARTTIME,
+        ENDTIME: s.ENDTIME,
+        DISASTERUNITNAME: s.DISASTERUNITNAME,
+        UPDATETYPE: s.UPDATETYPE,
+        CATEGORY: s.HCZT,
+        DISASTERTYPE: s.HazardType,
+        PROVINCE: s.province,
+        CITY: s.city,
+        COUNTY: s.county,
+        TOWN: '',
+      }),
+    ),
+  }),
+  row(r) {
+    const category = String(r.category ?? '')
+    const isPatrol = category.includes('巡排查')
+    const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid }
+    return {
+      badge: category,
+      tint: tintOf(r.HCZT),
+      icon: listIcon(r.disastertype),
+      title: r.disasterunitname,
+      lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
+      buttons: buttons(
+        [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
+        [category.includes('核查'), '核查', open('/pages/application/onCheck/checked/checked', work)],
+        [category.includes('审批'), '审批', open('/pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode })],
+        [isPatrol, '巡排查', open('/pages/user/Screening/Screening', { data: r })],
+        [isPatrol && r.xcrecordguid, '巡排查提交', { submit: r.xcrecordguid, ok: '保存' }],
+      ),
+    }
+  },
+  place: (r) => ({ type: r.disastertype, longitude: r.longitude, latitude: r.latitude }),
+}

@@ -1,0 +1,116 @@
+/* What tells one list of open work on a map from another. */
+import { typeIcon, type Choice } from '@/core/fieldMap'
+import type { QueryIn, Row } from '@/platform/types'
+import type { RowLook } from '../list/MapRow.vue'
+import type { Below } from '../list/regions'
+import type { Answer } from '../list/rows'
+import type { LocalDb } from '../web/db'
+
+export const PAGE = 10
+export type State = Record<string, string>
+
+/** What a button or a badge does. */
+export type Doing =
+  | { open: string; query: QueryIn }
+  /** A word in place of an action. */
+  | { refuse: string }
+  /** Hands the patrol record with this key in. */
+  | { submit: unknown; ok: string }
+
+export interface WorkRow extends RowLook {
+  buttons: [text: string, does: Doing][]
+  onBadge?: Doing
+}
+
+export interface Choices {
+  title: string
+  field: string
+  options: Choice[]
+}
+
+export interface WorkList {
+  /** Title of the web-view; the count follows. */
+  word: string
+  /** Fields of the filter with their first values. */
+  state: State
+  /** Field of the search text. */
+  search: string
+  /** In the sheet's header. */
+  selects: Choices[]
+  /** In the drawer, after the dates. */
+  filters: Choices[]
+  hasRegions: boolean
+  /** What "重置" leaves as it is. */
+  keeps: string[]
+  /** A call of the server's list. */
+  online: (state: State, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
+  /** Without it the list is the server's only. */
+  offline?: {
+    rows: (db: LocalDb, state: State, page: number) => Promise<Answer | undefined>
+    regions?: (db: LocalDb) => Below
+  }
+  row: (row: Row) => WorkRow
+  /** Hazard type and position. */
+  place: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
+}
+
+/** A page of a list, as every list call of the server wants it. */
+export const paging = (page: number, rows: number, sidx: string, filter: Row) => ({
+  page,
+  queryJson: JSON.stringify(filter),
+  records: 0,
+  rows,
+  sidx,
+  sord: 'desc',
+  total: 0,
+})
+
+const names = (codes: Record<string, string>) => (code: unknown) => codes[String(code)] ?? String(code ?? '')
+export const sourceName = names({
+  1: '速报',
+  2: '巡排查',
+  3: '地灾调查项目',
+  4: '日常管理',
+  5: '搬迁避让',
+  6: '治理工程',
+  7: '风险调查',
+  8: '隐患点管理',
+  9: '核销管理',
+  11: '早期识别',
+})
+export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
+export const checkName = names({ 1: '待核查', 2: '核查通过', 3: '核查不通过' })
+const TINTS: Record<string, string> = { 待核查: '#d97706', 核查通过: '#12965a', 核查不通过: '#d93a3a' }
+/** Colour of a check's state. */
+export const tintOf = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
+
+export const CHANGES: Choice[] = [
+  { name: '批量导入', value: 'I' },
+  { name: '新增', value: 'A' },
+  { name: '变更', value: 'U' },
+  { name: '核销', value: 'D' },
+]
+export const withAll = (options: Choice[], name = '全部', value = ''): Choice[] => [{ name, value }, ...options]
+
+/** Absent values travel as empty ones. */
+export const open = (route: string, query: Row): Doing => ({
+  open: route,
+  query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
+})
+/** Those whose condition holds. */
+export const buttons = (...list: [when: unknown, text: string, does: Doing][]): WorkRow['buttons'] =>
+  list.filter(([when]) => when).map(([, text, does]) => [text, does])
+
+export const markerIcon = (type: unknown): string | undefined => {
+  const icon = typeIcon(type)
+  return icon && `../../img/map-icons/disaster/${icon}`
+}
+
+/** Conditions of a local list; empty values ask nothing. */
+export function conditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
+  const used = list.filter(([, value]) => value)
+  return {
+    where: used.map(([sql]) => `AND ${sql}`).join(' '),
+    values: used.flatMap(([sql, value]) => [...sql.matchAll(/\?/g)].map(() => value!)),
+  }
+}

@@ -1,0 +1,157 @@
+import type { Page } from '@playwright/test'
+import type { BridgeFrame, Statement } from '../src/platform/types'
+import { expect, test } from './fixture'
+
+const TODO = 'pages/user/myTodo/myTodo'
+const frame = (page: Page) => page.frameLocator('.webview iframe')
+const rows = (page: Page) => frame(page).getByRole('listitem')
+const title = (page: Page) => page.locator('.webview h1')
+const button = (page: Page, name: string) => frame(page).getByRole('button', { name, exact: true })
+const select = (page: Page, name: string) => frame(page).getByRole('combobox', { name })
+
+/** Statements on the phone's own tables. */
+const local = (page: Page, statements: Statement[]) =>
+  page.evaluate((all) => document.querySelector<BridgeFrame>('.webview iframe')!.bridge!.db.batch(all), statements)
+const insert = (table: string, row: Record<string, string>): Statement => ({
+  sql: `INSERT INTO ${table} (${Object.keys(row).join()}) VALUES (${Object.keys(row)
+    .map(() => '?')
+    .join()})`,
+  values: Object.values(row),
+})
+
+test('open work: paged, filtered, searched, shown on the map, and fresh after each visit elsewhere', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(TODO, { count: 3 })
+  await expect(title(page)).toHaveText('我的待办（18）')
+  const asked = () => server.calls('WorkProgressList')
+  await expect(rows(page).first()).toBeVisible()
+  await frame(page)
+    .locator('.map-list')
+    .evaluate((list) => list.scrollTo(0, 1e6))
+  await expect.poll(() => asked().length).toBe(2)
+
+  await select(page, '数据类型').selectOption('核查')
+  await expect(title(page)).toHaveText('我的待办（9）')
+  await frame(page).getByRole('searchbox').fill('石羊镇')
+  await page.keyboard.press('Enter')
+  await expect(rows(page)).toHaveCount(1)
+  await expect(title(page)).toHaveText('我的待办（1）')
+
+  // A late answer to an earlier question must not come between.
+  server.fail('WorkProgressList', { delay: 1500, times: 1 })
+  await select(page, '数据类型').selectOption('巡排查')
+  await select(page, '数据类型').selectOption('核查')
+  await expect(title(page)).toHaveText('我的待办（1）')
+  await page.waitForTimeout(2000)
+  await expect(title(page)).toHaveText('我的待办（1）')
+
+  await rows(page).getByText('地理位置：').click()
+  await expect(rows(page).locator('.chosen')).toBeVisible()
+  await expect(frame(page).locator('.css_animation')).toBeVisible()
+
+  const before = asked().length
+  await button(page, '核查').click()
+  await expect(page.locator('.page[data-route="pages/application/onCheck/checked/checked"]')).toBeVisible()
+  await page.goBack()
+  await expect.poll(() => asked().length).toBe(before + 1)
+
+  server.fail('WorkProgressList', { silent: true })
+  await page.locator('.webview').getByRole('button', { name: '刷新' }).click()
+  await expect(button(page, '加载失败，点击重试')).toBeVisible()
+  await expect(rows(page)).toHaveCount(1)
+})
+
+test('a patrol that has its record is handed in from the list, once', async ({ page, app, server }) => {
+  const task = server.store.rows('TASK_ASSIGNMENT')[0]!
+  task.XCRECORDGUID = 'record & 1'
+  server.store.rows('XC_RECORD').push({ GUID: task.XCRECORDGUID, TASKGUID: task.GUID })
+  await app.signIn('field')
+  await app.open(TODO)
+  await frame(page).getByRole('searchbox').fill(task.DISASTERNAME)
+  await page.keyboard.press('Enter')
+  const send = button(page, '巡排查提交')
+  const answer = (name: string) => page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
+  await send.click()
+  await answer('取消')
+  server.fail('SubmitEntity', { json: { Success: true, Result: { type: 0 } }, times: 1 })
+  await send.click()
+  await answer('保存')
+  await expect(page.getByText('提交失败！')).toBeVisible()
+  await send.click()
+  await answer('保存')
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  await expect(frame(page).getByText('~ 暂无相关数据 ~')).toBeVisible()
+  expect(task.STATUS).toBe('已巡查')
+  expect(server.calls('SubmitEntity')).toHaveLength(2)
+})
+
+test('checks and patrols out of the phone', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await page.addInitScript(() => location.protocol === 'http:' && localStorage.setItem('app:isOnline', '2'))
+  await app.open('pages/application/onCheck/onCheck')
+  await expect(frame(page).getByText('~ 暂无相关数据 ~')).toBeVisible()
+  const check = { UPDATETYPE: 'U', DISASTERTYPE: '滑坡', LONGITUDE: '103.6', LATITUDE: '31' }
+  const task = { DISASTERTYPE: '滑坡', TASKTIME: '2024-03-05 10:00:00' }
+  await local(page, [
+    insert('tbl_hc', {
+      ...check,
+      GUID: '1',
+      HCZT: '待核查',
+      DISASTERUNITNAME: '一号_滑坡',
+      SBSJ: '2024-03-05 10:00:00',
+      SJLY: '4',
+    }),
+    insert('tbl_hc', {
+      ...check,
+      GUID: '2',
+      HCZT: '2',
+      DISASTERUNITNAME: '二号滑坡',
+      HCYJ: '同意',
+      HCR: 'li',
+      SBSJ: '2024-03-01',
+      SJLY: '3',
+    }),
+    insert('tbl_task_assignment', { ...task, GUID: '1', UNIFIEDCODE: 'U1', DISASTERNAME: '甲坡', STATUS: '待巡查' }),
+    insert('tbl_task_assignment', { ...task, GUID: '2', UNIFIEDCODE: 'U2', DISASTERNAME: '乙坡', STATUS: '已巡查' }),
+    insert('tbl_hazardbasicinfo_history', {
+      UNIFIEDCODE: 'U1',
+      LOCATION: '龙池镇',
+      LONGITUDE: '103.5',
+      LATITUDE: '31',
+      PROJECTNAME: 'null',
+    }),
+  ])
+  const search = async (text: string) => {
+    await frame(page).getByRole('searchbox').fill(text)
+    await page.keyboard.press('Enter')
+  }
+  await search('')
+  await expect(rows(page)).toHaveCount(2)
+  await search('li')
+  await expect(rows(page)).toContainText('二号滑坡')
+  await button(page, '核查').click()
+  await expect(page.getByText('当前数据您已核查！')).toBeVisible()
+  await search('_')
+  await expect(rows(page)).toContainText('一号_滑坡')
+  await button(page, '待核查').click()
+  await expect(page.getByText('暂无审批流程！')).toBeVisible()
+
+  await search('')
+  await button(page, '筛选').click()
+  await frame(page).getByRole('group', { name: '核查状态' }).getByText('已核查').click()
+  await button(page, '确定').click()
+  await expect(rows(page)).toHaveCount(1)
+  await expect(rows(page)).toContainText('二号滑坡')
+  await expect(title(page)).toHaveText('核查')
+
+  await app.open('pages/application/Screen/Screen')
+  await expect(rows(page)).toHaveCount(2)
+  await select(page, '巡查状态').selectOption('待巡查')
+  await expect(rows(page)).toHaveCount(1)
+  await expect(rows(page)).toContainText('龙池镇')
+  expect(server.calls('/api/TBL_')).toEqual([])
+})
