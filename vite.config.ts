@@ -10,13 +10,14 @@ import { defineConfig } from 'vitest/config'
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }
 
-// Every hybrid/html/views/<name>/page.html is a page of its own, opened in a frame.
+// Every hybrid/html/views/<name>/page.html is a page of its own, opened in a frame; so is the one above them.
 const views = at('hybrid/html/views')
 const frames = Object.fromEntries(
   (existsSync(views) ? readdirSync(views) : [])
-    .map((name) => [`frame-${name}`, `${views}/${name}/page.html`] as const)
+    .map((name): [string, string] => [`frame-${name}`, `${views}/${name}/page.html`])
     .filter(([, page]) => existsSync(page)),
 )
+frames['frame-downloadMap'] = at('hybrid/html/downloadMap.html')
 
 // Pages that only the browser tests open.
 const harness = at('tests/harness')

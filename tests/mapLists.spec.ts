@@ -61,7 +61,7 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
 
   server.fail('WorkProgressList', { silent: true })
   await page.locator('.webview').getByRole('button', { name: '刷新' }).click()
-  await expect(button(page, '加载失败，点击重试')).toBeVisible()
+  await expect(frame(page).getByText('加载失败，点击重试')).toBeVisible()
   await expect(rows(page)).toHaveCount(1)
 })
 

@@ -128,6 +128,15 @@ const tiles: Family = (server) => {
     if (!/^(vec|cva|img|cia)_c$/.test(kind) || !exists(tile, 360)) return missing
     return draw(tile, 256, kind === 'img_c' ? 'imagery' : kind === 'vec_c' ? 'map' : 'labels')
   })
+
+  // The same tiles under their other address, from which phones fetch what they keep.
+  server.on('GET', '/tiles/:kind/wmts', (c) => {
+    if (c.query('tk') !== shared.tileKey) return { status: 403, raw: '' }
+    const tile = { z: number(c.query('TileMatrix')), x: number(c.query('TileCol')), y: number(c.query('TileRow')) }
+    const kind = c.query('LAYER')
+    if (!/^(vec|cva|img|cia)$/.test(kind) || c.param.kind !== `${kind}_c` || !exists(tile, 360)) return missing
+    return draw(tile, 256, kind === 'img' ? 'imagery' : kind === 'vec' ? 'map' : 'labels')
+  })
 }
 
 export default tiles

@@ -26,6 +26,8 @@ export interface MapSettings {
   tileServer: string
   tileServer2: string
   publicTileServer: string
+  /** Where its tiles may be fetched to be kept: a page may show pictures from anywhere, but read those of its own only. */
+  tileDownloadServer: string
   /** Public tiles only; a gateway may put it in instead. */
   tileKey: string
   mapCenter: Pair
@@ -41,6 +43,7 @@ export const mapSettings: MapSettings = {
   tileServer: '',
   tileServer2: '',
   publicTileServer: '',
+  tileDownloadServer: '',
   tileKey: '',
   mapCenter: [103.65, 31],
 }
@@ -54,6 +57,7 @@ function take(given: Partial<Record<keyof MapSettings, unknown>>) {
   mapSettings.tileServer = absolute(mapSettings.tileServer)
   mapSettings.tileServer2 = mapSettings.tileServer2 ? absolute(mapSettings.tileServer2) : mapSettings.tileServer
   mapSettings.publicTileServer = absolute(mapSettings.publicTileServer || '/tiles/DataServer')
+  mapSettings.tileDownloadServer = absolute(mapSettings.tileDownloadServer || '/tiles')
 }
 take(typeof localStorage === 'undefined' ? {} : storage.get('settings') || {})
 

@@ -1,0 +1,56 @@
+import { afterEach, expect, it, vi } from 'vitest'
+import { downloadSet, type Progress, type Run } from './download'
+import { WORLD } from './layers'
+
+const store = new Set<string>()
+const files = {
+  list: async (folder: string) =>
+    [...store].filter((path) => path.startsWith(`${folder}/`)).map((path) => path.slice(folder.length + 1)),
+  write: async (path: string) => void store.add(path) as never,
+}
+const image = () => new Response('x', { headers: { 'content-type': 'image/png' } })
+const fetching = vi.fn<(url: string) => Promise<Response>>()
+vi.stubGlobal('fetch', fetching)
+const run = (more: Partial<Run> = {}): Run => ({
+  files,
+  root: '_doc/offLineMap/vec',
+  bounds: WORLD,
+  first: 1,
+  last: 2,
+  server: 'http://t',
+  key: 'k',
+  kinds: { vec: 'vec', cva: 'cva' },
+  isStopped: () => false,
+  onProgress: () => undefined,
+  ...more,
+})
+afterEach(() => {
+  store.clear()
+  fetching.mockReset()
+})
+
+it('stores both kinds, tells what is missing, and later fetches only that', async () => {
+  fetching.mockImplementation(async (url) =>
+    url.includes('TileCol=3')
+      ? new Response('{"code":1}', { headers: { 'content-type': 'application/json' } })
+      : image(),
+  )
+  const told: Progress[] = []
+  const first = await downloadSet(run({ onProgress: (progress) => told.push(progress) }))
+  expect(first).toEqual({ percent: 100, done: 20, all: 20, missing: 4 })
+  expect([...new Set(told.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
+  expect(store).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
+  expect(store).toContain('_doc/offLineMap/vec/cva/1/0000/0000_0001.png')
+
+  fetching.mockReset().mockImplementation(async () => image())
+  expect((await downloadSet(run())).missing).toBe(0)
+  expect(fetching).toHaveBeenCalledTimes(4)
+})
+
+it('ends when the person breaks it off, and when the phone is full', async () => {
+  fetching.mockImplementation(async () => image())
+  const stopped = await downloadSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
+  expect([stopped.done, store.size]).toEqual([3, 3])
+  const full = { ...files, write: () => Promise.reject(new Error('full')) }
+  await expect(downloadSet(run({ files: full, root: 'other' }))).rejects.toThrow('full')
+})

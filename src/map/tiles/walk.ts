@@ -1,0 +1,54 @@
+/* Which tiles a rectangle takes, in the order in which they are fetched. No map library in here. */
+import { padded } from './address'
+import type { Bounds } from './layers'
+
+export interface StoreTile {
+  z: number
+  row: number
+  column: number
+}
+
+// A bound on a grid line belongs to the tile west or north of it.
+const EAST = 179.99999999
+const NORTH = 89.99999999
+const spanOf = (z: number) => 180 / 2 ** (z - 1)
+export const getColFromLongitude = (longitude: number, z: number) =>
+  Math.floor((Math.abs(-EAST - longitude) % 360) / spanOf(z))
+export const getRowFromLatitude = (latitude: number, z: number) =>
+  Math.floor((Math.abs(NORTH - latitude) % 180) / spanOf(z))
+
+const rangeOf = ({ north, south, west, east }: Bounds, z: number) => ({
+  rows: [getRowFromLatitude(north, z), getRowFromLatitude(south, z)] as const,
+  columns: [getColFromLongitude(west, z), getColFromLongitude(east, z)] as const,
+})
+
+/** From level to level, north to south, west to east. */
+export function* tileWalk(bounds: Bounds, first: number, last: number): Generator<StoreTile> {
+  for (let z = first; z <= last; z++) {
+    const { rows, columns } = rangeOf(bounds, z)
+    for (let row = rows[0]; row <= rows[1]; row++)
+      for (let column = columns[0]; column <= columns[1]; column++) yield { z, row, column }
+  }
+}
+
+export function countTiles(bounds: Bounds, first: number, last: number): number {
+  let count = 0
+  for (let z = first; z <= last; z++) {
+    const { rows, columns } = rangeOf(bounds, z)
+    count += (rows[1] - rows[0] + 1) * (columns[1] - columns[0] + 1)
+  }
+  return count
+}
+
+/** Folder of a row, and the file in it. */
+export const storedRow = ({ z, row }: StoreTile) => `${z}/${padded(row)}`
+export const storedName = ({ row, column }: StoreTile) => `${padded(row)}_${padded(column)}.png`
+
+export type StoredKind = 'vec' | 'cva'
+/** What the service calls them: plain map or imagery, each with its labels. */
+export type ServedKind = StoredKind | 'img' | 'cia'
+
+export function tileRequest(server: string, kind: ServedKind, { z, row, column }: StoreTile, key: string): string {
+  const query = `?service=WMTS&request=GetTile&version=1.0.0&LAYER=${kind}&tileMatrixSet=c&style=default&format=tiles&TileMatrix=${z}&TileRow=${row}&TileCol=${column}`
+  return `${encodeURI(`${server}/${kind}_c/wmts${query}`)}&tk=${key}`
+}

@@ -1,0 +1,100 @@
+import type { Page } from '@playwright/test'
+import type OlMap from 'ol/Map.js'
+import { expect, test } from './fixture'
+
+const view = (page: Page) => page.frameLocator('.webview iframe')
+const download = (page: Page) => view(page).frameLocator('iframe')
+const button = (page: Page, name: string) => download(page).getByRole('button', { name, exact: true })
+const dialog = (page: Page) => page.getByRole('alertdialog')
+const confirm = (page: Page) => dialog(page).getByRole('button', { name: '确认' }).click()
+
+async function openDownload(page: Page) {
+  await view(page).getByRole('button', { name: '图层切换' }).click()
+  await view(page).getByRole('button', { name: '下载', exact: true }).click()
+}
+
+test('tiles come onto the phone once and lie under every map when the network is gone', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/user/myTodo/myTodo')
+  await openDownload(page)
+  await button(page, '下载').click()
+  await expect(dialog(page)).toContainText('图层名称不能为空！')
+  await confirm(page)
+  await download(page).getByPlaceholder('请输入...').fill('a/b')
+  await button(page, '下载').click()
+  await expect(dialog(page)).toContainText('不能包含斜杠')
+  await confirm(page)
+
+  const type = async (name: string, value: string) => {
+    await download(page).getByLabel(name, { exact: true }).fill(value)
+    await download(page).getByLabel(name, { exact: true }).blur()
+  }
+  await page.screenshot({ path: '/tmp/mapweb/download.png' })
+  const fill = async () => {
+    await download(page).getByPlaceholder('请输入...').fill('都江堰')
+    for (const [side, value] of [
+      ['北', '31.2'],
+      ['南', '30.8'],
+      ['西', '103.4'],
+      ['东', '103.9'],
+    ] as const)
+      await type(side, value)
+    await type('结束级', '99')
+    await expect(download(page).getByLabel('结束级')).toHaveValue('18')
+    await type('结束级', '8')
+  }
+  await fill()
+  await expect(download(page).getByText('16 张瓦片，不到 1 MB')).toBeVisible()
+  server.fail('TileMatrix=7', { status: 500, times: 1 })
+  await button(page, '下载').click()
+  await expect(dialog(page)).toContainText('有 1 张瓦片没有下载成功')
+  await confirm(page)
+  await expect(button(page, '在线地图')).toBeVisible()
+  await page.screenshot({ path: '/tmp/mapweb/downloaded.png' })
+
+  const before = server.calls('/wmts').length
+  await fill()
+  await button(page, '下载').click()
+  await expect(dialog(page)).toContainText('下载成功！')
+  await confirm(page)
+  expect(server.calls('/wmts')).toHaveLength(before + 1)
+
+  await button(page, '返回').click()
+  await expect(view(page).locator('iframe')).toHaveCount(0)
+  await view(page).getByRole('button', { name: '图层切换' }).click()
+  await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
+
+  server.fail('Vorandel.Server', { silent: true })
+  await app.open('pages/application/onCheck/onCheck')
+  const painted = () =>
+    view(page)
+      .locator('body')
+      .evaluate(() => {
+        const { map } = window as unknown as { map: OlMap }
+        const canvas = map.getTargetElement().querySelector('canvas')!
+        return canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3]
+      })
+  await expect.poll(painted).toBe(255)
+  await page.screenshot({ path: '/tmp/mapweb/offline.png' })
+})
+
+test('the back key breaks a download off', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/user/myTodo/myTodo')
+  await openDownload(page)
+  await download(page).getByPlaceholder('请输入...').fill('世界')
+  server.fail('/wmts', { delay: 300 })
+  await button(page, '下载').click()
+  await expect(download(page).getByText(/^3 \/ 340/)).toBeVisible()
+  await page.screenshot({ path: '/tmp/mapweb/running.png' })
+  await page.goBack()
+  await expect(page.getByText('已停止下载')).toBeVisible()
+  await expect(button(page, '已下载（1）')).toBeVisible()
+  await page.goBack()
+  await expect(view(page).locator('iframe')).toHaveCount(0)
+  await expect(view(page).getByRole('searchbox')).toBeVisible()
+})
