@@ -5,8 +5,8 @@ import { table } from './pages'
 const routes = table.map(([route]) => route)
 
 test('the table holds every page once, the entry page first', () => {
-  expect(routes).toHaveLength(179)
-  expect(new Set(routes).size).toBe(179)
+  expect(routes).toHaveLength(180)
+  expect(new Set(routes).size).toBe(180)
   expect(routes[0]).toBe('pages/login/login')
 })
 

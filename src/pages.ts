@@ -153,6 +153,7 @@ const rows = [
   ['pages/application/monitorinfo/monitorinfodetail', '群测群防巡查详情', hazard],
   ['pages/application/monitorinfo/monitorinfodetailHP', '群测群防巡查详情', hazard],
   ['pages/application/monitorinfo/monitorinfoLfData', '裂缝信息详情', hazard],
+  ['pages/application/hazardMap/hazardMap', '灾害地图', hazard],
   ['pages/application/onCheck/onCheck', '核查', hazard],
   ['pages/application/onCheck/examine/examine', '核查', hazard],
   ['pages/application/onCheck/checked/checked', '核查', hazard],

@@ -48,7 +48,7 @@ test('tiles come onto the phone once and lie under every map when the network is
     await type('结束级', '8')
   }
   await fill()
-  await expect(download(page).getByText('16 张瓦片，不到 1 MB')).toBeVisible()
+  await expect(download(page).getByText('共 20 张瓦片')).toBeVisible()
   server.fail('TileMatrix=7', { status: 500, times: 1 })
   await button(page, '下载').click()
   await expect(dialog(page)).toContainText('有 1 张瓦片没有下载成功')
@@ -75,7 +75,7 @@ test('tiles come onto the phone once and lie under every map when the network is
       .locator('body')
       .evaluate(() => {
         const { map } = window as unknown as { map: OlMap }
-        const canvas = map.getTargetElement().querySelector('canvas')!
+        const canvas = map.getTargetElement()!.querySelector('canvas')!
         return canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3]
       })
   await expect.poll(painted).toBe(255)

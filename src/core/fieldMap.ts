@@ -14,6 +14,9 @@ const choices = (text: string): Choice[] =>
 
 export const HAZARD_TYPES = choices(kindFacts.map(({ name }) => name).join(' '))
 export const DISASTER_LEVELS = choices('全部:E 小型:D 中型:C 大型:B 特大型:A')
+/** Of a letter; what is no letter of theirs stays as it is. */
+export const levelName = (level: unknown): string =>
+  DISASTER_LEVELS.find(({ value }) => value !== 'E' && value === level)?.name ?? String(level ?? '')
 export const WARN_LEVELS = choices('红色预警:1 橙色预警:2 黄色预警:3 蓝色预警:4')
 
 const WARN_COLOURS: Record<string, string> = { 1: '#FF7980', 2: '#FF9933', 3: '#f3f300', 4: '#47D187' }

@@ -31,7 +31,15 @@ export interface MapMarker {
   }
 }
 
-function styleOf({ icon, scale }: MapMarker): Style {
+/** Thousands of markers have a handful of looks. */
+const looks = new globalThis.Map<string, Style>()
+function styleOf(marker: MapMarker): Style {
+  const key = `${marker.icon} ${marker.scale}`
+  const known = looks.get(key) ?? makeStyle(marker)
+  looks.set(key, known)
+  return known
+}
+function makeStyle({ icon, scale }: MapMarker): Style {
   const image = icon
     ? new Icon({ src: pageAddress(icon), scale: scale || 0.2 })
     : new CircleStyle({

@@ -24,7 +24,7 @@ it('appends pages, asks for a failed one again, and ends with a short one', asyn
 
 it('drops the answer to an earlier question', async () => {
   const answers: ((answer: Answer) => void)[] = []
-  const list = mapRows(10, () => new Promise((done) => answers.push(done)), vi.fn())
+  const list = mapRows<Answer>(10, () => new Promise((done) => answers.push(done)), vi.fn())
   const first = list.reload()
   const second = list.reload()
   answers[1]!(page(50, 3))

@@ -8,9 +8,6 @@ export interface Answer {
   /** Nothing follows, however many came. */
   whole?: boolean
 }
-/** Undefined: refused, or no answer. */
-export type Ask = (page: number) => Promise<Answer | undefined>
-
 export interface MapRows {
   readonly rows: Row[]
   readonly total: number
@@ -23,7 +20,12 @@ export interface MapRows {
 }
 
 /** `arrived` hears each page with the place of its first row in the list. */
-export function mapRows(size: number, ask: Ask, arrived: (answer: Answer, from: number) => void): MapRows {
+export function mapRows<A extends Answer>(
+  size: number,
+  /** Undefined: refused, or no answer. */
+  ask: (page: number) => Promise<A | undefined>,
+  arrived: (answer: A, from: number) => void,
+): MapRows {
   let turn = 0
   let loaded = 0
   const list = shallowReactive({

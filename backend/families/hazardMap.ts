@@ -1,0 +1,229 @@
+/* What the hazard map's web page asks for: numbers for positions, counts of regions, views, circles, weather forecasts. */
+import { hour, timeText } from '../clock'
+import { filtered, ordered } from '../listing'
+import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
+import { chance } from '../seed/monitoring'
+import { places } from '../seed/places'
+import type { Rec } from '../store'
+import type { Answer, Call, Family } from '../types'
+import { areaOf } from './regions'
+
+const json = (text: unknown): Rec => {
+  try {
+    return (typeof text === 'string' ? JSON.parse(text) : text) ?? {}
+  } catch {
+    return {}
+  }
+}
+
+/** Every map reckons with them. */
+const located = (row: Rec): Rec => ({
+  ...row,
+  LONGITUDE: Number(row.LONGITUDE) || null,
+  LATITUDE: Number(row.LATITUDE) || null,
+})
+
+/** "E" stands for every level; older cases hold letters, newer ones numbers. */
+function levels({ DISASTERLEVEL, DANGERLEVEL, ALARMLEVEL, ...query }: Rec): Rec {
+  const one = (level: unknown) => (level === 'E' ? '' : level)
+  const both = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
+  return {
+    ...query,
+    DISASTERLEVEL: one(DISASTERLEVEL),
+    DANGERLEVEL: one(DANGERLEVEL),
+    ALARMLEVEL: ALARMLEVEL === 'E' ? '' : both,
+  }
+}
+const find = (rows: Rec[], c: Call) => filtered(rows, levels(json(c.body?.queryJson || c.query('queryJson'))))
+
+const SORT: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
+function pageOf(c: Call, rows: Rec[]): Answer {
+  const found = ordered(rows, SORT[c.query('sidx')] ?? c.query('sidx'), c.query('sord') || 'desc')
+  return hazardResult(hazardPage(found.map(located), c.query('page'), c.query('rows')))
+}
+
+type Extent = [west: number, south: number, east: number, north: number]
+const within = (rows: Rec[], extent?: Extent) =>
+  extent
+    ? rows.filter(
+        ({ LONGITUDE: x, LATITUDE: y }) => x >= extent[0] && x <= extent[2] && y >= extent[1] && y <= extent[3],
+      )
+    : rows
+const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
+
+/** One bubble a region, in the middle of its points. */
+function bubbles(rows: Rec[], column: string) {
+  const groups = new Map<string, Rec[]>()
+  for (const row of rows.map(located)) {
+    if (!row.LONGITUDE || !row.LATITUDE) continue
+    groups.set(row[column], [...(groups.get(row[column]) ?? []), row])
+  }
+  return Array.from(groups.values(), (group) => {
+    const middle = (axis: string) => group.reduce((sum, r) => sum + r[axis], 0) / group.length
+    return { location: [middle('LONGITUDE'), middle('LATITUDE')], dataCount: group.length }
+  })
+}
+const counts = (rows: Rec[]) =>
+  saveResult({
+    ProviceData: bubbles(rows, 'PROVINCE'),
+    CityData: bubbles(rows, 'CITY'),
+    CountryData: bubbles(rows, 'COUNTY'),
+  })
+
+/** Kilometres, a hundredth of a degree each. */
+function around(rows: Rec[], radius: number, x: number, y: number): Rec[] {
+  return rows.map(located).filter((r) => r.LONGITUDE && Math.hypot(r.LONGITUDE - x, r.LATITUDE - y) <= radius / 100)
+}
+
+// ---- the forecast: every county with a warning of its own each day
+
+const COLOURS = ['255,0,0', '255,140,0', '255,220,0', '60,120,255']
+const forecastOf = (day: string) => places.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(chance(day, code) * 4) }))
+const dayOf = (resultId: string) => resultId.replace('forecast-', '')
+const MESSAGE = ['发生地质灾害的风险很高', '发生地质灾害的风险高', '发生地质灾害的风险较高', '有一定的地质灾害风险']
+
+const hazardMap: Family = (server) => {
+  const { store } = server
+  const points = () => store.rows('HAZARDBASICINFO')
+  const monitors = () =>
+    store.rows('JC_MONITORPOINTINFO').map((row, n) => ({
+      ...located(row),
+      DISASTERTYPE: store.find('HAZARDBASICINFO', 'UNIFIEDCODE', row.UNIFIEDCODE)?.DISASTERTYPE,
+      WarnLevel: n % 3 ? null : String(1 + (n % 4)),
+    }))
+  const on = (path: string, answer: (c: Call) => Answer) =>
+    server.on('POST', path, (c) => {
+      requireHazard(c)
+      return answer(c)
+    })
+
+  on('/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew', (c) => pageOf(c, find(points(), c)))
+  on('/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson', (c) => pageOf(c, find(store.rows('YJZH_DANGECASEINFO'), c)))
+  on('/api/TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', (c) => counts(find(points(), c)))
+  on('/api/TBL_JC_MONITORPOINTINFO/GetAreaClusterDataInfoForQuery', (c) => counts(find(monitors(), c)))
+  on('/api/TBL_HAZARDBASICINFOApi/GetMapData', (c) => saveResult(within(find(points(), c).map(located), extentOf(c))))
+  on('/api/V3.0/Management_MonitorPoint/GetMonitorPointPageList', (c) => {
+    const { AreaCode, MonitorPointName, MonitorType, WarnLevel, PageIndex, PageSize, extent } = c.body as Rec
+    const found = within(monitors(), extent).filter(
+      (r) =>
+        (!AreaCode || [r.PROVINCE, r.CITY, r.COUNTY].includes(AreaCode)) &&
+        r.MONITORPOINTNAME.includes(MonitorPointName) &&
+        (!MonitorType || MonitorType === '全部' || r.DISASTERTYPE === MonitorType) &&
+        (!WarnLevel || (r.WarnLevel ?? '0') === WarnLevel),
+    )
+    const rows = found.map((r) => ({
+      MonitorPointName: r.MONITORPOINTNAME,
+      MonitorPointCode: r.MONITORPOINTCODE,
+      Location: r.LOCATION,
+      Longitude: r.LONGITUDE,
+      Latitude: r.LATITUDE,
+      WarnLevel: r.WarnLevel,
+    }))
+    return { json: { resultcode: 1, message: '', resultdata: hazardPage(rows, PageIndex, PageSize) } }
+  })
+
+  // ---- around a case
+  on('/api/TBL_HAZARDBASICINFOApi/GetMapDataList', (c) => {
+    const { radius, x, y } = json(c.query('condition'))
+    return saveResult(around(points(), radius, x, y))
+  })
+  for (const [address, table] of [
+    ['RESCUETEAMApi/GetRescueTeamData', 'RESCUETEAM'],
+    ['EXPERTApi/GetExpertData', 'EXPERT'],
+    ['EMERGENCYSUPPLIESApi/GetMaterialData', 'SUPPLY'],
+  ] as const)
+    on(`/api/TBL_YJBZ_${address}ByCircle`, (c) => {
+      const { RADIUS, X, Y } = json(c.query('queryJson'))
+      return pageOf(c, around(store.rows(table), RADIUS, X, Y))
+    })
+
+  // ---- weather warnings
+  server.on('GET', '/api/TBL_QXYB_RESULT/GetLatesResult2', (c) => {
+    requireHazard(c)
+    const day = c.query('recordtime') || timeText().slice(0, 10)
+    // Nobody forecasts the future.
+    if (day > timeText().slice(0, 10)) return hazardResult({})
+    const table = COLOURS.map((value, levelValue) => ({ levelValue, selectedColor: { value } }))
+    return hazardResult({
+      jsonPath: `Content/forecast/${day}.json`,
+      dto: {
+        GUID: `forecast-${day}`,
+        ALARMTIME: `${day} 08:00:00`,
+        DESCRIPTION: `四川省_24小时_${JSON.stringify(table)}`,
+      },
+    })
+  })
+  server.on('GET', '/Content/forecast/:file', (c) => {
+    const day = c.param.file.replace('.json', '')
+    const features = forecastOf(day).map(({ code, LEVEL }) => {
+      const { longitude: x, latitude: y } = places.find((p) => p.code === code)!
+      const ring = [0, 1, 2, 3, 4, 5, 0].map((n) => [
+        x + 0.22 * Math.cos((n * Math.PI) / 3),
+        y + 0.2 * Math.sin((n * Math.PI) / 3),
+      ])
+      return {
+        type: 'Feature',
+        properties: { CPValue: `${LEVEL}.0` },
+        geometry: { type: 'Polygon', coordinates: [ring] },
+      }
+    })
+    return { json: { type: 'FeatureCollection', features } }
+  })
+
+  const regionRows = (day: string) =>
+    forecastOf(day).map(({ code, LEVEL }) => ({
+      GUID: `${day}-${code}`,
+      DISTINCTNAME: areaOf(code)!.name,
+      LEVEL,
+      MESSAGE: MESSAGE[LEVEL - 1],
+    }))
+  const pointRows = (day: string) => {
+    const levelOf = new Map(forecastOf(day).map(({ code, LEVEL }) => [code, LEVEL]))
+    return points()
+      .filter((p) => levelOf.has(p.COUNTY))
+      .map((p) => ({
+        ...located({ LONGITUDE: p.LONGITUDE, LATITUDE: p.LATITUDE }),
+        GUID: `${day}-${p.UNIFIEDCODE}`,
+        DISATERBODY: p.DISASTERNAME,
+        Location: p.LOCATION,
+        LEVEL: levelOf.get(p.COUNTY)!,
+        MESSAGE: MESSAGE[levelOf.get(p.COUNTY)! - 1],
+      }))
+  }
+  for (const [table, list, rows] of [
+    ['ADMINISTRATIVERESULT', 'Administrative', regionRows],
+    ['DISASTERRESULT', 'Disaster', pointRows],
+  ] as const) {
+    const found = (c: Call): Rec[] => {
+      const { resultId = '', level } = json(c.query('queryJson'))
+      return resultId ? rows(dayOf(resultId)).filter((r) => !level || String(r.LEVEL) === String(level)) : []
+    }
+    server.on('GET', `/api/TBL_QXYB_${table}/Get${list}ResultStaticByLevel`, (c) => {
+      requireHazard(c)
+      const all = found(c)
+      return hazardResult(Object.fromEntries([1, 2, 3, 4].map((n) => [n, all.filter((r) => r.LEVEL === n).length])))
+    })
+    on(`/api/TBL_QXYB_${table}/Get${list}ResultList`, (c) => pageOf(c, found(c)))
+  }
+
+  // ---- one track of the day before
+  server.seed((fresh) => {
+    const at = (n: number) => ({ latitude: 31.05 + n * 0.004, longitude: 103.6 + Math.sin(n / 2) * 0.01 })
+    fresh.rows('YJZH_TRACKRECORD').push({
+      GUID: 'track000-0000-4000-8000-000000000001',
+      STARTLOCATION: '成都市都江堰市人民路12号',
+      ENDLOCATION: '成都市都江堰市人民路58号',
+      STARTTIME: timeText(-26 * hour),
+      ENDTIME: timeText(-25 * hour),
+      TRAJECTORY: JSON.stringify(Array.from({ length: 20 }, (_, n) => at(n))),
+      USERNAME: '陈志强',
+    })
+  })
+  server.on('GET', '/api/TBL_YJZH_TRACKRECORDAPI/GetFormJson', (c) => {
+    requireHazard(c)
+    const track = store.find('YJZH_TRACKRECORD', 'GUID', c.query('keyValue'))
+    return track ? hazardResult(track) : hazardRefusal('轨迹不存在')
+  })
+}
+
+export default hazardMap

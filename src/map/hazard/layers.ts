@@ -1,0 +1,293 @@
+/* The kinds of record that the hazard map shows: what is asked of the server for each, and how a row reads. */
+import {
+  DISASTER_LEVELS,
+  HAZARD_TYPES,
+  WARN_LEVELS,
+  caseIcon,
+  levelName,
+  listIcon,
+  typeIcon,
+  warnColour,
+  warnName,
+  type Choice,
+} from '@/core/fieldMap'
+import type { QueryIn, Row } from '@/platform/types'
+import type { RowLook } from '../list/MapRow.vue'
+import type { Select } from '../list/SelectRow.vue'
+
+export const PAGE = 30
+export type State = Record<string, string>
+export const START: State = {
+  IDOrName: '',
+  HazardType: '',
+  DISASTER: '',
+  DANGER: '',
+  warnLevel: '',
+  SORD: 'OCCURTIME',
+  province: '',
+  city: '',
+  county: '',
+  town: '',
+  THREATENPEOPLEBEGINSelected: '',
+  THREATENPEOPLEENDSelected: '',
+  level: '',
+  timeStartSelected: '',
+}
+
+export interface Call {
+  path: string
+  /** A text goes out as JSON, a record as form fields. */
+  body: Row | string
+}
+export type Extent = [west: number, south: number, east: number, north: number]
+
+export interface LayerKind {
+  label: string
+  icon: string
+  /** In the sheet's header, and in the drawer. */
+  selects: Select[]
+  filters: Select[]
+  list: (state: State, page: number) => Call
+  /** Counts of each region, for the map seen from afar; records of a view, for the map seen from near. */
+  counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
+  /** Fields of the position and of what tells a row from others. */
+  fields: { longitude: string; latitude: string; key: string; name: string }
+  look: (row: Row) => RowLook
+  markerIcon: (row: Row) => string
+  /** The record's own page. */
+  detail?: (row: Row) => { route: string; query: QueryIn }
+}
+
+const listRequest = (page: number, sidx: string, query: Row): Row => ({
+  page,
+  queryJson: JSON.stringify(query),
+  records: 0,
+  rows: PAGE,
+  sidx,
+  sord: 'desc',
+  total: 0,
+})
+const types: Choice[] = [{ name: '全部', value: '全部' }, ...HAZARD_TYPES]
+const hazardType: Select = { title: '灾害点类型', field: 'HazardType', options: types }
+const disaster: Select = { title: '灾情等级', field: 'DISASTER', options: DISASTER_LEVELS }
+const danger: Select = { title: '险情等级', field: 'DANGER', options: DISASTER_LEVELS }
+const sort: Select = {
+  title: '排序',
+  field: 'SORD',
+  options: [
+    { name: '时间', value: 'OCCURTIME' },
+    { name: '行政区划', value: 'XZQH' },
+  ],
+}
+const ICONS = '../../img/map-icons/'
+
+// ---- hazard points
+
+const pointFilter = (s: State) => ({
+  txt_Key: s.IDOrName,
+  DISASTERTYPE: s.HazardType,
+  DISASTERLEVEL: s.DISASTER,
+  DANGERLEVEL: s.DANGER,
+  PROVINCE: s.province,
+  CITY: s.city,
+  COUNTY: s.county,
+})
+const POINTS = '/api/TBL_HAZARDBASICINFOApi'
+
+const points: LayerKind = {
+  label: '隐患点',
+  icon: '/static/img/dt_zaihaidian.png',
+  selects: [hazardType, disaster, sort],
+  filters: [hazardType, disaster, danger],
+  list: (s, page) => ({
+    path: `${POINTS}/GetPageListJsonNew`,
+    body: listRequest(page, s.SORD === 'XZQH' ? 'COUNTY' : 'SURVEYTIME', {
+      ...pointFilter(s),
+      TOWN: s.town,
+      THREATENPEOPLEBEGIN: s.THREATENPEOPLEBEGINSelected,
+      THREATENPEOPLEEND: s.THREATENPEOPLEENDSelected,
+    }),
+  }),
+  counts: {
+    cache: '隐患点cluster',
+    call: (s) => ({
+      path: `${POINTS}/GetAreaClusterDataInfoForQuery`,
+      body: { queryJson: JSON.stringify(pointFilter(s)) },
+    }),
+    view: (s, extent) => ({
+      path: `${POINTS}/GetMapData`,
+      body: { extent, queryJson: JSON.stringify(pointFilter(s)) },
+    }),
+  },
+  fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
+  look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
+  markerIcon: (r) => `${ICONS}disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+  detail: (r) => ({
+    route: '/pages/application/qcqf/qcqfDetail',
+    query: { name: r.DISASTERNAME, UNIFIEDCODE: r.UNIFIEDCODE, type: r.DISASTERTYPE },
+  }),
+}
+
+// ---- disasters and dangers
+
+const cases: LayerKind = {
+  label: '灾险情',
+  icon: '/static/img/dt_zaixianqing.png',
+  selects: [hazardType, danger, sort],
+  filters: [hazardType, danger],
+  list: (s, page) => ({
+    path: '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',
+    body: listRequest(page, s.SORD === 'XZQH' ? 'COUNTY' : 'OCCURTIME', {
+      keyword: s.IDOrName,
+      DISASTRETYPE: s.HazardType,
+      ALARMLEVEL: s.DANGER,
+      PROVINCE: s.province,
+      CITY: s.city,
+      COUNTY: s.county,
+    }),
+  }),
+  fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'GUID', name: 'DANGECASETITLE' },
+  look: (r) => ({ icon: listIcon(r.DISASTRETYPE), title: r.DANGECASETITLE, lines: [['地理位置：', r.HAPPENPLACE]] }),
+  markerIcon: (r) => `${ICONS}disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
+  detail: (r) => ({
+    route: '/pages/application/disasterreport/disasterdetail',
+    query: { title: r.DANGECASETITLE, UNIFIEDCODE: r.GUID, DISASTERCODE: r.DISASTERCODE },
+  }),
+}
+
+// ---- weather warnings: their lists are asked for in weather.ts
+
+const warnings: Omit<LayerKind, 'list'> = {
+  label: '气象预警',
+  icon: '/static/img/dt_qixiang.png',
+  selects: [],
+  filters: [{ title: '预警等级', field: 'level', options: WARN_LEVELS }],
+  fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'GUID', name: 'DISATERBODY' },
+  look: (r) => ({
+    icon: '/static/img/dt_qixiang.png',
+    title: r.DISTINCTNAME ?? r.DISATERBODY,
+    lines: [
+      ['预警等级：', warnName(r.LEVEL)],
+      ['预警消息：', r.MESSAGE],
+    ],
+  }),
+  markerIcon: () => '',
+}
+
+// ---- monitoring points
+
+const MONITORS = '/api/V3.0/Management_MonitorPoint/GetMonitorPointPageList'
+const monitorQuery = (s: State) => ({
+  AreaCode: s.county || s.city || s.province || '',
+  MonitorPointName: s.IDOrName,
+  MonitorType: s.HazardType,
+  WarnLevel: s.warnLevel,
+})
+
+const monitors: LayerKind = {
+  label: '监测预警',
+  icon: '/static/img/dt_jiance.png',
+  selects: [
+    { ...hazardType, title: '隐患点类型' },
+    {
+      title: '预警等级',
+      field: 'warnLevel',
+      options: [...WARN_LEVELS, { name: '无预警', value: '0' }, { name: '全部', value: '' }],
+    },
+  ],
+  filters: [],
+  list: (s, page) => ({
+    path: MONITORS,
+    body: JSON.stringify({ ...monitorQuery(s), PageIndex: page, PageSize: PAGE }),
+  }),
+  counts: {
+    cache: '监测点cluster',
+    call: (s) => ({
+      path: '/api/Tbl_jc_monitorpointinfo/GetAreaClusterDataInfoForQuery',
+      body: {
+        queryJson: JSON.stringify({
+          MONITORPOINTNAME: s.IDOrName,
+          PROVINCE: s.province,
+          CITY: s.city,
+          COUNTY: s.county,
+          WarnLevel: s.warnLevel,
+        }),
+      },
+    }),
+    view: (s, extent) => ({
+      path: MONITORS,
+      body: JSON.stringify({ ...monitorQuery(s), PageIndex: 1, PageSize: 10000, extent }),
+    }),
+  },
+  fields: { longitude: 'Longitude', latitude: 'Latitude', key: 'MonitorPointCode', name: 'MonitorPointName' },
+  look: (r) => ({
+    badge: warnName(r.WarnLevel),
+    tint: warnColour(r.WarnLevel),
+    icon: '/static/img/dt_jiance.png',
+    title: r.MonitorPointName,
+    lines: [['地理位置：', r.Location]],
+  }),
+  markerIcon: () => `${ICONS}monitoring/Monitoring-point_2.png`,
+  detail: (r) => ({
+    route: '/pages/mapview/jcwaring/jcdDetail',
+    query: { id: r.MonitorPointCode, name: r.MonitorPointName },
+  }),
+}
+
+/** By `isActive`. */
+export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
+export type Active = keyof typeof layerKinds
+
+// ---- what lies around a case
+
+export interface AroundKind {
+  label: string
+  path: string
+  /** The whole list comes at once. */
+  whole?: boolean
+  name: string
+  lines: (row: Row) => RowLook['lines']
+  icon: string
+}
+const byCircle = (label: string, path: string, name: string, icon: string, lines: AroundKind['lines']): AroundKind => ({
+  label,
+  path: `/api/TBL_YJBZ_${path}ByCircle`,
+  name,
+  icon: `${ICONS}disaster/${icon}.png`,
+  lines,
+})
+export const aroundKinds: Record<number, AroundKind> = {
+  1: {
+    ...byCircle('隐患点', '', 'DISASTERNAME', 'fw_zh1', (r) => [
+      ['灾害等级：', levelName(r.DISASTERLEVEL)],
+      ['险情等级：', levelName(r.DANGERLEVEL)],
+      ['威胁人口(人)：', r.THREATENPEOPLE],
+      ['威胁财产(万元)：', r.THREATENASSETS],
+    ]),
+    path: `${POINTS}/GetMapDataList`,
+    whole: true,
+  },
+  2: byCircle('救援队伍', 'RESCUETEAMApi/GetRescueTeamData', 'JYDWMC', 'fw_jy1', (r) => [
+    ['负责人：', `${r.FZR ?? ''}\u00a0${r.FZRDH ?? ''}`],
+    ['存放地址：', r.ADDRESS],
+  ]),
+  3: byCircle('专家库', 'EXPERTApi/GetExpertData', 'EXPERTNAME', 'fw_zj1', (r) => [
+    ['联系电话：', r.MOBILE],
+    ['工作单位：', r.ORGANIZENAME],
+  ]),
+  4: byCircle('应急物资', 'EMERGENCYSUPPLIESApi/GetMaterialData', 'WZMC', 'fw_wz1', (r) => [
+    ['物资数量：', r.WZSL],
+    ['存放地址：', r.CFDZ],
+  ]),
+}
+export const RADII = [100, 50, 10]
+
+/** Kilometres; the server reckons a hundredth of a degree for each. */
+export function aroundCall(kind: AroundKind, radius: number, at: [number, number], page: number): Call {
+  const [x, y] = at
+  if (kind.whole) {
+    const condition = encodeURIComponent(JSON.stringify({ radius, x, y }))
+    return { path: `${kind.path}?queryJson=&condition=${condition}`, body: { extent: [-180, -90, 180, 90] } }
+  }
+  return { path: kind.path, body: listRequest(page, 'GUID', { RADIUS: radius, X: x, Y: y }) }
+}

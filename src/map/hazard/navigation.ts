@@ -1,0 +1,47 @@
+/* Hands a place to a map program of the phone. */
+import { toGcj02 } from '@/platform/datum'
+import type { Device, Messages } from '@/platform/types'
+
+export interface Place {
+  longitude: number
+  latitude: number
+  name: string
+}
+
+/** Each program with the datum it reckons in. */
+export function mapLinks({ longitude, latitude, name }: Place): [program: string, link: string][] {
+  const title = encodeURIComponent(name)
+  const [x, y] = toGcj02(longitude, latitude).map((degrees) => degrees.toFixed(6)) as [string, string]
+  return [
+    ['Apple地图', `https://maps.apple.com/?q=${title}&ll=${latitude},${longitude}&spn=0.008766,0.019441`],
+    [
+      '百度地图',
+      `baidumap://map/marker?location=${latitude},${longitude}&title=${title}&content=${title}&coord_type=wgs84&output=html&src=qelvora`,
+    ],
+    ['高德地图', `iosamap://viewMap?sourceApplication=qelvora&poiname=${title}&lat=${y}&lon=${x}&dev=0`],
+  ]
+}
+
+/** Time that a program takes to come to the front. */
+const PATIENCE = 2000
+
+export async function openBDMap(
+  place: Place,
+  { device, messages }: { device: Pick<Device, 'navigate'>; messages: Messages },
+  agent = navigator.userAgent,
+): Promise<void> {
+  // Android asks itself which of the installed programs shall show a place.
+  if (!/iPhone|iPad|Macintosh/.test(agent)) return device.navigate(place)
+  const links = mapLinks(place)
+  const chosen = await messages.sheet(
+    links.map(([program]) => program),
+    '选择地图应用',
+  )
+  if (chosen === undefined) return
+  const link = links[chosen]![1]
+  open(link, '_blank')
+  if (link.startsWith('https')) return
+  await new Promise((done) => setTimeout(done, PATIENCE))
+  if (document.visibilityState === 'visible')
+    void messages.dialog({ title: '提示', text: '本机未安装指定的地图应用', ok: '确定', cancel: false })
+}

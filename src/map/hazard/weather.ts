@@ -1,0 +1,114 @@
+/* The latest forecast of weather warnings: its areas on the map, its counts, and its rows by region or by point. */
+import type { StyleFunction } from 'ol/style/Style.js'
+import Fill from 'ol/style/Fill.js'
+import Stroke from 'ol/style/Stroke.js'
+import Style from 'ol/style/Style.js'
+import type { Row } from '@/platform/types'
+import type { Answer } from '../list/rows'
+import type { webRequests } from '../web/requests'
+import { serverUrl } from '../web/settings'
+import { PAGE, type State } from './layers'
+
+export type Tab = 'a' | 'b'
+export const TABS: [Tab, string][] = [
+  ['a', '行政区划预报结果'],
+  ['b', '灾害点预报结果'],
+]
+
+interface Latest {
+  jsonPath?: string
+  dto?: Row
+}
+export interface Forecast extends Answer {
+  /** Its areas, when it has any. */
+  areas?: { url: string; style: StyleFunction }
+  /** The day it is from. */
+  day?: string
+  summary?: string
+}
+
+const RESULTS: Record<Tab, { counts: string; list: string }> = {
+  a: {
+    counts: '/api/TBL_QXYB_ADMINISTRATIVERESULT/GetAdministrativeResultStaticByLevel',
+    list: '/api/TBL_QXYB_ADMINISTRATIVERESULT/GetAdministrativeResultList',
+  },
+  b: {
+    counts: '/api/TBL_QXYB_DISASTERRESULT/GetDisasterResultStaticByLevel',
+    list: '/api/TBL_QXYB_DISASTERRESULT/GetDisasterResultList',
+  },
+}
+
+export function summaryOf(tab: Tab, counts: Row): string {
+  const of = (level: number) => Number(counts[level]) || 0
+  const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
+  const [what, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
+  const levels = ['红色', '橙色', '黄色', '蓝色'].map((colour, i) => `${colour}预警${area}${of(i + 1)}个`)
+  return `共查询${total}个${what}，其中${levels.join('，')}。`
+}
+
+/** Colour of each level, out of the third part of the description. */
+export function colourTable(DESCRIPTION: unknown): Map<number, string> {
+  try {
+    const table = JSON.parse(String(DESCRIPTION).split('_')[2]!) as {
+      levelValue: number
+      selectedColor: { value: string }
+    }[]
+    return new Map(table.map(({ levelValue, selectedColor }) => [levelValue + 1, selectedColor.value]))
+  } catch {
+    return new Map()
+  }
+}
+
+function areaStyle(DESCRIPTION: unknown): StyleFunction {
+  const colours = colourTable(DESCRIPTION)
+  const styles = new Map<number, Style>()
+  return (feature) => {
+    const level = parseInt(String(feature.get('CPValue') ?? ''), 10)
+    const known = styles.get(level)
+    if (known) return known
+    const rgb = colours.get(level)
+    const color = rgb ? `rgba(${rgb},0.6)` : 'rgba(255,255,255,0)'
+    const style = new Style({ fill: new Fill({ color }), stroke: new Stroke({ color, width: 1 }) })
+    styles.set(level, style)
+    return style
+  }
+}
+
+export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
+  let held: Row | undefined
+
+  /** Undefined: no forecast has ever come, or its rows did not. */
+  return async function forecast(tab: Tab, state: State, page: number): Promise<Forecast | undefined> {
+    const query = new URLSearchParams({
+      distinct: user.xzqhcode ?? '',
+      recordtime: state.timeStartSelected ?? '',
+    })
+    const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
+    const latest = found.ok ? (found.result ?? {}) : undefined
+    if (latest) held = latest.jsonPath ? (latest.dto ?? {}) : {}
+    if (!held) return undefined
+
+    const filter = { resultId: held.GUID, level: state.level }
+    const { counts, list } = RESULTS[tab]
+    const counted = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
+    const reply = await getPostData<{ rows?: Row[]; records?: number }>(serverUrl(list), {
+      page,
+      queryJson: JSON.stringify(filter),
+      records: 0,
+      rows: PAGE,
+      sidx: 'LEVEL',
+      sord: 'desc',
+      total: 0,
+    })
+    if (!reply || !Array.isArray(reply.rows)) return undefined
+    return {
+      rows: reply.rows,
+      total: Number(reply.records) || 0,
+      ...(held.GUID && latest?.jsonPath
+        ? { areas: { url: serverUrl(`/${latest.jsonPath}`), style: areaStyle(held.DESCRIPTION) } }
+        : {}),
+      ...(held.ALARMTIME && { day: String(held.ALARMTIME).split(/[ T]/)[0] }),
+      ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
+    }
+  }
+}

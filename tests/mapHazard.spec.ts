@@ -1,0 +1,156 @@
+import type { Page } from '@playwright/test'
+import type OlMap from 'ol/Map.js'
+import type VectorLayer from 'ol/layer/Vector.js'
+import { expect, test } from './fixture'
+
+type Ground = Window & { map: OlMap }
+const MAP = 'pages/application/hazardMap/hazardMap'
+const view = (page: Page) => page.frameLocator('.webview iframe')
+const rows = (page: Page) => view(page).getByRole('listitem')
+const button = (page: Page, name: string) => view(page).getByRole('button', { name, exact: true })
+const openList = (page: Page) => view(page).getByText('请输入您的查询内容').click()
+const inMap = <T, A>(page: Page, f: (body: unknown, argument: A) => T, argument?: A) =>
+  view(page)
+    .locator('body')
+    .evaluate(f as never, argument) as Promise<T>
+/** Shapes on the layers of a level: 28 markers, 70000 bubbles, 9999 tracks. */
+const shapes = (page: Page, zIndex: number) =>
+  inMap(
+    page,
+    (_, z) =>
+      (window as unknown as Ground).map
+        .getLayers()
+        .getArray()
+        .filter((layer) => layer.getZIndex() === z)
+        .reduce((sum, layer) => sum + (layer as VectorLayer).getSource()!.getFeatures().length, 0),
+    zIndex,
+  )
+const zoomTo = (page: Page, zoom: number) =>
+  inMap(page, (_, z) => (window as unknown as Ground).map.getView().setZoom(z), zoom)
+const [MARKERS, BUBBLES, LINES] = [28, 70000, 9999]
+
+test('points are bubbles from afar and markers from near, and the list shows what the map shows', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
+  const counted = () => server.calls('GetAreaClusterDataInfoForQuery').length
+  await zoomTo(page, 4)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
+  expect(counted()).toBe(1)
+
+  await openList(page)
+  await expect(rows(page).first()).toBeVisible()
+  const name = await rows(page).nth(2).locator('b').innerText()
+  await rows(page).nth(2).getByText('地理位置：').click()
+  // The map has come near: its points take the place of the pages, and the chosen one is found again.
+  await expect.poll(() => server.calls('GetMapData').length).toBe(1)
+  await expect(view(page).locator('.chosen')).toContainText(name)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(0)
+  expect(await shapes(page, MARKERS)).toBeGreaterThan(30)
+
+  // A filter counts for both.
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')
+  await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
+  await zoomTo(page, 4)
+  await expect.poll(counted).toBe(2)
+
+  server.fail('GetMonitorPointPageList', { delay: 1500, times: 1 })
+  await page.goBack()
+  await zoomTo(page, 9)
+  await button(page, '监测预警').click()
+  await button(page, '灾险情').click()
+  await expect.poll(() => shapes(page, MARKERS)).toBe(29)
+  await page.waitForTimeout(2000)
+  expect(await shapes(page, MARKERS)).toBe(29)
+})
+
+test('what lies around a case, in a circle of its own size', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(MAP, { activeIndex: 2 })
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(10)
+  const cases = await shapes(page, MARKERS)
+  await openList(page)
+  await button(page, '周边').first().click()
+  await expect(rows(page).first()).toContainText('威胁人口(人)：')
+  await button(page, '应急物资').click()
+  await expect(rows(page).first()).toContainText('物资数量：')
+  await button(page, '50').click()
+  await expect.poll(() => server.calls('GetMaterialDataByCircle').at(-1)?.body.queryJson).toContain('"RADIUS":50')
+  server.fail('GetMaterialDataByCircle', { silent: true, times: 1 })
+  await view(page)
+    .locator('.map-list')
+    .evaluate((list) => list.scrollTo(0, 1e6))
+  await view(page).getByText('加载失败，点击重试').click()
+  // All 34 and the case.
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThanOrEqual(35)
+  await page.goBack()
+  await expect.poll(() => shapes(page, MARKERS)).toBe(cases)
+  await expect(button(page, '灾险情')).toBeVisible()
+})
+
+test('the weather forecast of a day, by region and by point', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await button(page, '气象预警').click()
+  await openList(page)
+  await expect(view(page).getByText('共查询12个行政区域')).toBeVisible()
+  await expect(rows(page).first()).toContainText('预警等级：')
+  await button(page, '灾害点预报结果').click()
+  await expect(view(page).getByText(/共查询\d+个灾害点，其中红色预警\d+个/)).toBeVisible()
+  await expect(button(page, '导航').first()).toBeVisible()
+  await button(page, '筛选').click()
+  await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
+  await button(page, '确定').click()
+  await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":"1"')
+})
+
+test('a track survives a failed save and a killed page, and earlier ones are shown', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
+  await app.signIn('field')
+  await app.open(MAP)
+  /** Tracks on the phone that have a position and know where it is. */
+  const kept = () =>
+    page.evaluate(() => {
+      const key = Object.keys(localStorage).find((name) => name.startsWith('app:tracks:'))
+      return (JSON.parse((key && localStorage.getItem(key)) || '[]') as { startAddress: string }[]).filter(
+        ({ startAddress }) => startAddress,
+      ).length
+    })
+  await button(page, '轨迹').click()
+  await button(page, '开始').click()
+  await expect.poll(kept).toBe(1)
+  server.fail('TRACKRECORDAPI/SaveForm', { status: 500, times: 1 })
+  await button(page, '结束').click()
+  await expect(page.getByText('记录失败！')).toBeVisible()
+
+  await button(page, '轨迹').click()
+  await button(page, '开始').click()
+  await expect.poll(kept).toBe(2)
+  await page.reload()
+  await expect(page.getByText('有 2 条轨迹还没有上传')).toBeVisible()
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByText('轨迹上传成功！')).toBeVisible()
+  const saved = () => server.store.rows('YJZH_TRACKRECORD').slice(1)
+  expect(saved()).toHaveLength(2)
+  expect(saved()[0]).toMatchObject({
+    STARTLOCATION: expect.stringContaining('都江堰市'),
+    TRAJECTORY: '[{"latitude":31.02,"longitude":103.62}]',
+    USERNAME: '陈志强',
+  })
+
+  await app.open(MAP, { listId: server.store.rows('YJZH_TRACKRECORD')[0]!.GUID })
+  await expect(view(page).getByText('起点: 成都市都江堰市人民路12号')).toBeVisible()
+  await expect.poll(() => shapes(page, LINES)).toBe(1)
+  await button(page, '关闭轨迹').click()
+  await expect.poll(() => shapes(page, LINES)).toBe(0)
+})
