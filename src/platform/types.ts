@@ -21,6 +21,8 @@ export interface PageRef {
 // eslint-disable-next-line @typescript-eslint/no-empty-object-type
 export interface Routes {}
 export type Route = keyof Routes & string
+/** Those that take whatever they are given. */
+export type PlainRoute = { [R in Route]: QueryIn extends Routes[R] ? R : never }[Route]
 /** A query may be left out when nothing in it is demanded. */
 type To<R extends Route> =
   Partial<Routes[R]> extends Routes[R] ? [route: R, query?: Routes[R]] : [route: R, query: Routes[R]]

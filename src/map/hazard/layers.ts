@@ -11,7 +11,7 @@ import {
   warnName,
   type Choice,
 } from '@/core/fieldMap'
-import type { QueryIn, Row } from '@/platform/types'
+import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { Select } from '../list/SelectRow.vue'
 
@@ -55,7 +55,7 @@ export interface LayerKind {
   look: (row: Row) => RowLook
   markerIcon: (row: Row) => string
   /** The record's own page. */
-  detail?: (row: Row) => { route: string; query: QueryIn }
+  detail?: (row: Row) => { route: PlainRoute; query: QueryIn }
 }
 
 const listRequest = (page: number, sidx: string, query: Row): Row => ({
@@ -123,7 +123,7 @@ const points: LayerKind = {
   look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
   markerIcon: (r) => `${ICONS}disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
   detail: (r) => ({
-    route: '/pages/application/qcqf/qcqfDetail',
+    route: 'pages/application/qcqf/qcqfDetail',
     query: { name: r.DISASTERNAME, UNIFIEDCODE: r.UNIFIEDCODE, type: r.DISASTERTYPE },
   }),
 }
@@ -150,7 +150,7 @@ const cases: LayerKind = {
   look: (r) => ({ icon: listIcon(r.DISASTRETYPE), title: r.DANGECASETITLE, lines: [['地理位置：', r.HAPPENPLACE]] }),
   markerIcon: (r) => `${ICONS}disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
   detail: (r) => ({
-    route: '/pages/application/disasterreport/disasterdetail',
+    route: 'pages/application/disasterreport/disasterdetail',
     query: { title: r.DANGECASETITLE, UNIFIEDCODE: r.GUID, DISASTERCODE: r.DISASTERCODE },
   }),
 }
@@ -229,7 +229,7 @@ const monitors: LayerKind = {
   }),
   markerIcon: () => `${ICONS}monitoring/Monitoring-point_2.png`,
   detail: (r) => ({
-    route: '/pages/mapview/jcwaring/jcdDetail',
+    route: 'pages/mapview/jcwaring/jcdDetail',
     query: { id: r.MonitorPointCode, name: r.MonitorPointName },
   }),
 }

@@ -123,14 +123,12 @@ export const check: WorkList = {
       ['上报时间：', r.SBSJ],
     ],
     onBadge:
-      String(r.SJLY) === '4'
-        ? { refuse: '暂无审批流程！' }
-        : open('/pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
+      String(r.SJLY) === '4' ? { refuse: '暂无审批流程！' } : open('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
     buttons: buttons(
       [
         true,
         '详情',
-        open('/pages/application/onCheck/examine/examine', {
+        open('pages/application/onCheck/examine/examine', {
           action: 'add',
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
@@ -148,7 +146,7 @@ export const check: WorkList = {
         '核查',
         r.HCYJ
           ? { refuse: '当前数据您已核查！' }
-          : open('/pages/application/onCheck/checked/checked', { sjlyid: r.SJLYID, type: r.SJLY, GUID: r.GUID }),
+          : open('pages/application/onCheck/checked/checked', { sjlyid: r.SJLYID, type: r.SJLY, GUID: r.GUID }),
       ],
     ),
   }),

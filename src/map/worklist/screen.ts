@@ -86,7 +86,7 @@ export const screen: WorkList = {
   },
   row(r) {
     const form = (type: string, more: Row = {}) =>
-      open('/pages/application/Screen/tabForm/tabForm', {
+      open('pages/application/Screen/tabForm/tabForm', {
         type,
         UNIFIEDCODE: r.UNIFIEDCODE,
         ZHLX: r.DISASTERTYPE,
@@ -114,7 +114,7 @@ export const screen: WorkList = {
         [
           true,
           '详情',
-          open('/pages/application/AuditList/common/detail/detail', {
+          open('pages/application/AuditList/common/detail/detail', {
             sjly: r.DECLAREGUID,
             type: r.DISASTERTYPE,
             origin: 'st',

@@ -29,13 +29,13 @@ function detail(r: Row, category: string): Doing {
     GUID: r.guid,
   }
   if (category.includes('审批'))
-    return open('/pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
+    return open('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
       ...shared,
       UPDATETYPE: r.updatetype,
       SHYJ: '',
     })
-  if (category.includes('巡排查')) return open('/pages/application/AuditList/common/detail/detail', shared)
-  return open('/pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
+  if (category.includes('巡排查')) return open('pages/application/AuditList/common/detail/detail', shared)
+  return open('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
 }
 
 const source = (r: Row): WorkRow['lines'] => [
@@ -99,9 +99,9 @@ export const todo: WorkList = {
       lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
       buttons: buttons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
-        [category.includes('核查'), '核查', open('/pages/application/onCheck/checked/checked', work)],
-        [category.includes('审批'), '审批', open('/pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode })],
-        [isPatrol, '巡排查', open('/pages/user/Screening/Screening', { data: r })],
+        [category.includes('核查'), '核查', open('pages/application/onCheck/checked/checked', work)],
+        [category.includes('审批'), '审批', open('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode })],
+        [isPatrol, '巡排查', open('pages/user/Screening/Screening', { data: r })],
         [isPatrol && r.xcrecordguid, '巡排查提交', { submit: r.xcrecordguid, ok: '保存' }],
       ),
     }

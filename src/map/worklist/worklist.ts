@@ -1,6 +1,6 @@
 /* What tells one list of open work on a map from another. */
 import { typeIcon, type Choice } from '@/core/fieldMap'
-import type { QueryIn, Row } from '@/platform/types'
+import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { Below } from '../list/regions'
 import type { Answer } from '../list/rows'
@@ -11,7 +11,7 @@ export type State = Record<string, string>
 
 /** What a button or a badge does. */
 export type Doing =
-  | { open: string; query: QueryIn }
+  | { open: PlainRoute; query: QueryIn }
   /** A word in place of an action. */
   | { refuse: string }
   /** Hands the patrol record with this key in. */
@@ -93,7 +93,7 @@ export const CHANGES: Choice[] = [
 export const withAll = (options: Choice[], name = '全部', value = ''): Choice[] => [{ name, value }, ...options]
 
 /** Absent values travel as empty ones. */
-export const open = (route: string, query: Row): Doing => ({
+export const open = (route: PlainRoute, query: Row): Doing => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
