@@ -3,7 +3,7 @@ import { textOf } from '@/common/script/db/db'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { letters } from '@/core/options'
+import { patrolLevels } from '@/core/review'
 import { GONE, noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''
@@ -18,7 +18,6 @@ const NAMES: Record<string, string> = {
   DEALWAY: '处理措施',
   NOTE: '备注',
 }
-const LEVELS = letters('省级 市级 县（市、区）级 监测、群人员 其他')
 
 export default {
   table: 'tbl_xc_record',
@@ -28,7 +27,7 @@ export default {
   words: async () => ({
     name: (field) => NAMES[field],
     show: (field, value) =>
-      (field === 'XCLEVEL' && LEVELS.find(({ key }) => key === value)?.value) || textOf(value ?? ''),
+      (field === 'XCLEVEL' && patrolLevels.find(({ key }) => key === value)?.value) || textOf(value ?? ''),
   }),
 
   async find({ own: { GUID, TASKGUID }, known }) {

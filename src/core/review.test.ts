@@ -1,0 +1,11 @@
+import { expect, test } from 'vitest'
+import { approvalLevel } from './review'
+
+test.each([
+  [0, '核查人'],
+  [1, '省级审批人'],
+  [3, '县级审批人'],
+  [4, ''],
+  ['1', ''],
+  [undefined, ''],
+])('the level %j of an approval is called "%s"', (SHJB, name) => expect(approvalLevel(SHJB)).toBe(name))

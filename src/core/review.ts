@@ -1,0 +1,18 @@
+/* Codes that patrols, declarations, approvals and checks hand to each other. The app and its web maps both read them. */
+import { letters, type Option } from './options'
+
+const numbered = (names: string): Option[] => names.split(' ').map((value, n) => ({ key: String(n + 1), value }))
+
+/** `HCZT`: how far a check on site has come. */
+export const checkStates = numbered('待核查 核查通过 核查不通过')
+/** `XCLEVEL` of a patrol. */
+export const patrolLevels = letters('省级 市级 县（市、区）级 监测、群人员 其他')
+/** `ISYHDCHANGE`: what a patrol found; "0" or nothing while it was not said. */
+export const patrolAnswers = numbered('无变化 变更隐患点信息 核销隐患点')
+export const UNCHANGED = '1'
+export const CHANGED = '2'
+export const WRITTEN_OFF = '3'
+
+/** `SHJB`: who decides at a level of an approval. A number, unlike all other codes. */
+const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
+export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''

@@ -1,0 +1,66 @@
+/* The records that patrols, declarations and approvals pass around, and the lists behind their codes. */
+import type { Row } from '@/platform/types'
+import { dict } from '@/record/codes'
+
+/** `AUDITSTATUS` of records and declarations, `STATUS` of a review item. */
+export const auditStates = dict('SHZT')
+/** `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
+export const changeTypes = dict('XGLX')
+
+/** One patrol, the answer to one task; what the server adds goes back to it unchanged. */
+export interface XCRecordDto extends Row {
+  GUID: string
+  TASKGUID: string
+  XCTIME: string
+  /** `patrolLevels` */
+  XCLEVEL: string
+  XCUNITNAME: string
+  XCPEOPLE: string
+  XCINFO: string
+  STAYQUESTION: string
+  DEALWAY: string
+  NOTE: string
+  /** `patrolAnswers`; the server may send a number. */
+  ISYHDCHANGE: string | number
+  /** The declaration that was filed with it. */
+  DECLAREGUID?: string
+}
+
+/** A row of the approval list. */
+export interface AuditInfoDto extends Row {
+  GUID: string
+  /** Key of the record under review. */
+  BUSINESSID: string
+  UNIFIEDCODE: string
+  DISASTERUNITNAME: string
+  DISASTERTYPE: string
+  LOCATION: string
+  /** Where the record comes from, and its id there. */
+  SJLY: string
+  SJLYID: string
+  /** `changeTypes` */
+  UPDATETYPE: string
+  /** `auditStates` */
+  STATUS: string
+  /** Opinion of who is signed in; empty or absent while he has given none. */
+  SHYJ?: string | null
+  SBSJ: string
+}
+
+/** Fields of a declaration that no screen shows; a new one sends them empty. */
+const CARRIED = `
+  THREATENHOME AUDITOR AUDITEDDATE MODIFIEDDATE STATUS MODIFYTIME SBDWQZ SBDWQZYEAR SBDWQZMONTH SBDWQZDAY GXSTATUS
+  XHSTATUS ISDCXX ZLQD BQDW ZLFF JGSJ PROJECTGUID PROJECTNAME GLXM HFSTATUS DANGERLEVEL AUDITSTATUS MODIFYTYPE`
+const FIELDS = `
+  UNIFIEDCODE DISASTERUNITNAME DISASTERNAME DISASTERTYPE DISASTERLEVEL PROVINCE CITY COUNTY TOWN PROVINCENAME CITYNAME
+  COUNTYNAME TOWNNAME DISTRICTCODE LOCATION VILLAGE TEAM YSJD YSWD SBDATE WXHS THREATENPEOPLE THREATENASSETS SCALE WXDX
+  WXDXXQ STATETYPE JBXX XGCL SBDWYJ LXR LXRDH EDITOR HXSM FHHXTJ BQSJ BQHS BQRS FWXZ`
+
+/** The change or the write-off of a point, before anything is known of it. */
+export const emptyDeclaration = (): Row =>
+  Object.fromEntries(
+    `${FIELDS}${CARRIED}`
+      .trim()
+      .split(/\s+/)
+      .map((field) => [field, '']),
+  )
