@@ -1,12 +1,12 @@
 import type { Page } from '@playwright/test'
 import type { App as VueApp } from 'vue'
 import { kindFacts } from '../src/core/kinds'
-import type { Pages, Route, Row } from '../src/platform/types'
+import type { Row } from '../src/platform/types'
 import type { StandIn } from '../backend/server'
-import { expect, test, type App } from './fixture'
+import { expect, test, type App, type GroundPages } from './fixture'
 
 declare const t: {
-  pages: Pages
+  pages: GroundPages
   fillForm(kind: string): Promise<Row>
   readForm(kind: string): Promise<Row>
 }
@@ -17,7 +17,7 @@ const region = {
 }
 const form = (page: Page) => page.locator('.page:has(.record-form)')
 const row = (page: Page, field: string) => form(page).locator(`[data-field="${field}"]`)
-const open = (page: Page, route: Route, query: Row) =>
+const open = (page: Page, route: string, query: Row) =>
   page.evaluate(([route, query]) => void t.pages.push(route, query), [route, query] as const)
 const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).click()
 const read = (page: Page, kind: string) => page.evaluate((kind) => t.readForm(kind), kind)
@@ -57,7 +57,7 @@ async function restart(page: Page, mode: 1 | 2) {
 }
 
 for (const { name, tableCode, directory, typeCode } of kindFacts) {
-  const route = `pages/application/dataCollection/common/${directory}/${directory}` as Route
+  const route = `pages/application/dataCollection/common/${directory}/${directory}`
   const code = `510181${typeCode}9001`
   const find = (server: StandIn) => server.store.find(`DCXM_${tableCode}`, 'UNIFIEDCODE', code)!
   const begin = async (page: Page, app: App) => {

@@ -1,84 +1,90 @@
-import type { Pages, Row } from '../../src/platform/types'
+import type { Row } from '../../src/platform/types'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import { shared } from '../../backend/settings'
+import type { GroundPages } from '../fixture'
 import { median, type Measure } from './bench'
 
-declare const t: { pages: Pages }
+declare const t: { pages: GroundPages }
 
-const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+/** The landslide form, and the longest of all; each with a text field to type into. */
+const forms = [
+  ['landslide', 'landSlipForm', 'LANDSLIP', 'LITHOLOGY'],
+  ['collapse', 'collapseFrom', 'COLLAPSE', 'KARSTCOLITH'],
+] as const
 
-/** The landslide form: about 130 fields in nine sections. */
 const survey: Measure = async ({ server, open, report }) => {
   const { page } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)
-  const record = server.store.rows('DCXM_LANDSLIP')[0]
-  const query: Row = { sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: record.UNIFIEDCODE }
   await page.addInitScript((session) => {
     for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
   }, session)
   await page.goto(`${server.origin}/tests/harness/survey.html`)
   await page.getByText('列表').waitFor()
 
-  const run = () =>
-    page.evaluate(
-      async ([route, query]) => {
-        /** The frame that holds the change has been drawn when a task after it runs. */
-        const drawn = () =>
-          new Promise<void>((done) =>
-            requestAnimationFrame(() => {
-              const after = new MessageChannel()
-              after.port1.onmessage = () => done()
-              after.port2.postMessage(0)
-            }),
-          )
-        const start = performance.now()
-        t.pages.push(route, query)
-        while (!document.querySelector('.survey-form .form-row')) await drawn()
-        await drawn()
-        const opened = performance.now()
-        let slowest = 0
-        for (const head of document.querySelectorAll<HTMLElement>('.survey-form .panel-head[aria-expanded=false]')) {
-          const before = performance.now()
-          head.click()
+  for (const [name, directory, table, field] of forms) {
+    const record = server.store.rows(`DCXM_${table}`)[0]!
+    const query: Row = { sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: record.UNIFIEDCODE }
+    const run = () =>
+      page.evaluate(
+        async ([route, query, field]) => {
+          /** The frame that holds the change has been drawn when a task after it runs. */
+          const drawn = () =>
+            new Promise<void>((done) =>
+              requestAnimationFrame(() => {
+                const after = new MessageChannel()
+                after.port1.onmessage = () => done()
+                after.port2.postMessage(0)
+              }),
+            )
+          const start = performance.now()
+          t.pages.push(route, query)
+          while (!document.querySelector('.record-form .form-row')) await drawn()
           await drawn()
-          slowest = Math.max(slowest, performance.now() - before)
-        }
-        const unfolded = performance.now()
+          const opened = performance.now()
+          let slowest = 0
+          for (const head of document.querySelectorAll<HTMLElement>('.record-form .panel-head[aria-expanded=false]')) {
+            const before = performance.now()
+            head.click()
+            await drawn()
+            slowest = Math.max(slowest, performance.now() - before)
+          }
+          const unfolded = performance.now()
 
-        // What a key press costs, without the wait for the next frame.
-        const input = document.querySelector<HTMLInputElement>('[data-field=LITHOLOGY] input')!
-        const keys: number[] = []
-        for (let n = 0; n < 15; n++) {
-          const before = performance.now()
-          input.value += 'a'
-          input.dispatchEvent(new Event('input', { bubbles: true }))
-          await Promise.resolve()
-          await Promise.resolve()
-          void document.body.offsetHeight
-          keys.push(performance.now() - before)
+          // What a key press costs, without the wait for the next frame.
+          const input = document.querySelector<HTMLInputElement>(`[data-field=${field}] input`)!
+          const keys: number[] = []
+          for (let n = 0; n < 15; n++) {
+            const before = performance.now()
+            input.value += 'a'
+            input.dispatchEvent(new Event('input', { bubbles: true }))
+            await Promise.resolve()
+            await Promise.resolve()
+            void document.body.offsetHeight
+            keys.push(performance.now() - before)
+            await drawn()
+          }
+          const rows = document.querySelectorAll('.record-form .form-row').length
+          t.pages.back()
           await drawn()
-        }
-        const rows = document.querySelectorAll('.survey-form .form-row').length
-        t.pages.back()
-        await drawn()
-        const key = keys.sort((a, b) => a - b)[7]
-        return { open: opened - start, slowest, all: unfolded - start, key, worst: keys[14], rows }
-      },
-      [FORM, query] as const,
-    )
-  const first = await run()
-  const runs: Awaited<ReturnType<typeof run>>[] = []
-  for (let n = 0; n < 5; n++) runs.push(await run())
-  const middle = (of: keyof typeof first) => {
-    const left = runs.map((r) => r[of])
-    return median(left.length, async () => left.pop()!)
+          const key = keys.sort((a, b) => a - b)[7]
+          return { open: opened - start, slowest, all: unfolded - start, key, worst: keys[14], rows }
+        },
+        [`pages/application/dataCollection/common/${directory}/${directory}`, query, field] as const,
+      )
+    const first = await run()
+    const runs: Awaited<ReturnType<typeof run>>[] = []
+    for (let n = 0; n < 5; n++) runs.push(await run())
+    const middle = (of: keyof typeof first) => {
+      const left = runs.map((r) => r[of])
+      return median(left.length, async () => left.pop()!)
+    }
+    report(`${name} form, ${first.rows} rows: first opening`, first.open, 'ms')
+    report(`${name} form opened again`, await middle('open'), 'ms')
+    report('its largest section unfolded', await middle('slowest'), 'ms')
+    report('opened and every section unfolded', await middle('all'), 'ms', 400)
+    report('one key typed in it', await middle('key'), 'ms', 16)
   }
-  report(`landslide form, ${first.rows} rows: first opening`, first.open, 'ms')
-  report('landslide form opened again', await middle('open'), 'ms')
-  report('its largest section unfolded', await middle('slowest'), 'ms')
-  report('opened and every section unfolded', await middle('all'), 'ms', 400)
-  report('one key typed in it', await middle('key'), 'ms', 16)
 }
 
 export default survey

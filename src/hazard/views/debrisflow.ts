@@ -1,6 +1,6 @@
-import { letters } from '@/core/options'
+import { letters, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
-import { each, grid, heading, ifNone, named, plain } from '@/record/view/table'
+import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
 import type { SurveyView } from '../view/survey'
@@ -9,6 +9,12 @@ const squeezing = letters('河形弯曲主流偏移 主流偏移 主流只在高
 const isThere = letters('有 无')
 const measures = letters('稳拦 排导 避绕 生物工程')
 const watching = letters('雨情 泥位 专人值守')
+
+/** What was ticked; without a tick, or once it was answered with none, the answer itself. */
+const ticked = (label: string, field: string, from: Option[], answer: string) => [
+  named(label, answer, isThere, ifIs(answer, 'B')),
+  named(label, field, from, { or: { field: answer, from: isThere }, ...when(answer, (code) => code !== 'B') }),
+]
 
 export const debrisflow: SurveyView = {
   kind: kindOf('泥石流')!,
@@ -178,9 +184,8 @@ export const debrisflow: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        // What was ticked; without a tick, whether there are any.
-        named('防治措施现状', 'CONTROMEASURETYPE', measures, { or: { field: 'CONTROLMEASTATUSQ', from: isThere } }),
-        named('监测建议', 'MONITORMEASURETYPE', watching, { or: { field: 'MONITORMEASURE', from: isThere } }),
+        ...ticked('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ'),
+        ...ticked('监测建议', 'MONITORMEASURETYPE', watching, 'MONITORMEASURE'),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),
