@@ -292,6 +292,11 @@ const pictures: Picture[] = [
   ['hybrid/html/img/offblack.png', offlineMap, 240],
   ['hybrid/html/img/location.png', pin, 60],
   ['hybrid/html/js/ico/bubble-1.png', bubble, 44],
+  ['hybrid/html/js/ol/img/ZHD_崩塌_16.png', marker('rockfall', RED), 160],
+  ['hybrid/html/js/ol/img/ZHD_崩塌_32.png', marker('rockfall', RED, true), 160],
+  ['hybrid/html/js/ol/images/index/测量距离.png', svg(24, 24, place('ruler', BLUE, 12, 12, 22)), 48],
+  ['hybrid/html/js/ol/images/index/测量面积.png', svg(24, 24, place('square-dashed', BLUE, 12, 12, 22)), 48],
+  ['hybrid/html/js/ol/images/index/关闭.png', svg(24, 24, place('x', RED, 12, 12, 22)), 48],
   ['Content/map/arrow.png', svg(20, 16, '<path d="M2 1 19 8 2 15l4-7z" fill="#ffcc33" stroke="#b98a00"/>'), 20],
   ...markers('disaster', {
     ...Object.fromEntries(kinds.map(([, name, g, colour]) => [`${name}16`, [g, colour]])),

@@ -8,7 +8,7 @@ import {
   TitleComponent,
   TooltipComponent,
 } from 'echarts/components'
-import { init, use } from 'echarts/core'
+import { getInstanceByDom, init, use } from 'echarts/core'
 import { CanvasRenderer } from 'echarts/renderers'
 
 use([
@@ -34,4 +34,5 @@ const theme = {
   dataZoom: { preventDefaultMouseMove: false },
 }
 
-export const createChart = (element: HTMLElement) => init(element, theme)
+/** One chart an element. */
+export const createChart = (element: HTMLElement) => getInstanceByDom(element) ?? init(element, theme)

@@ -232,6 +232,10 @@ export function aboutDraw(map: Map) {
 
   return {
     vector,
+    /** What was last started to be read out; empty after measuring and clearing. */
+    get isCircle() {
+      return readout
+    },
     surveyDistance: () => drawToolClickFn({ type: 'LineString', isArea: true }),
     surveyArea: () => drawToolClickFn({ type: 'Polygon', isArea: true }),
     surveyClose: () => drawToolClickFn({ isArea: true }),

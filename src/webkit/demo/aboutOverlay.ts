@@ -1,0 +1,76 @@
+/* Charts and a legend over the map of a page. */
+import type { EChartsCoreOption, EChartsType } from 'echarts/core'
+import type Map from 'ol/Map.js'
+import Overlay from 'ol/Overlay.js'
+import { barOption, lineOption, pieOption } from './chartOptions'
+
+const byId = (id: string) => document.getElementById(id)!
+const parts = () => [...document.querySelectorAll<HTMLElement>('.tuliCon *')]
+const titles = () => [...document.querySelectorAll<HTMLElement>('.tuliCon p')]
+
+/** Unfolds the legend. */
+export function pClick() {
+  for (const part of parts()) part.style.display = ''
+  for (const title of titles()) {
+    title.classList.remove('pCursor')
+    title.removeEventListener('click', pClick)
+  }
+  Object.assign(byId('tuli').style, { height: 'auto', overflow: 'auto' })
+}
+
+/** `map`: the page's map at that moment. */
+export const aboutOverlay = (map: () => Map) => ({
+  /** Drawn last. */
+  myChart: undefined as EChartsType | undefined,
+
+  addChartPopup(element: HTMLElement, lonlat: [number, number], name: string) {
+    const overlay = new Overlay({ element, autoPan: { animation: { duration: 250 } } })
+    overlay.set('name', name)
+    element.hidden = false
+    map().addOverlay(overlay)
+    overlay.setPosition(lonlat)
+  },
+  removeAllPopup() {
+    byId('tuli').hidden = true
+    for (const overlay of [...map().getOverlays().getArray()].reverse()) map().removeOverlay(overlay)
+  },
+  removePopupByName(name: string) {
+    for (const overlay of [...map().getOverlays().getArray()])
+      if (overlay.get('name') === name) map().removeOverlay(overlay)
+  },
+
+  barOption,
+  lineOption,
+  pieOption,
+  async drawChart(elementId: string, option: EChartsCoreOption) {
+    const { createChart } = await import('@/components/chart/drawn')
+    const element = document.getElementById(elementId)
+    // The popup may have gone while the charts' code came.
+    if (!element) return
+    this.myChart = createChart(element)
+    this.myChart.setOption(option, { notMerge: true })
+  },
+
+  addTuliForChart(data: { name: string }[], colorList: string[]) {
+    byId('tuli').hidden = false
+    byId('tuliUl').replaceChildren(
+      ...data.map(({ name }, i) => {
+        const swatch = document.createElement('i')
+        swatch.style.background = colorList[i] ?? ''
+        const item = document.createElement('li')
+        item.append(swatch, name)
+        return item
+      }),
+    )
+  },
+  /** Only the legend's title stays. */
+  minSizeTuli() {
+    for (const part of parts()) if (part.tagName !== 'P') part.style.display = 'none'
+    for (const title of titles()) {
+      title.classList.add('pCursor')
+      title.addEventListener('click', pClick)
+    }
+    Object.assign(byId('tuli').style, { height: '35px', overflow: 'hidden' })
+  },
+  closeTuli: () => document.querySelector<HTMLElement>('.tuliCon')!.setAttribute('hidden', ''),
+})

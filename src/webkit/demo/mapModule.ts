@@ -1,0 +1,45 @@
+/* Bars that a page of the map kit lays over its map. */
+import type { DrawKit } from '@/map/kit/aboutDraw'
+
+const box = (id: string) => document.getElementById(id)!
+
+function link(id: string, text: string, tap?: (link: HTMLElement) => void) {
+  const made = Object.assign(document.createElement('a'), { id, textContent: text, href: '#' })
+  made.addEventListener('click', (event) => {
+    event.preventDefault()
+    tap?.(made)
+  })
+  return made
+}
+
+export const mapModule = {
+  initMapBox(boxId: string, id: string) {
+    box(boxId).append(Object.assign(document.createElement('div'), { id, className: id }))
+  },
+
+  /** `change` is called with the link of the other base map. */
+  changeBaseLayerTool(boxId: string, change: (link: HTMLElement) => void) {
+    const bar = Object.assign(document.createElement('div'), { className: 'Map-Table-TopTd-layer' })
+    const map = link('IndexLeft-Map', '地图', change)
+    map.className = 'cRed'
+    bar.append(map, '|', link('IndexLeft-Moom', '卫星', change), '|', link('IndexLeft-Gislayer', 'GIS图层'))
+    bar.style.width = '160px'
+    box(boxId).append(bar)
+  },
+
+  surveyTool(boxId: string, imgRootPath: string, draw: () => DrawKit) {
+    const bar = Object.assign(document.createElement('div'), { id: 'Map-Table-TopTd-Tool' })
+    const tools = [
+      ['距离测量', '测量距离.png', 'Map-Tool-Icon-Length', 'surveyDistance'],
+      ['面积量算', '测量面积.png', 'Map-Tool-Icon-Area', 'surveyArea'],
+      ['关闭图层', '关闭.png', 'Map-Tool-Icon-Close', 'surveyClose'],
+    ] as const
+    for (const [text, picture, id, operation] of tools) {
+      const button = Object.assign(document.createElement('button'), { type: 'button' })
+      button.append(Object.assign(new Image(), { src: imgRootPath + picture, alt: text, title: text, id }))
+      button.addEventListener('click', () => draw()[operation]())
+      bar.append(button)
+    }
+    box(boxId).append(bar)
+  },
+}

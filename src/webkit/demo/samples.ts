@@ -1,0 +1,66 @@
+/* Two small scripts for sample pages. */
+import { reactive } from 'vue'
+
+const SLIDE_MS = 200
+
+function slide(list: HTMLElement, open: boolean) {
+  list.hidden = false
+  const steps = [{ height: '0' }, { height: `${list.scrollHeight}px` }]
+  list.style.overflow = 'hidden'
+  list.animate(open ? steps : steps.reverse(), SLIDE_MS).onfinish = () => {
+    list.style.overflow = ''
+    list.hidden = !open
+  }
+}
+/** An arrow points right, and down (`down`) while the list below its node is open. */
+function toggle(icon: Element) {
+  const list = icon.closest('li')?.querySelector<HTMLElement>('.nav')
+  if (list) slide(list, icon.classList.toggle('down'))
+}
+
+/** For an inline handler: the tap ends here. */
+export function iClickFn(icon: Element) {
+  window.event?.stopPropagation()
+  toggle(icon)
+}
+
+/** A page of two columns, of which one holds a tree of links. */
+export function referencePage() {
+  const resize = () => {
+    for (const column of document.querySelectorAll<HTMLElement>('.col-md-3, .col-md-9'))
+      column.style.height = `${innerHeight}px`
+  }
+  resize()
+  addEventListener('resize', resize)
+  for (const list of document.querySelectorAll<HTMLElement>('.api_nav .nav .nav .nav')) list.hidden = true
+  for (const icon of document.querySelectorAll('.api_nav i')) icon.addEventListener('click', () => toggle(icon))
+}
+
+const MENU = 260
+
+/** The state of a page whose content (`app`) makes room for a menu at its left. */
+export function sampleShell() {
+  const shell = reactive({
+    isBaseCtrl: true,
+    isWindow: false,
+    isMenuTextShow: true,
+    isMenuShow: true,
+    menuWidth: `${MENU}px`,
+    gender: 0,
+    genderOptions: ['男', '女'],
+    menuSelect(panel: string) {
+      if (panel !== 'isBaseCtrl' && panel !== 'isWindow') return
+      shell.isBaseCtrl = panel === 'isBaseCtrl'
+      shell.isWindow = panel === 'isWindow'
+    },
+    menuToggle() {
+      const [app, header] = ['app', 'header'].map((id) => document.getElementById(id)!)
+      const open = app!.style.left !== shell.menuWidth
+      if (open) scrollTo({ top: 0 })
+      Object.assign(app!.style, { position: 'relative', transition: 'left 0.3s', left: open ? shell.menuWidth : '0px' })
+      header!.style.position = open ? 'absolute' : 'fixed'
+      document.documentElement.style.overflow = open ? 'hidden' : ''
+    },
+  })
+  return shell
+}
