@@ -1,6 +1,7 @@
 import type { App } from 'vue'
 import { forgetRegistration } from './common/script/halfDone'
 import { watchNetwork } from './common/script/network'
+import { startOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
 import { startLocalTables } from './localTables'
 import { pages } from './platform/pages'
@@ -15,6 +16,7 @@ export function startTheRest(app: App, worksOffline: (route: string) => boolean)
   startLocalTables(app)
   useAddressService(namePlace)
   watchNetwork(worksOffline)
+  startOutbox()
   // Broken off at the camera, and the app was started anew.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
 }

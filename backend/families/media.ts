@@ -82,6 +82,17 @@ const media: Family = (server) => {
   server.on('POST', '/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia', report)
   server.on('POST', '/api/MultimediaApi/ReportMultimedia', report)
 
+  server.on('GET', '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePath', (c) => {
+    requireHazard(c)
+    const own = bindings().filter((b) => b.owner === c.query('guid'))
+    return hazardResult(
+      own.map((b) => {
+        const { path } = files().find((f) => f.guid === b.file)!
+        return ['mediadown/' + path, b.guid, extname(path).slice(1)].join(';')
+      }),
+    )
+  })
+
   // Addresses are not secret but not to be guessed either: pictures are shown without a header.
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)

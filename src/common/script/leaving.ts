@@ -46,8 +46,11 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   page.onUnload(() => void writer.drop())
 }
 
-/** A back press that would drop what was filled in asks first. `drop` clears what is kept of it. */
-export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): void {
+/**
+ * A back press that would drop what was filled in asks first. `drop` clears what is kept of it. The result leaves the
+ * page in the same way, for a button of its own.
+ */
+export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): () => void {
   const page = usePage()
   async function leave() {
     const text = '填写的内容还没有保存，确定要离开吗？'
@@ -60,4 +63,5 @@ export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): 
     void leave()
     return true
   })
+  return () => void (unsaved() ? leave() : page.back())
 }

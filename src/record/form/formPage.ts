@@ -34,7 +34,7 @@ export function useFormPage(
       const told = `${words.failed ?? '保存失败！'}${outcome.message}` || NO_ANSWER
       return page.toast(told, { at: words.failedAt ?? 'bottom' })
     }
-    if (words.done) page.toast(words.done, { at: words.doneAt })
+    if (words.done) page.toast(words.done, { at: words.doneAt, icon: words.marked && 'success' })
     if (words.tells) page.bus.emit(words.tells, true)
     if (then) return void (await then(outcome))
     done = true
@@ -42,11 +42,13 @@ export function useFormPage(
     page.back(back(outcome))
   }
 
-  if (form.table.drafts !== 'returned')
-    askBeforeLeaving(
-      () => !done && form.unsaved(),
-      // A save that is under way may still be refused.
-      () => form.isSaving() || form.forget(),
-    )
-  return { save }
+  const leave =
+    form.table.drafts === 'returned'
+      ? () => page.back()
+      : askBeforeLeaving(
+          () => !done && form.unsaved(),
+          // A save that is under way may still be refused.
+          () => form.isSaving() || form.forget(),
+        )
+  return { save, leave }
 }

@@ -90,6 +90,8 @@ export type OpensRow = Of<
     take: (answer: any, form: FormState) => Row
   }
 >
+/** Photos, films and recordings that the store sends by `post` once the record is saved; the field holds `KeptFile[]`. */
+export type PhotosRow = Of<'photos', { field: string; takes?: ('photo' | 'video' | 'voice')[] }>
 /** A row with a control of its own: it gets the row, and the form by `useForm()`. */
 export type OwnRow = Of<'own', { field: string; control: Component; props?: Row }>
 export interface Heading {
@@ -121,7 +123,7 @@ export interface Group {
   when?: RowSettings['when']
   rows: (n: number) => Exclude<FormRow, Group>[]
 }
-export type FieldRow = InputRow | PairRow | TicksRow | RegionRowTable | OpensRow | OwnRow
+export type FieldRow = InputRow | PairRow | TicksRow | RegionRowTable | OpensRow | PhotosRow | OwnRow
 export type FormRow = FieldRow | Heading | Fold | Group
 export interface Section {
   title: string
@@ -146,6 +148,8 @@ export interface SaveWords {
   /** While it runs; '' shows nothing. */
   busy?: string
   done?: string
+  /** With a tick. */
+  marked?: true
   doneAt?: 'top' | 'centre' | 'bottom'
   /** Followed by the reason of the refusal. */
   failed?: string
@@ -269,6 +273,12 @@ export const opens = (label: string, field: string, page: Omit<OpensRow, 'kind' 
   label,
   field,
   ...page,
+})
+export const photos = (label: string, field: string, more: More<'photos'> = {}): PhotosRow => ({
+  kind: 'photos',
+  label,
+  field,
+  ...more,
 })
 export const own = (control: Component, label: string, field: string, more: More<'own'> = {}): OwnRow => ({
   kind: 'own',

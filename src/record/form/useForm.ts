@@ -1,6 +1,7 @@
 /* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
 import { inject, nextTick, onBeforeUnmount, provide, ref, watch, type InjectionKey } from 'vue'
 import { keepTyped, whenHidden } from '@/common/script/leaving'
+import type { KeptFile } from '@/common/script/outbox'
 import { session } from '@/common/script/session'
 import type { WaitingFile } from '@/components/m-video/attachments'
 import {
@@ -132,9 +133,19 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     await drafts?.now()
     await forgetRows(id)
   }
+  /** Photos that stand in the record itself. */
+  const dropPhotos = (fields: Row) =>
+    dropWaiting(
+      allRows(table).flatMap((row) =>
+        row.kind === 'photos'
+          ? ((fields[row.field] ?? []) as KeptFile[]).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))
+          : [],
+      ),
+    )
   /** The person does not want it any more. */
   async function forget(last?: Draft) {
     keeping = false
+    await dropPhotos(last?.fields ?? record)
     await dropWaiting([...(last?.files ?? []), ...files.waitingOnline()])
     await drafts?.now()
     if (opened.value.isNew) await dropLocalMedia(id)

@@ -1,0 +1,64 @@
+/* The news service of the hazard side: notices are its news of one category. */
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { endpoint } from './request'
+
+export interface News {
+  F_NewsId: string
+  F_FullHead: string
+  /** Formatted text. */
+  F_NewsContent: string
+  F_AuthorName: string
+  F_CreateDate: string
+  F_ReleaseTime: string
+  F_Image: string
+  F_Category: string
+  F_CategoryId: string
+}
+export interface NewsFilter {
+  KeyWord?: string
+  STARTTIME?: string
+  ENDTIME?: string
+  CategoryId?: string
+}
+/** `data` is empty unless the server answered with status 200. */
+interface Answered<T> {
+  success: boolean
+  data: Partial<HazardResult<T>>
+}
+const answered = <T>(r: { statusCode: number; data: HazardResult<T> } | undefined): Answered<T> =>
+  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+
+export class infoDisclosure {
+  static getNewsList = endpoint<
+    [page: number, rows: number, token: string, filter: NewsFilter],
+    Answered<HazardPage<News>>
+  >({
+    method: 'POST',
+    path: '/api/NewsApi/GetPageList',
+    data: (page, rows, _, { KeyWord, STARTTIME, ENDTIME, CategoryId }) => ({
+      page,
+      rows,
+      sord: 'desc',
+      sidx: 'F_ReleaseTime',
+      queryJson: JSON.stringify({ KeyWord, STARTTIME, ENDTIME, CategoryId }),
+    }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: answered,
+  })
+  static SaveForm = endpoint<[token: string, record: Row], Answered<SaveResult>>({
+    method: 'POST',
+    path: '/api/NewsApi/SaveForm',
+    address: () => [['keyValue', '']],
+    data: (_, record) => record,
+    as: (token) => ({ token }),
+    reply: answered,
+  })
+  static getDetail = endpoint<[token: string, key: string], Answered<News>>({
+    method: 'GET',
+    path: '/api/NewsApi/GetEntity',
+    address: (_, keyValue) => [['keyValue', keyValue]],
+    as: (token) => ({ token }),
+    reply: answered,
+  })
+}

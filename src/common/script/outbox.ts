@@ -1,0 +1,86 @@
+/*
+ * Photos and recordings of saved records on their way to the server. They lie on the phone until they have arrived,
+ * whatever becomes of the page, the network and the app.
+ */
+import { files } from '@/platform/files'
+import { kept } from '@/platform/kept'
+import { messages } from '@/platform/messages'
+import { systemConfig } from '@/static/config/systemConfig'
+import { NewGuid } from '@/core/ids'
+import { session } from './session'
+
+/** A file with a place of its own on the phone. */
+export interface KeptFile {
+  path: string
+  name: string
+  ext: string
+}
+export interface Parcel {
+  file: KeptFile
+  /** Key of the record that it belongs to. */
+  owner: string
+  moduleId: string
+  typeCode: string
+}
+
+const place = () => `outbox:${session.userId()}:`
+const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
+
+/** 'refused': the server will never take it. */
+async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused'> {
+  const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
+  const url = `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia`
+  const local = { ...file, type: '', size: 0 }
+  const reply = await files.upload(url, local, form, { Authorization: session.hazard().token ?? '' })
+  if (reply?.statusCode === 413) return 'refused'
+  return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
+}
+
+let running: Promise<void> | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/** Sends what waits, one after the other; tries again later what did not go. */
+export const sendOutbox = (): Promise<void> => (running ??= run().finally(() => (running = undefined)))
+
+async function run(tries = 0): Promise<void> {
+  clearTimeout(timer)
+  if (session.mode !== 'online') return
+  const mine = place()
+  const keys = await kept.keys(mine)
+  let left = 0
+  for (const key of keys) {
+    const parcel = await kept.get<Parcel>(key)
+    if (!parcel || mine !== place()) continue
+    const outcome = await send(parcel)
+    if (outcome === 'failed') {
+      left++
+      continue
+    }
+    if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${parcel.file.name}`)
+    await kept.remove(key)
+    await files.remove(parcel.file.path)
+  }
+  if (!left) return
+  if (!tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
+  timer = setTimeout(
+    () => {
+      running ??= run(tries + 1).finally(() => (running = undefined))
+    },
+    PAUSES[Math.min(tries, PAUSES.length - 1)],
+  )
+}
+
+/** Takes files over for a record that was saved. Resolves when they are safe on the phone. */
+export async function post(parcels: Parcel[]): Promise<void> {
+  const at = Date.now().toString(36)
+  for (const [n, parcel] of parcels.entries())
+    await kept.set(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
+  void (running ?? Promise.resolve()).then(sendOutbox)
+}
+
+/** From the start of the app on. */
+export function startOutbox(): void {
+  const go = () => void sendOutbox()
+  addEventListener('online', go)
+  setTimeout(go, 3000)
+}

@@ -1,0 +1,42 @@
+import { knowledgeApi } from '@/common/script/knowledgeApi'
+import { post, type KeptFile } from '@/common/script/outbox'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { timeText } from '@/core/dates'
+import { refused, type FormStore } from '@/record/form/store'
+import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
+
+export const article: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('标题', 'TITLE', { ...star, placeholder: '请输入标题' }),
+        multiline('文本内容', 'CONTEND', { ...star, placeholder: '请输入预警内容', above: true }),
+        photos('多媒体', 'PHOTOS'),
+      ],
+    },
+  ],
+  checks: [
+    { field: 'TITLE', message: '请输入标题！' },
+    { field: 'CONTEND', message: '请输入预警内容！' },
+  ],
+  saving: { failed: '新增失败!', tells: 'fzknowledgeAddSuccess' },
+}
+
+const FILES = {
+  moduleId: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
+  typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
+}
+export const articleStore: FormStore = {
+  draft: 'knowledge:new',
+  open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
+  async save({ TITLE, CONTEND, PHOTOS }) {
+    const reply = await knowledgeApi.getreport(session.hazard().token ?? '', { TITLE, CONTEND, SENDTIME: timeText() })
+    if (!reply || !saved(reply.data)) return refused(reply?.data?.Result?.message)
+    const owner = String(reply.data.Result?.resultdata ?? '')
+    await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, ...FILES })))
+    return { ok: true, added: true, keys: [] }
+  },
+}

@@ -1,0 +1,60 @@
+/* Questions and answers of the message board: their forms, and how they are sent. */
+import { author, feedbackApi } from '@/common/script/feedbackApi'
+import { saved } from '@/common/script/request'
+import type { HazardResult, SaveResult } from '@/common/types'
+import { timeText } from '@/core/dates'
+import type { Row } from '@/platform/types'
+import { refused, type FormStore } from '@/record/form/store'
+import { multiline, shown, star, text, type FormTable, type SaveWords } from '@/record/form/table'
+
+const saving: SaveWords = {
+  busy: '正在保存...',
+  done: '保存成功!',
+  doneAt: 'bottom',
+  marked: true,
+  failed: '保存失败!',
+  leaveAfter: 500,
+}
+
+export const question: FormTable = {
+  layout: 'cards',
+  sections: [
+    { title: '基本信息', rows: [shown('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
+    { title: '提问内容', rows: [multiline('', 'DESCRIBTION')] },
+  ],
+  checks: [
+    { field: 'PROBLEMNAME', message: '请选择标题！' },
+    { field: 'DESCRIBTION', message: '请输入内容！' },
+  ],
+  saving: { ...saving, tells: 'messageledgeAddSuccess' },
+}
+export const answer: FormTable = {
+  layout: 'cards',
+  sections: [{ title: '回复内容', rows: [multiline('', 'ANSWER')] }],
+  checks: [{ field: 'ANSWER', message: '请输入回复内容！' }],
+  saving,
+}
+
+const store = (
+  draft: string,
+  blank: () => Row,
+  send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
+): FormStore => ({
+  draft,
+  open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
+  async save(record) {
+    const reply = await send(record as never)
+    return saved(reply) ? { ok: true, added: true, keys: [] } : refused(reply?.Result?.message)
+  },
+})
+export const questionStore = store(
+  'question:new',
+  () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...author() }),
+  feedbackApi.saveboard,
+)
+export const answerStore = (PEOBLEMGUID: string) =>
+  store(
+    `answer:${PEOBLEMGUID}`,
+    () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...author() }),
+    feedbackApi.saveanswer,
+  )

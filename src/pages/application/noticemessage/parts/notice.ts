@@ -1,0 +1,51 @@
+import { infoDisclosure } from '@/common/script/infoDisclosure'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { timeText } from '@/core/dates'
+import { refused, type FormStore } from '@/record/form/store'
+import { date, multiline, star, text, type FormTable } from '@/record/form/table'
+
+export const CATEGORY = '通知公告'
+
+export const notice: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        text('标题', 'F_FullHead', star),
+        text('发布人', 'F_AuthorName', { ...star, placeholder: '请输入发布人' }),
+        date('发布时间', 'F_CreateDate', { ...star, stamp: 'now', placeholder: '请选择' }),
+      ],
+    },
+    { title: '内容', rows: [multiline('', 'text', { placeholder: '请输入内容' })] },
+  ],
+  checks: [
+    { field: 'F_FullHead', message: '请输入标题！' },
+    { field: 'F_AuthorName', message: '请输入发布人！' },
+    { field: 'F_CreateDate', message: '请选择发布时间！' },
+  ],
+  saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'noticeAddSuccess' },
+}
+
+const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+/** What was typed as one paragraph of formatted text, none of it taken for markup. */
+export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => SIGNS[sign]!)}</p>`
+
+export const noticeStore: FormStore = {
+  draft: 'notice:new',
+  open: async () => ({
+    record: { F_FullHead: '', F_AuthorName: '', F_CreateDate: timeText(), text: '' },
+    isNew: true,
+  }),
+  async save({ text, ...record }) {
+    const reply = await infoDisclosure.SaveForm(session.hazard().token ?? '', {
+      ...record,
+      F_NewsContent: paragraph(text),
+      F_Category: CATEGORY,
+      F_CategoryId: CATEGORY,
+    })
+    const done = reply.success && saved(reply.data)
+    return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+  },
+}

@@ -1,0 +1,16 @@
+import { plain, slot, type ViewTable } from '@/record/view/table'
+
+export const notice: ViewTable = {
+  none: '没有查到这条信息',
+  sections: [
+    {
+      title: '详细信息',
+      rows: [
+        plain('标题', 'F_FullHead'),
+        plain('发布人', 'F_AuthorName'),
+        plain('发布时间', 'F_CreateDate'),
+        slot('content'),
+      ],
+    },
+  ],
+}

@@ -1,0 +1,78 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const top = (page: Page) => page.locator('.page:not([inert])')
+const submit = (page: Page) => top(page).getByRole('button', { name: '提交' })
+
+test('an article with a photo: the photo arrives though the app was closed on its way', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/application/fzknowledge/fzknowledgelist')
+  await expect(page.getByText('滑坡来临前的征兆')).toBeVisible()
+  await page.getByRole('button', { name: '新增' }).click()
+  const form = formOn(page, 'pages/application/fzknowledge/addfzknowledge')
+  await form.fill('TITLE', '  ')
+  await submit(page).click()
+  await expect(page.getByText('请输入标题！')).toBeVisible()
+  await form.fill('TITLE', '雨后先看裂缝')
+  await form.fill('CONTEND', '再看坡脚。')
+  const chooser = page.waitForEvent('filechooser')
+  await form.row('PHOTOS').getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+  await expect(form.row('PHOTOS').getByRole('button', { name: 'a.png' })).toBeVisible()
+  server.fail('ReportMultimedia', { status: 500, times: 1 })
+  await submit(page).click()
+  await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
+  await expect(page.getByText('照片已保留')).toBeVisible()
+
+  const article = server.store.find('KNOWLEDGE', 'TITLE', '雨后先看裂缝')!
+  await app.open('pages/application/fzknowledge/fzknowledgedetail', { guid: article.GUID })
+  await expect.poll(() => server.store.rows('mediaBinding').map((binding) => binding.owner)).toEqual([article.GUID])
+  await page.reload()
+  await expect(page.getByText('再看坡脚。')).toBeVisible()
+  await expect(page.getByText('多媒体信息')).toBeVisible()
+})
+
+test('a question is asked and answered; a refused one keeps its text', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/application/messageBoard/messageBoardList')
+  await page.getByRole('button', { name: '提问' }).click()
+  const question = formOn(page, 'pages/application/messageBoard/messageBoardAdd')
+  await expect(question.row('USERNAME')).toContainText('陈志强')
+  await question.fill('PROBLEMNAME', '雨量筒堵了')
+  await question.fill('DESCRIBTION', '能自己清理吗？<b>急</b>')
+  server.fail('TBL_QZ_FEEDBACK/SaveForm', { json: { Success: false }, times: 1 })
+  await submit(page).click()
+  await expect(page.getByText('保存失败!')).toBeVisible()
+  await submit(page).click()
+  await top(page).getByText('雨量筒堵了').click()
+  await expect(page.getByText('能自己清理吗？<b>急</b>')).toHaveCount(2)
+  await expect(page.getByText('还没有人回复')).toBeVisible()
+  await top(page).getByRole('button', { name: '回复' }).click()
+  await formOn(page, 'pages/application/messageBoard/messageBoardAnswer').fill('ANSWER', '可以。')
+  await submit(page).click()
+  await expect(top(page).getByText('可以。')).toBeVisible()
+  expect(server.calls('SaveAnswerForm')).toHaveLength(1)
+})
+
+test('a notice is published as it was typed, and stands among the news', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/noticemessage/noticemessagelist')
+  await page.getByRole('button', { name: '新增' }).click()
+  const notice = formOn(page, 'pages/application/noticemessage/addnoticemessage')
+  await notice.fill('F_FullHead', '<i>停电</i>通知')
+  await notice.fill('F_AuthorName', '值班室')
+  await notice.fill('text', '<script>window.hurt = 1</script> & 注意')
+  await submit(page).click()
+  await top(page).getByText('<i>停电</i>通知').click()
+  await expect(page.getByText('<script>window.hurt = 1</script> & 注意')).toBeVisible()
+  expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
+
+  await app.open('pages/application/infoDisclosure/infoDisclosure')
+  await expect(page.getByText('无人机巡查覆盖全部高位隐患点')).toBeVisible()
+  await page.getByRole('tab', { name: '通知公告' }).click()
+  await page.getByText('<i>停电</i>通知').click()
+  await expect(page.locator('article').getByText('& 注意')).toBeVisible()
+})
