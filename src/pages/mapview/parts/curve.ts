@@ -130,11 +130,16 @@ export function drawing({ categories, series, bounds }: Curve, decimals = 2): EC
     grid: { top: 36, right: 24, bottom: moves ? 68 : 44, left: 52 },
     tooltip: {
       trigger: 'axis',
-      formatter: (touched: { name: string; seriesName: string; value: unknown }[]) =>
-        touched
+      // An element, since names come from the server and a text would be read as markup.
+      formatter(touched: { name: string; seriesName: string; value: unknown }[]) {
+        const words = document.createElement('div')
+        words.style.whiteSpace = 'pre-line'
+        words.textContent = touched
           .filter(({ value }) => typeof value === 'number')
           .map(({ name, seriesName, value }) => `${name} ${seriesName}:${value}`)
-          .join('<br>'),
+          .join('\n')
+        return words
+      },
     },
     xAxis: {
       type: 'category',
