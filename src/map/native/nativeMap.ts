@@ -7,7 +7,6 @@ import LineString from 'ol/geom/LineString.js'
 import Point from 'ol/geom/Point.js'
 import { circular } from 'ol/geom/Polygon.js'
 import { defaults } from 'ol/interaction/defaults.js'
-import type BaseLayer from 'ol/layer/Base.js'
 import VectorImageLayer from 'ol/layer/VectorImage.js'
 import VectorSource from 'ol/source/Vector.js'
 import CircleStyle from 'ol/style/Circle.js'
@@ -15,8 +14,11 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import { files } from '@/platform/files'
 import { Vorandel } from '../tiles/layers'
+import { storedLayers } from '../tiles/stored'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
+import { listSets, STORE } from '../view/offlineSets'
 import 'ol/ol.css'
 import './nativeMap.css'
 
@@ -105,7 +107,7 @@ export async function nativeMap(
   watcher.observe(element)
 
   // ---- base maps: plain and imagery, each with its names
-  let tiles: BaseLayer[] = []
+  let tiles: ReturnType<typeof Vorandel.newVorandelLayer>[] = []
   function base(satellite: boolean) {
     const { maplist } = getCatalogue()
     const chosen = maplist[satellite ? 1 : 0] ?? maplist[0]!
@@ -116,7 +118,17 @@ export async function nativeMap(
       return made
     })
     tiles.forEach((made) => map.addLayer(made))
+    tiles[0]!.getSource()?.once('tileloaderror', showStored)
   }
+  /** Without a network the tiles on the phone lie under everything. */
+  let stored: Promise<void> | undefined
+  const showStored = () =>
+    (stored ??= listSets(files).then((sets) =>
+      storedLayers(
+        files,
+        sets.map((set) => `${STORE}/${set}`),
+      ).forEach((made) => map.addLayer(made)),
+    ))
   base(false)
 
   // ---- markers: one style for all that look alike
