@@ -6,12 +6,13 @@ vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
 }))
 
-it('calls and shows the fields of a record as its form does', async () => {
-  const { name, show, ifNew } = await surveyWords(kindOf('滑坡')!)
+const { name, show, ifNew } = await surveyWords(kindOf('滑坡')!)
+
+it('calls and shows the fields of a record as its form does', () => {
   expect(['TEAM', 'DISASTERLEVEL', 'SURFACELENGTH2', 'SJLY'].map(name)).toEqual([
     '组',
     '灾情等级',
-    '长度(m)',
+    '控滑结构面2 长度(m)',
     undefined,
   ])
   expect(show('DISASTERLEVEL', 'B')).toBe('大型')
