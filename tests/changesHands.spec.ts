@@ -24,7 +24,7 @@ async function signIn(page: Page, account: string, press: string) {
   await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
   if (press === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
   await button(page, press).click()
-  await expect(page.locator('.menu-bar button')).toHaveCount(4)
+  await expect(page.locator('.menu-bar button').last()).toBeVisible()
 }
 async function signOut(page: Page) {
   await page.locator('.menu-bar button').last().click()

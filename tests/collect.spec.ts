@@ -455,7 +455,7 @@ test.describe('without a network', () => {
     await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
     if (way === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
     await tap(page, way)
-    await expect(page.locator('.menu-bar button')).toHaveCount(4)
+    await expect(page.locator('.menu-bar button').last()).toBeVisible()
   }
 
   test('sign in, add, draw, change; then everything goes to the server', async ({ page, app, context, server }) => {

@@ -39,21 +39,20 @@ export function keepWriting(key: string, value: () => unknown, on = kept) {
   /** JSON of what lies there; null: nobody knows. */
   let written: string | undefined | null = null
   let over = false
-  function now(): void {
+  async function now(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
     const given = value()
     const text = JSON.stringify(given)
     if (over || text === written) return
     written = text
-    void (given === undefined ? on.remove(key) : on.set(key, given)).then((done) => {
-      if (!done) written = null
-    })
+    const done = await (given === undefined ? on.remove(key) : on.set(key, given))
+    if (!done) written = null
   }
   return {
     /** Something changed. */
     changed: () => void (timer ??= setTimeout(now, WRITE_AFTER)),
-    /** At once: the app may go at any time from here on. */
+    /** At once: the app may go at any time from here on. Resolves when it is on the disk. */
     now,
     /** It was saved or given up; nothing is kept from here on. */
     drop(): Promise<boolean> {

@@ -1,5 +1,6 @@
 import type { Division, Divisions } from '@/common/types'
 import { database } from '@/platform/db'
+import { goOnOffline } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
@@ -42,9 +43,13 @@ export const localDivisions: Divisions = {
   },
 }
 
-/** The hazard side's areas: from the server, or from the phone for whoever signed in without a network. */
+/** The hazard side's areas: from the server, or from the phone for whoever works without a network. */
 export const hazardDivisions: Divisions = {
-  children: (of, signal) => (session.mode === 'online' ? serverDivisions : localDivisions).children(of, signal),
+  async children(of, signal) {
+    const found = session.mode === 'online' && (await serverDivisions.children(of, signal))
+    if (found || signal.aborted) return found || undefined
+    return (await goOnOffline()) ? localDivisions.children(of, signal) : undefined
+  },
 }
 
 export interface DivisionTree extends Division {

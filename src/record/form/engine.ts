@@ -19,7 +19,9 @@ export interface Achieved {
 const nothing = (): Achieved => ({ steps: {}, notes: {} })
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
-export function createForm(table: FormTable, store: FormStore, { online = () => true, mode = () => '' }: FormHow = {}) {
+export function createForm(table: FormTable, first: FormStore, { online = () => true, mode = () => '' }: FormHow = {}) {
+  let store = first
+
   // ---- the record: codes as the server has them; names are looked up when they are shown
   const record = reactive<Row>({})
   const flags = reactive<Row>({})
@@ -86,14 +88,29 @@ export function createForm(table: FormTable, store: FormStore, { online = () => 
       state.value = 'failed'
       return
     }
+    take(found)
+    for (const group of groups) counts.set(group, 1)
+    if (!found.isNew) count(true)
+    state.value = 'ready'
+  }
+
+  function take(found: OpenedForm) {
     for (const field in record) delete record[field]
     opened.value = found
     Object.assign(record, copy(found.record ?? {}))
     derive()
     base = { ...record }
-    for (const group of groups) counts.set(group, 1)
-    if (!found.isNew) count(true)
-    state.value = 'ready'
+  }
+
+  /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
+  async function moveTo(next: FormStore, id: string): Promise<boolean> {
+    const found = await next.open(id)
+    if (!found?.record || found.refused || !found.isNew !== !opened.value.isNew) return false
+    const typed = changes(record, base)
+    store = next
+    take(found)
+    Object.assign(record, typed)
+    return true
   }
 
   /** The first check that fails. */
@@ -142,7 +159,6 @@ export function createForm(table: FormTable, store: FormStore, { online = () => 
 
   return {
     table,
-    store,
     record,
     shown,
     state,
@@ -154,6 +170,9 @@ export function createForm(table: FormTable, store: FormStore, { online = () => 
     folds,
     options,
     load,
+    moveTo,
+    /** For a record that is not there yet. */
+    openFrom: (next: FormStore) => void (store = next),
     missing,
     save,
     changed: (): Row => changes(record, base),

@@ -1,4 +1,5 @@
 import { askBeforeLeaving } from '@/common/script/leaving'
+import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { usePage } from '@/platform/pages'
 import type { Outcome } from './store'
@@ -8,6 +9,8 @@ export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
   /** So many pages back after a save. */
   back?: (saved: Saved) => number
+  /** It can be saved on the phone: without an answer the person may go on there. */
+  offline?: true
   /** In place of leaving the page. */
   then?: (saved: Saved) => unknown
 }
@@ -16,7 +19,7 @@ export interface FormPageSettings {
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
-  { back = () => 1, then }: FormPageSettings = {},
+  { back = () => 1, offline, then }: FormPageSettings = {},
 ) {
   const page = usePage()
   const { words } = form
@@ -31,6 +34,7 @@ export function useFormPage(
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      if (offline && !outcome.message && !form.onPhone() && (await goOnOffline()) && (await form.moved())) return save()
       const told = `${words.failed ?? '保存失败！'}${outcome.message}` || NO_ANSWER
       return page.toast(told, { at: words.failedAt ?? 'bottom' })
     }

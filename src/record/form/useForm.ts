@@ -17,7 +17,7 @@ import { kept, keepWriting } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { createForm, type Achieved, type Form, type FormHow } from './engine'
 import { refused, type FormStore, type Outcome } from './store'
-import { allRows, type FormTable } from './table'
+import { allRows, type FormTable, type SaveWords } from './table'
 import { usePage } from '@/platform/pages'
 
 /** The files of the record, which a component of their own looks after. */
@@ -48,7 +48,8 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   const page = usePage()
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
-  const words = { busy: '保存中...', ...table.saving }
+  const BUSY = { busy: '保存中...' }
+  const words: SaveWords = { ...BUSY, ...table.saving }
   /** The files are kept on the phone at once, as those of this kind of record; '': they go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
   let files: RecordFiles = { bind() {}, waiting: () => 0, waitingOnline: () => [], resume() {} }
@@ -56,7 +57,8 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
 
   // ---- what was typed outlives the page
   const offered = table.drafts !== 'returned' && !!store.draft
-  const place = `draft:${session.userId()}:${store.draft}`
+  const placeOf = (store: FormStore) => `draft:${session.userId()}:${store.draft}`
+  let place = placeOf(store)
   let id = ''
   /** What is typed belongs to a draft: it has been asked about, and the record is not saved. */
   let keeping = false
@@ -75,12 +77,12 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     if (!waiting.length && !Object.keys(fields).length && !tried && !photos) return undefined
     return { id: isNew ? id : undefined, fields, files: waiting, achieved: tried ? achieved : undefined }
   }
-  const drafts = offered ? keepWriting(place, draft) : undefined
+  let drafts = offered ? keepWriting(place, draft) : undefined
   const keepDraft = () => drafts?.changed()
   if (drafts) {
-    watch(record, drafts.changed)
-    whenHidden(drafts.now)
-    onBeforeUnmount(drafts.now)
+    watch(record, keepDraft)
+    whenHidden(() => drafts!.now())
+    onBeforeUnmount(() => drafts!.now())
   } else if (table.drafts === 'returned') {
     const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
     keepTyped({
@@ -119,19 +121,19 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     keepDraft()
   }
   /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: WaitingFile[]) {
-    const { isNew, key: owner } = opened.value
+  async function resumeFiles(waited: WaitingFile[], keptUnder = opened.value.isNew ? id : '') {
+    const { key: owner } = opened.value
     if (onPhone()) {
       if (waited.length) await takeOver(waited, owner || id)
       return
     }
-    const there = isNew ? (await localMedia(id)).map(asWaiting) : []
+    const there = keptUnder ? (await localMedia(keptUnder)).map(asWaiting) : []
     files.resume([...waited, ...there])
     if (!there.length) return
     // Noted in the draft before the phone's own table forgets them.
     keeping = true
     await drafts?.now()
-    await forgetRows(id)
+    await forgetRows(keptUnder)
   }
   /** Photos that stand in the record itself. */
   const dropPhotos = (fields: Row) =>
@@ -161,6 +163,46 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     mediaKey.value = opened.value.key ?? ''
   }
 
+  // ---- the network goes or comes back while the form is open
+  let moving: Promise<unknown> = Promise.resolve()
+  /**
+   * The same form over another store: what was typed and the files that wait go along. `says`: around a save there;
+   * `ready`: makes the record known there, and may refuse.
+   */
+  function moveTo(next: FormStore, says: SaveWords, ready = async () => true): Promise<boolean> {
+    const moved = moving.then(async () => (await ready()) && move(next, says))
+    moving = moved.catch(() => false)
+    return moved
+  }
+  async function move(next: FormStore, says: SaveWords): Promise<boolean> {
+    await restored
+    const waiting = files.waitingOnline()
+    const keptUnder = onPhone() ? opened.value.key : ''
+    const isOpen = state.value === 'ready'
+    if (!isOpen) form.openFrom(next)
+    else if (!(await form.moveTo(next, id))) return false
+    for (const word in words) delete words[word as keyof SaveWords]
+    Object.assign(words, BUSY, says)
+    if (drafts && placeOf(next) !== place) {
+      const before = drafts
+      place = placeOf(next)
+      drafts = keepWriting(place, draft)
+      await drafts.now()
+      await before.drop()
+    }
+    if (!isOpen) {
+      await load()
+      return true
+    }
+    // The list of files is another one now.
+    mediaKey.value = ''
+    await nextTick()
+    await resumeFiles(waiting, keptUnder)
+    mediaKey.value = opened.value.key ?? ''
+    keepDraft()
+    return true
+  }
+
   // ---- saving
   let saving = false
   const unsaved = () =>
@@ -178,6 +220,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
       // A host sets the key and saves in one go.
       await nextTick()
       await restored
+      await moving
       const outcome = await form.save(() => void drafts?.now())
       if (outcome.ok) {
         keeping = false
@@ -197,6 +240,9 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     onPhone,
     mediaKey,
     load,
+    moveTo,
+    /** Whether it is saved on the phone, once a move under way is through. */
+    moved: () => moving.then(() => !!onPhone()),
     Savedata,
     unsaved,
     forget: () => forget(),

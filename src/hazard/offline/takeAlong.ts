@@ -1,0 +1,24 @@
+/* A record that is open when the network goes is put on the phone as a download would have put it there. */
+import { basicInfo } from '@/common/script/db/localRecords'
+import type { Row } from '@/platform/types'
+import type { HazardKind } from '../kinds'
+import { familyOf, type RecordSource } from '../records'
+import { plan } from './dataSet'
+import { storeRow } from './storeRow'
+
+/**
+ * `record`: as the server sent it; `read` and `save`: where it came from and would go to. What lies on the phone already
+ * stays as it is. false: it cannot go along.
+ */
+export async function takeAlong(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
+  // The upload changes the record that was read; here another one would have been made of it.
+  if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
+  const whole = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
+  const store = storeRow(async () => false)
+  // The survey record comes last: both rows have one key, and what came is kept under it.
+  for (const row of plan({ 基本信息: [basicInfo(whole, kind.name, true)], [kind.name]: [whole] })) {
+    const end = await store(row)
+    if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
+  }
+  return true
+}

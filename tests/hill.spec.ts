@@ -1,0 +1,96 @@
+/* Opened in the office, used on the hill: the network goes while a form is open, and comes back later. */
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+import { formOn, localRows } from './forms'
+
+test.use({ serviceWorkers: 'allow' })
+
+const LISTS = 'pages/application/dataCollection'
+const FORM = `${LISTS}/common/landSlipForm/landSlipForm`
+const top = (page: Page) => page.locator('.page:not([inert])')
+const rows = (page: Page) => top(page).getByRole('listitem')
+const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const question = (page: Page, title: string) => page.getByRole('alertdialog', { name: title })
+const answer = (page: Page, title: string, name: string) =>
+  question(page, title).getByRole('button', { name, exact: true }).click()
+
+test.beforeEach(async ({ page, app, server }) => {
+  test.slow() // the whole build goes onto the phone
+  await app.signIn('field')
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id, PROJECTNAME: '项目' })
+  await page.evaluate(async () => void (await navigator.serviceWorker.ready))
+  await expect(rows(page).first()).toBeVisible()
+})
+
+test('a new point: the code page says that the network is gone, and all goes on in the same form', async ({
+  page,
+  context,
+  server,
+}) => {
+  await tap(page, '新增')
+  await tap(page, '滑坡')
+  const form = formOn(page, FORM)
+  await form.fill('DISASTERUNITNAME', '山上的滑坡')
+  await form.addPhoto()
+  await expect.poll(() => server.calls('GetByKey').length).toBeGreaterThan(0)
+
+  await form.section('基本信息').click()
+
+  await context.setOffline(true)
+  await form.row('UNIFIEDCODE').click()
+  await top(page).getByText('行政区划', { exact: true }).click()
+  await answer(page, '网络已断开', '离线继续')
+  await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
+  await expect(top(page).locator('output', { hasText: /^51018101\d{4}$/ })).toBeVisible()
+  await top(page).locator('.action-bar').getByRole('button', { name: '确定', exact: true }).click()
+
+  await expect(form.row('UNIFIEDCODE')).toContainText('51018101')
+  await expect(form.row('DISASTERUNITNAME').locator('input, textarea')).toHaveValue('山上的滑坡')
+  await form.fill('LONGITUDE', '103.6')
+  await form.fill('LATITUDE', '31')
+  await form.section('滑坡危害').click()
+  await form.pick('DISASTERLEVEL', '中型')
+  await form.fill('THREATENPEOPLE', '3')
+  await form.fill('THREATENASSETS', '5')
+  await form.save.click()
+  await expect(page.getByText('新增成功！')).toBeVisible()
+  const [kept] = await localRows(page, 'select GUID from tbl_landslip_history')
+  expect(await localRows(page, 'select unifiedcode, fileName from mediaTable')).toEqual([
+    { unifiedcode: kept!.GUID, fileName: '后缘.png' },
+  ])
+})
+
+test('a record that is only on the server is saved on the phone, and goes up when the network is back', async ({
+  page,
+  context,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  Object.assign(record, { OWN: 'kept', THREATENPEOPLE: '7' })
+  const before = structuredClone(record)
+  await top(page).getByPlaceholder('请输入灾情名称').fill(record.DISASTERUNITNAME)
+  await tap(page, '搜索')
+  await rows(page).first().getByRole('button', { name: '编辑' }).click()
+  const form = formOn(page, FORM)
+  const name = `${before.DISASTERUNITNAME}（山上）`
+  await form.fill('DISASTERUNITNAME', name)
+
+  await context.setOffline(true)
+  await form.save.click()
+  await answer(page, '网络已断开', '离线继续')
+  await expect(page.getByText('编辑成功！')).toBeVisible()
+  // The list beneath is now that of the phone.
+  await expect(rows(page)).toHaveText([new RegExp(name)])
+
+  await context.setOffline(false)
+  await answer(page, '网络已恢复', '恢复在线')
+  await expect(rows(page)).toHaveText([new RegExp(before.DISASTERUNITNAME)])
+  await expect(page.getByRole('heading', { name: '地灾数据采集（1）' })).toBeVisible()
+  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  await tap(page, '上传')
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  expect(server.store.find('DCXM_LANDSLIP', 'F_DCXMID', before.F_DCXMID)).toMatchObject({
+    ...{ OWN: 'kept', THREATENPEOPLE: '7', LOCATION: before.LOCATION },
+    DISASTERUNITNAME: name,
+  })
+})
