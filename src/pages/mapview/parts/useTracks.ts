@@ -12,7 +12,7 @@ import { trackEnd, trackLine, trackPoints, trackStart } from './markers'
 export function useTracks(page: Page, began: (at: TrackPoint) => void) {
   const { token = '', RealName = '' } = session.user()
   const person = session.userId()
-  /** Until there was a track or a recording the map has lines of its own. */
+  /** Without a track or a recording the map has lines of its own. */
   const lines = shallowRef<Line[]>()
   const marks = shallowRef<Marker[]>([])
   /** Code of the point that the track box is open for. */
@@ -103,9 +103,10 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
     },
     /** Other records are on the map now. */
-    clearMarks() {
+    clear() {
       asked++
       marks.value = []
+      if (!recorder.state.recording) lines.value = undefined
     },
   }
 }
