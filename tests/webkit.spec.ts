@@ -1,5 +1,6 @@
 /* Components that the app's local web pages can use. */
 import type { Frame, Page } from '@playwright/test'
+import type { BridgeFrame, Ran } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 /** Opens a section of the test page in a web-view of the app. */
@@ -439,6 +440,24 @@ test.describe('attachments', () => {
     await expect.poll(() => links(server, 'record-2')).toHaveLength(0)
     const last = server.calls('UpdateMediaInfo').at(-1)!.body
     expect(last).toMatchObject({ addData: '', deleteData: expect.stringMatching(/^[^,]+,$/) })
+  })
+
+  test('without a network the files come from the phone', async ({ page }) => {
+    const frame = await open(page, 'media')
+    const run = (sql: string) =>
+      frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<Ran>
+    await run('create table if not exists mediaTable (id INTEGER PRIMARY KEY, unifiedcode, typeCode, fileName, ext, path)')
+    const photos = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
+    await run(`insert into mediaTable values (1, 'record-3', '${photos}', '坡脚.docx', 'docx', '_doc/waiting/1.docx')`)
+    await press(frame, '离线')
+    const part = frame.getByTestId('client')
+    await part.getByText('照片').click()
+    await part.getByRole('button', { name: '查看坡脚.docx' }).click()
+    await expect(page.getByText('暂不支持打开该类型文件！')).toBeVisible()
+    await part.getByRole('button', { name: '删除坡脚.docx' }).click()
+    await page.getByRole('button', { name: '确定' }).click()
+    await expect(part.getByText('坡脚.docx')).toHaveCount(0)
+    expect(await run('select * from mediaTable')).toMatchObject({ rows: [] })
   })
 
   test('pictures that the page sends itself', async ({ page }) => {

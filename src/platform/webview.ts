@@ -71,7 +71,8 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       self,
       pages: acts,
       open(next, title, value) {
-        const above = create(next, `above-${++lastKey}`, { title: { text: title } }, { title, value })
+        // A second tap opens no second one.
+        const above = create(next, `above:${next}`, { title: { text: title } }, { title, value })
         views.at(-1)!.bridge.overlay(() => above.close())
         above.show()
       },

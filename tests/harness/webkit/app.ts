@@ -1,5 +1,6 @@
 import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
+import { startLocalTables } from '@/localTables'
 import { pages, routeOf, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
@@ -14,7 +15,9 @@ startPages({
   ],
   load: () => Promise.resolve(defineComponent(() => () => h('div'))),
 })
-createApp(App).mount('#app')
+const app = createApp(App)
+startLocalTables(app)
+app.mount('#app')
 
 async function show(section: string, extras: object = {}) {
   await settingsReady()
