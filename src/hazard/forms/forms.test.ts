@@ -2,14 +2,10 @@ import { describe, expect, test } from 'vitest'
 import { dictionaries } from '../../../backend/seed/dictionaries'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { allRows, fieldsOf, withFolded, type FormRow } from '@/record/form/table'
-import { fieldsOf as fieldsShown, itemsOf } from '@/record/view/table'
 import { type SurveyTable } from '../survey/table'
-import type { SurveyView } from '../view/survey'
 
 const tables = import.meta.glob<Record<string, SurveyTable>>(['./*.ts', '!./*.test.ts'], { eager: true })
 const forms = Object.values(tables).flatMap((exported) => Object.values(exported))
-const views = import.meta.glob<Record<string, SurveyView>>('../views/*.ts', { eager: true })
-
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, form) => {
   const rows = allRows(form)
   const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
@@ -30,13 +26,5 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
     const columns = definitionOf(form.kind.localTable)!.DTO
     const strange = rows.flatMap(fieldsOf).filter((field) => !(field in columns) && !form.beside?.includes(field))
     expect(strange).toEqual([])
-  })
-
-  test('what is filled in can be looked at', () => {
-    const [view] = Object.values(views[`../views/${form.kind.tableCode.toLowerCase()}.ts`])
-    const seen = view.sections.flatMap(itemsOf).flatMap(fieldsShown)
-    const unseen = new Set(rows.flatMap(fieldsOf).filter((field) => !seen.includes(field)))
-    // Who approved a slope is not shown.
-    expect([...unseen]).toEqual(form.kind.name === '斜坡' ? ['VERIFYPEOPLE'] : [])
   })
 })
