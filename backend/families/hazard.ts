@@ -175,17 +175,6 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
   return hazardResult(sets)
 }
 
-const submit =
-  (change: Rec): Operation =>
-  (ask) => {
-    const record = find(ask, ask.call.query('keyValue'))
-    if (!record) return saveRefusal('数据不存在')
-    Object.assign(record, change)
-    const task = record.TASKGUID && ask.store.find('TASK_ASSIGNMENT', 'GUID', record.TASKGUID)
-    if (task) task.STATUS = '已巡查'
-    return saveResult(record.GUID)
-  }
-
 const own: Record<string, Record<string, Operation>> = {
   HAZARDBASICINFO: {
     getentitybyunifiedcode: (ask) => saveResult(find(ask, ask.call.query('UNIFIEDCODE')) ?? null),
@@ -230,7 +219,7 @@ const own: Record<string, Record<string, Operation>> = {
   HC: {
     gethcdataset({ store, call }) {
       const check = store.find('HC', 'GUID', filterOf(call).GUID)
-      return check ? dataSet(store, [check.UNIFIEDCODE], { 核查: [check] }) : hazardResult({})
+      return check && !check.HCYJ ? dataSet(store, [check.UNIFIEDCODE], { 核查: [check] }) : hazardResult({})
     },
   },
   QUICKREPORT: {
@@ -243,23 +232,6 @@ const own: Record<string, Record<string, Operation>> = {
   XC_RECORD: {
     getentitybytaskguid: ({ store, call }) =>
       hazardResult(store.find('XC_RECORD', 'TASKGUID', call.query('TASKGUID')) ?? null),
-    saveentity_xz(ask) {
-      const { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } = ask.call.body
-      const XC_RECORDGUID = XCRecordDto.GUID || randomUUID()
-      const DECLAREGUID = DeclareDto.GUID || randomUUID()
-      ask.store.put('XC_RECORD', 'GUID', { ...XCRecordDto, GUID: XC_RECORDGUID, PROJECTGUID })
-      ask.store.put('DECLARE', 'GUID', { ...DeclareDto, GUID: DECLAREGUID, PROJECTGUID })
-      return saveResult({ XC_RECORDGUID, DECLAREGUID })
-    },
-    submitentity: submit({ ISSUBMIT: '1' }),
-  },
-  DECLARE: {
-    commitsh: submit({ AUDITSTATUS: '3' }),
-    savebysh(ask) {
-      const reply = saveOne(ask) as { json: { Result: Rec } }
-      reply.json.Result.otherinfo = ask.call.body.UNIFIEDCODE ?? ''
-      return reply
-    },
   },
   SPATIALINFO: {
     getdatalayer: ranges,

@@ -66,6 +66,8 @@ export function useAttachments(changed?: () => void) {
   /** One file after the other: on a weak network each then arrives, instead of none. */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
+  /** On their way to a record, however long that takes. */
+  const taken = new Set<Attachment>()
   let shown = ''
 
   async function load(owner: string) {
@@ -178,7 +180,9 @@ export function useAttachments(changed?: () => void) {
 
   /** Binds what was added to a saved record and sends the removals again. */
   async function bind(owner: string): Promise<boolean> {
-    const mine = [...added]
+    const mine = added.filter((file) => !taken.has(file))
+    // One save may have made several records, and all of them take the files.
+    queueMicrotask(() => mine.forEach((file) => taken.add(file)))
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
     const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused')
     const send = async () => {
@@ -201,13 +205,16 @@ export function useAttachments(changed?: () => void) {
       })
       return updated.success && sent.length === left().length
     }
-    return untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
+    const done = await untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
+    // The next save takes what did not get there.
+    if (!done) mine.forEach((file) => taken.delete(file))
+    return done
   }
 
   /** Files that belong to no record yet. */
   const waiting = (): WaitingFile[] =>
     added
-      .filter((file) => !bound.has(file))
+      .filter((file) => !taken.has(file))
       .map(({ node, group, name, ext, fileKey, kept }) => ({
         ...{ node, name, ext, fileKey, kept },
         group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,

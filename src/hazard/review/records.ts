@@ -1,6 +1,12 @@
 /* The records that patrols, declarations and approvals pass around, and the lists behind their codes. */
+import type { Answered } from '@/common/script/hazardCall'
+import { parseResult } from '@/common/script/request'
+import { sameCode } from '@/common/script/sameCode'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
+
+/** A step that the server has taken, not only understood. */
+export const accepted = (reply: Answered<unknown>): boolean => sameCode((reply?.Result as Row | null)?.type, 1)
 
 /** `AUDITSTATUS` of records and declarations, `STATUS` of a review item. */
 export const auditStates = dict('SHZT')
@@ -64,3 +70,14 @@ export const emptyDeclaration = (): Row =>
       .split(/\s+/)
       .map((field) => [field, '']),
   )
+
+/** Key of the task that a page was opened with: its JSON text, which some openers have encoded once more. */
+export function taskKeyOf(data = ''): string {
+  let task = parseResult(data)
+  try {
+    task ??= parseResult(decodeURIComponent(data))
+  } catch {
+    // No such text at all.
+  }
+  return String(task?.guid || task?.GUID || '')
+}

@@ -148,8 +148,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   })
 
   /** `keep`: notes what was achieved where it outlives the app. */
-  async function save(keep: () => void = () => {}): Promise<Outcome> {
-    const outcome = await store.save(copy(record), saving(keep))
+  async function save(keep: () => void = () => {}, send = store.save): Promise<Outcome> {
+    const outcome = await send(copy(record), saving(keep))
     if (!outcome.ok) return outcome
     achieved = nothing()
     opened.value = { ...opened.value, isNew: false, record: { ...copy(record), ...outcome.record } }

@@ -14,7 +14,7 @@ import {
 } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { kept, keepWriting } from '@/platform/kept'
-import type { Row } from '@/platform/types'
+import type { Page, PageRef, Row } from '@/platform/types'
 import { createForm, type Achieved, type Form, type FormHow } from './engine'
 import { refused, type FormStore, type Outcome } from './store'
 import { allRows, type FormTable, type SaveWords } from './table'
@@ -38,6 +38,25 @@ interface Draft {
   /** On the server, but not bound to a record. */
   files?: WaitingFile[]
   achieved?: Achieved
+}
+
+/** Nothing: the page has closed. */
+async function askToRestore(page: Page): Promise<boolean | undefined> {
+  const title = '提示'
+  const text = '上次填写的内容没有保存，是否恢复？'
+  const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
+  if (answer !== 'cancel') return answer === 'ok' || undefined
+  // The back key says no as well, and what is given up is gone.
+  const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+  const given = await page.dialog(sure)
+  return given === 'dismissed' ? undefined : given === 'cancel'
+}
+/** What several forms of a page have kept is one question. */
+const asked = new WeakMap<PageRef, Promise<boolean | undefined>>()
+function asksToRestore(page: Page) {
+  const answer = asked.get(page.ref) ?? askToRestore(page)
+  asked.set(page.ref, answer)
+  return answer
 }
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
@@ -104,15 +123,9 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
 
   async function goOnWith(last: Draft | undefined) {
     if (last) {
-      const title = '提示'
-      const text = '上次填写的内容没有保存，是否恢复？'
-      const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
-      if (answer === 'dismissed') return
-      // The back key says no as well, and what is given up is gone.
-      const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
-      const given = answer === 'cancel' && (await page.dialog(sure))
-      if (given === 'dismissed') return
-      if (given !== 'ok') {
+      const restores = await asksToRestore(page)
+      if (restores === undefined) return
+      if (restores) {
         form.restore(last.fields, last.achieved)
         await resumeFiles(last.files ?? [])
       } else await forget(last)
@@ -208,7 +221,12 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   const unsaved = () =>
     keeping && (Object.keys(form.changed()).length > 0 || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
-  async function Savedata(): Promise<Outcome> {
+  let stored = false
+  /** It was saved while the page stays, and is as it was then. */
+  const isSaved = () => stored && !Object.keys(form.changed()).length && (!!onPhone() || !files.waiting())
+
+  /** `send`: another way than the form's own store, for a page that saves several records in one go. */
+  async function Savedata(send?: FormStore['save']): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
       return refused()
@@ -221,9 +239,10 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
       await nextTick()
       await restored
       await moving
-      const outcome = await form.save(() => void drafts?.now())
+      const outcome = await form.save(() => void drafts?.now(), send)
       if (outcome.ok) {
         keeping = false
+        stored = true
         void drafts?.now()
         outcome.keys.forEach(files.bind)
       }
@@ -245,6 +264,9 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     moved: () => moving.then(() => !!onPhone()),
     Savedata,
     unsaved,
+    isSaved,
+    /** The page stays after the save: what is typed from here on is kept again. */
+    goOn: () => void (keeping = true),
     forget: () => forget(),
     keepDraft,
     isSaving: () => saving,

@@ -1,0 +1,176 @@
+/* Patrols with what they declare, and checks on site. */
+import { randomUUID } from 'node:crypto'
+import { timeText } from '../clock'
+import { kinds } from '../kinds'
+import { requireHazard, saveRefusal, saveResult } from '../reply'
+import type { Rec, Store } from '../store'
+import type { Answer, Call, Family } from '../types'
+
+const UNCHANGED = '1'
+
+/** The list of tasks tells what was filed for each. */
+function noteAtTask(store: Store, record: Rec): void {
+  const task = record.TASKGUID && store.find('TASK_ASSIGNMENT', 'GUID', record.TASKGUID)
+  if (!task) return
+  const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
+  Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
+  // Nothing else has to be filed for it.
+  if (String(ISYHDCHANGE) === UNCHANGED || record.ISSUBMIT === '1') task.STATUS = '已巡查'
+}
+
+function saveRecord(store: Store, key: string, sent: Rec): string {
+  const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
+  const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
+  noteAtTask(store, store.put('XC_RECORD', 'GUID', { ...sent, GUID }))
+  return GUID
+}
+
+/** With the survey record that goes with it: the point as it is, until the patrol's own form is saved over it. */
+function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; survey: string } {
+  const old = store.find('DECLARE', 'GUID', key || sent.GUID)
+  const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
+  store.put('DECLARE', 'GUID', { AUDITSTATUS: '0', ...sent, GUID, SJLY: '2', SJLYID: GUID })
+  const table = kinds.find(({ name }) => name === sent.DISASTERTYPE)?.table
+  if (!table) return { GUID, survey: '' }
+  const there = store.find(`${table}_HISTORY`, 'SJLYID', GUID)
+  if (there) return { GUID, survey: there.GUID }
+  const survey = randomUUID()
+  const point = store.find(table, 'UNIFIEDCODE', sent.UNIFIEDCODE) ?? { UNIFIEDCODE: sent.UNIFIEDCODE }
+  store.rows(`${table}_HISTORY`).push({ ...point, GUID: survey, SJLY: '2', SJLYID: GUID })
+  return { GUID, survey }
+}
+
+/** An example of each record, whole, with a task that is done. */
+function seed(store: Store): void {
+  const project = store.rows('PROJECT').findLast(({ type }) => type === 'E')!
+  const point = store.rows('LANDSLIP')[0]
+  const { UNIFIEDCODE, DISASTERUNITNAME, LONGITUDE, LATITUDE, LOCATION } = point
+  const { GUID: DECLAREGUID } = saveDeclaration(store, '', {
+    ...point,
+    GUID: 'declare0-0000-4000-8000-000000000001',
+    DISASTERTYPE: '滑坡',
+    DISASTERNAME: DISASTERUNITNAME,
+    OCCURTIME: '2024-07-12',
+    YSJD: '103°37′12″',
+    YSWD: '30°59′46″',
+    WXHS: '6',
+    SCALE: '66300',
+    WXDX: 'C,L',
+    WXDXXQ: '坡脚农户6户，县道120米',
+    STATETYPE: 'U',
+    JBXX: '后缘裂缝较上次巡查加宽',
+    XGCL: '现场照片、裂缝测量记录',
+    SBDWYJ: '建议提高监测等级',
+    LXR: '陈志强',
+    LXRDH: '13908040021',
+    SBDATE: '2024-07-13',
+    EDITOR: '何敏',
+    HXSM: '',
+    FHHXTJ: '',
+    BQSJ: '',
+    BQHS: '',
+    BQRS: '',
+    FWXZ: '',
+  })
+  const task = 'taskdone-0000-4000-8000-000000000001'
+  store.rows('TASK_ASSIGNMENT').push({
+    GUID: task,
+    UNIFIEDCODE,
+    DISASTERTYPE: '滑坡',
+    DISASTERNAME: DISASTERUNITNAME,
+    LONGITUDE,
+    LATITUDE,
+    LOCATION,
+    PROVINCE: point.PROVINCE,
+    CITY: point.CITY,
+    COUNTY: point.COUNTY,
+    TASKTIME: '2024-07-10 09:00:00',
+    STATUS: '待巡查',
+    TASKTYPE: '巡排查',
+    PROJECTGUID: project.id,
+    PROJECTNAME: project.name,
+  })
+  saveRecord(store, '', {
+    GUID: 'patrol00-0000-4000-8000-000000000001',
+    TASKGUID: task,
+    DECLAREGUID,
+    ISYHDCHANGE: 2,
+    ISSUBMIT: '1',
+    XCLEVEL: 'C',
+    XCTIME: '2024-07-12 10:20:00',
+    XCUNITNAME: '都江堰市地质环境监测站',
+    XCPEOPLE: '何敏',
+    XCINFO: '后缘裂缝加宽约3厘米，坡脚无新鲜掉块',
+    STAYQUESTION: '裂缝未封填，雨水可直接下渗',
+    DEALWAY: '已通知农户封填裂缝',
+    NOTE: '下次雨后复查',
+  })
+}
+
+const patrols: Family = (server) => {
+  const { store } = server
+  server.seed(seed)
+
+  const post = (path: string, answer: (call: Call, key: string) => Answer) =>
+    server.on('POST', `/api/${path}`, (call) => {
+      requireHazard(call)
+      return answer(call, call.query('keyValue'))
+    })
+
+  post('TBL_XC_RECORDApi/SaveEntity', ({ body }, key) => saveResult(saveRecord(store, key, body)))
+  post('TBL_XC_RECORDApi/SubmitEntity', (_, key) => {
+    const record = store.find('XC_RECORD', 'GUID', key)
+    if (!record) return saveRefusal('巡查记录不存在')
+    record.ISSUBMIT = '1'
+    noteAtTask(store, record)
+    return saveResult(key)
+  })
+
+  // A point that nobody has known: the patrol brings its own task.
+  post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
+    const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })
+    const { UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION } = DeclareDto
+    const known = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
+    const TASKGUID = known?.TASKGUID || randomUUID()
+    store.put('TASK_ASSIGNMENT', 'GUID', {
+      ...{ GUID: TASKGUID, UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION, PROJECTGUID },
+      TASKTIME: timeText(),
+      STATUS: '待巡查',
+      TASKTYPE: '巡排查',
+    })
+    const XC_RECORDGUID = saveRecord(store, '', { ...XCRecordDto, TASKGUID, DECLAREGUID, PROJECTGUID })
+    return saveResult({ XC_RECORDGUID, DECLAREGUID })
+  })
+
+  post('TBL_DECLAREApi/SaveBySH', ({ body }, key) => {
+    const { GUID, survey } = saveDeclaration(store, key, body)
+    const reply = saveResult(GUID) as { json: { Result: Rec } }
+    reply.json.Result.otherinfo = survey
+    return reply
+  })
+  post('TBL_DECLAREApi/CommitSH', (_, key) => {
+    const declaration = store.find('DECLARE', 'GUID', key)
+    if (!declaration) return saveRefusal('申请不存在')
+    declaration.AUDITSTATUS = '3'
+    const { UNIFIEDCODE, DISASTERUNITNAME, DISASTERTYPE, LOCATION, STATETYPE } = declaration
+    store.put('AUDITINFO', 'BUSINESSID', {
+      ...{ UNIFIEDCODE, DISASTERUNITNAME, DISASTERTYPE, LOCATION, UPDATETYPE: STATETYPE },
+      GUID: store.find('AUDITINFO', 'BUSINESSID', key)?.GUID ?? randomUUID(),
+      ...{ BUSINESSID: key, SJLY: '2', SJLYID: key, STATUS: '3', SHYJ: '', SBSJ: timeText() },
+    })
+    return saveResult(key)
+  })
+
+  post('TBL_HCApi/AuditHcGL', ({ body: { ISTG, OPTION } }, key) => {
+    const check = store.find('HC', 'GUID', key)
+    if (!check) return saveRefusal('核查任务不存在')
+    if (check.HCYJ) return saveRefusal('该任务已核查')
+    Object.assign(check, { HCYJ: OPTION, HCZT: ISTG === '1' ? '2' : '3', HCDATE: timeText() })
+    // What was to be checked goes on with its approval, or ends there.
+    const item = check.AUDITINFOGUID && store.find('AUDITINFO', 'GUID', check.AUDITINFOGUID)
+    if (item) item.STATUS = ISTG === '1' ? '3' : '6'
+    return saveResult(key)
+  })
+}
+
+export default patrols

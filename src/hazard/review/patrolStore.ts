@@ -1,0 +1,105 @@
+/* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
+import { localRecords } from '@/common/script/db/localRecords'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
+import { SURVEY } from '@/components/m-video/localMedia'
+import { timeText } from '@/core/dates'
+import { patrolAnswers, UNCHANGED } from '@/core/review'
+import type { Row } from '@/platform/types'
+import { refused, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
+
+export interface PatrolKeys {
+  /** The task that the patrol answers. */
+  TASKGUID: string
+  /** Of a record that is there already. */
+  XCRECORDID: string
+  /** Names the patrol while it has neither. */
+  draft: string
+  /** What a new record answers to whether the point has changed. */
+  answer: string
+  /** The declaration that is filed with it, asked for when it is saved. */
+  declareGuid: () => string
+}
+
+const token = () => session.hazard().token ?? ''
+const text = (value: unknown) => String(value ?? '')
+
+/** As the server takes it: the answer is a number, and without a change there is no declaration. */
+export function patrolToSave(record: Row, declareGuid: string): Row {
+  const answer = text(record.ISYHDCHANGE)
+  if (!patrolAnswers.some(({ key }) => key === answer)) return record
+  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid || text(record.DECLAREGUID)
+  return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
+}
+
+/** The phone lists a task as patrolled when nothing else has to be filed for it. */
+async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
+  const task = TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', TASKGUID))
+  const STATUS = text(ISYHDCHANGE) === UNCHANGED ? '已巡查' : '待巡查'
+  if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
+}
+
+export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
+  const { TASKGUID, XCRECORDID, draft, answer, declareGuid } = keys
+
+  const fresh = (GUID: string): OpenedForm => {
+    const { RealName, userName } = session.user()
+    const fields = ['XCTIME', 'XCLEVEL', 'XCUNITNAME', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE']
+    const empty = Object.fromEntries(fields.map((field) => [field, '']))
+    const record = { ...empty, GUID, TASKGUID, ISYHDCHANGE: answer, XCPEOPLE: RealName || userName || '' }
+    return { record, isNew: true, key: online ? '' : GUID }
+  }
+  /** Nothing: no answer. */
+  async function read(): Promise<{ record?: Row | null; refused?: string } | undefined> {
+    if (!online) {
+      const [column, key] = XCRECORDID ? ['GUID', XCRECORDID] : ['TASKGUID', TASKGUID]
+      const record = key ? await localRecords.find('tbl_xc_record', column!, key) : undefined
+      return record === null ? undefined : { record }
+    }
+    if (!XCRECORDID && !TASKGUID) return {}
+    const reply = await (XCRECORDID ? user.GetDetail(token(), XCRECORDID) : user.GetEntityByTASKGUID(token(), TASKGUID))
+    return reply && (reply.Success ? { record: reply.Result } : { refused: '巡排查记录没有取到' })
+  }
+
+  async function send(record: Row, { opened, note, noted }: Saving): Promise<Outcome> {
+    const body = patrolToSave(record, declareGuid())
+    let key = opened.isNew ? '' : text(opened.record?.GUID)
+    if (!key && noted('sent')) {
+      // The answer of the last try was lost, but the record may be there.
+      const there = await (body.TASKGUID
+        ? user.GetEntityByTASKGUID(token(), body.TASKGUID)
+        : user.GetDetail(token(), body.GUID))
+      if (!there) return refused()
+      key = text(there.Result?.GUID)
+    }
+    if (!key) note('sent', true)
+    const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
+    if (!saved(reply)) return refused(reply?.Result?.message)
+    const GUID = text(reply!.Result?.resultdata) || key || text(body.GUID)
+    return { ok: true, added: !key, keys: [GUID], record: { ...body, GUID } }
+  }
+
+  async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
+    const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
+    const body = { ...patrolToSave(record, declareGuid()), [by!]: session.userId(), [at!]: timeText() }
+    const { ok } = await localRecords.save('tbl_xc_record', body, opened.isNew ? undefined : opened.record)
+    if (!ok) return refused()
+    await markTask(body)
+    const there = await localRecords.find('tbl_xc_record', 'GUID', text(record.GUID))
+    return { ok: true, added: !!opened.isNew, keys: [], record: there ?? body }
+  }
+
+  return {
+    draft: `patrol:${draft || TASKGUID || XCRECORDID}`,
+    async open(id) {
+      const found = await read()
+      if (!found || found.refused) return found && { refused: found.refused }
+      const { record } = found
+      const onPhone = online ? {} : { onPhone: SURVEY }
+      if (!record) return { ...fresh(id), ...onPhone }
+      return { record: { ...record, ISYHDCHANGE: text(record.ISYHDCHANGE) }, key: text(record.GUID), ...onPhone }
+    },
+    save: online ? send : keep,
+  }
+}
