@@ -6,6 +6,8 @@ import { hazardApi } from './hazardApi'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { hazardFormApi, slopeApi } from './hazardFormApi'
 import { mainHome } from './mainHome'
+import { monitorRecordApi } from './monitorRecordApi'
+import { qcqfApi } from './qcqfApi'
 import { register } from './register'
 import { apiRequest } from './request'
 import { screenApi } from './screenApi'
@@ -181,6 +183,34 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'POST http://media/api/MultMedia/RemoveFileInfo?id=b&1',
     {},
   ],
+  [
+    'avoidance cards are filtered in the address and in the body',
+    () => qcqfApi.getBZList('t', { UNIFIEDCODE: '1' }),
+    'POST http://back//api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList?queryJson={"UNIFIEDCODE":"1"}',
+    { UNIFIEDCODE: '1' },
+  ],
+  [
+    'drills of a point are asked for by its code and its name',
+    () => qcqfApi.getyjyllist(2, 10, 't', '1', '后山'),
+    'GET http://back//api/TBL_QCQF_YJDRILLApi/GetPageListJson?page=2&rows=10&queryJson={"UNIFIEDCODE":"1","DISASTERNAME":"后山"}',
+  ],
+  [
+    'a patrol sends no field that the server does not know, and no key',
+    () => monitorRecordApi.addwaring('t', { GUID: 'x', UNIFIEDCODE: '1', MUDLEVEL: '2', UPLOADLONGITUDE: 103 }),
+    'POST http://back//api/TBL_QCQF_MONITORRECORDApi/SaveForm?keyValue=',
+    { GUID: '', UNIFIEDCODE: '1', MUDLEVEL: '2' },
+  ],
+  [
+    'widths of cracks go beside their patrol',
+    () => monitorRecordApi.addwaringHP('t', { GUID: '', UNIFIEDCODE: '1', values: [{ GUID: 'c' }] }),
+    'POST http://back//api/TBL_QCQF_MONITORRECORDApi/SaveEntity_All',
+    { MonitorRecordEntity: { GUID: '', UNIFIEDCODE: '1' }, MonitorDataList: [{ GUID: 'c' }] },
+  ],
+  [
+    'widths are asked for without limits, and of one crack always',
+    () => monitorRecordApi.GetLineChartData('t', {}),
+    'GET http://back//api/TBL_QCQF_MONITORRECORDApi/GetValueFormList?queryJson={"STARTTIME":"","ENDTIME":"","relationguids":"908a9210-c184-4ca7-be27-ddaf1c5ffdb4"}',
+  ],
 ])('%s', async (_, call, line, body) => {
   await call()
   expect(sent).toEqual({ line, body, authorization: 't' })
@@ -199,6 +229,8 @@ test('a failing server: training calls hand its body on, hazard calls nothing, t
   expect(await user.kpyInfo({ token: 't' }, '1')).toEqual({ msg: '维护中' })
   expect(await user.GetDetail('t', '1')).toBeUndefined()
   expect(await constructionentry.getAddBusinessInfoAll({ token: 't' }, [])).toMatchObject({ success: false, data: {} })
+  expect(await qcqfApi.getcondit('t', '后山')).toEqual({ msg: '维护中' })
+  expect(await monitorRecordApi.getWarnlist(1, 10, 't', '1')).toEqual({ success: false, data: {} })
 })
 
 test('no connection: device calls say what failed, the others resolve with nothing', async () => {

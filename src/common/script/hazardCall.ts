@@ -1,7 +1,7 @@
 /* How calls of the hazard back-end are told: a token, keys in the address, the body of status 200 unless said otherwise. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import { body200, endpoint } from './request'
+import { body200, callResult, endpoint, type CallResult } from './request'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
@@ -50,3 +50,24 @@ export const hazardList = <A extends unknown[]>(
     as: (_page, _rows, token, ..._a) => ({ token }),
     reply: (r, ..._a) => read(r),
   })
+
+/** A page of a list whose query stands in the address. */
+export const hazardGetList = <A extends unknown[], P = HazardPage<Row>>(
+  path: string,
+  query: (...a: A) => Row,
+  read: Reader = body200,
+) =>
+  endpoint<[page: number, rows: number, token: string, ...A], Answered<P>>({
+    method: 'GET',
+    path,
+    data: (page, rows, _, ...a) => ({ page, rows, ...query(...a) }),
+    as: (_page, _rows, token, ..._a) => ({ token }),
+    reply: (r, ..._a) => read(r),
+  })
+
+/** A record that always comes: `success` is status 200, and `data` its body. */
+export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
+export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
+  const { success, data } = callResult<T>()(r)
+  return { success, data }
+}

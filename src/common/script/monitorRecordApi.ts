@@ -1,0 +1,107 @@
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { outcomeOf, type CallOutcome } from './hazardCall'
+import { endpoint } from './request'
+
+const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
+
+type Told<T> = CallOutcome<HazardResult<T>>
+const read = <A extends unknown[], T>(operation: string, keys: (...a: A) => Row) =>
+  endpoint<[token: string, ...A], Told<T>>({
+    method: 'GET',
+    path: `${TABLE}/${operation}`,
+    data: (_, ...a) => keys(...a),
+    as: (token, ..._a) => ({ token }),
+    reply: (r, ..._a) => outcomeOf(r),
+  })
+const send = <T>(operation: string, keyed: boolean, body: (record: Row) => unknown) =>
+  endpoint<[token: string, record: Row], Told<SaveResult & { resultdata: T }>>({
+    method: 'POST',
+    path: `${TABLE}/${operation}`,
+    address: () => (keyed ? [['keyValue', '']] : []),
+    data: (_, record) => body(record),
+    as: (token) => ({ token }),
+    reply: (r) => outcomeOf(r),
+  })
+const pageOf = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: string, filter: (...a: A) => Row) =>
+  endpoint<[page: number, rows: number, token: string, ...A], Told<HazardPage<Row>>>({
+    method,
+    path: method === 'POST' ? `${path}?queryJson=` : path,
+    data: (page, rows, _, ...a) => ({ page, rows, sord: 'desc', sidx, queryJson: JSON.stringify(filter(...a)) }),
+    as: (_page, _rows, token, ..._a) => ({ token }),
+    reply: (r, ..._a) => outcomeOf(r),
+  })
+
+const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))
+const PATROL = ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'MONITORTIME', 'WEATHER', 'UPLOADID', 'UPLOADNAME']
+const FLOW = [
+  ...['DEBRISFLOWTYPE', 'MUDLEVEL', 'GULLYSLOPE', 'WATERFLOW', 'HOUSEFLOOD', 'FARMLANDINUNDATION', 'ROADDESTRUCTION'],
+  ...['GULLYBOOM', 'GULLYDIM', 'RIVERRISE', 'RIVERINTERRUPT', 'ANIMALSABNORMAL'],
+]
+const SLOPE = [
+  ...['GUID', 'SLOPEPOSTERIOR', 'SLOPEMIDDLE', 'SLOPEFRONT', 'FALLOFUPPER', 'MIDDLEDEPRESSION', 'TOEUPLIFT'],
+  ...['SLOPESUEFACE', 'OTHERDEFORMATION', 'WALLASKEW', 'FLOORCRACKS', 'HOUSECOLLAPSE', 'ROADSUBSIDENCE', 'TREESASKEW'],
+  ...['OTHERBODIES', 'DRYSPRING', 'DRYANDTURBID', 'WITHEROFTREES', 'ANIMALSABNORMAL', 'REMARKS'],
+]
+
+/** Cracks of a point, as JSON text: `GUID`, `MONITORPOINTCODE`, `MONITORTYPE`. */
+const relations = read<[UNIFIEDCODE: string], string>('GetRealtionFormJson', (unifiedcode) => ({ unifiedcode }))
+/** All widths of all its cracks, as JSON text. */
+const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFIEDCODE) => ({
+  queryJson: { UNIFIEDCODE },
+}))
+
+/** Patrols of the points that people watch, and the cracks that they measure there. */
+export class monitorRecordApi {
+  static GetChartHistory = history
+  static GetLineCHartRealtion = relations
+  /** Widths of one crack. */
+  static GetLineChartData = read<[option: { startTime?: string; endTime?: string; relationguids?: string }], Row[]>(
+    'GetValueFormList',
+    ({ startTime = '', endTime = '', relationguids = '908a9210-c184-4ca7-be27-ddaf1c5ffdb4' }) => ({
+      queryJson: { STARTTIME: startTime, ENDTIME: endTime, relationguids },
+    }),
+  )
+  static GetDisasterInfobyMonitor = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
+    'GET',
+    `${TABLE}/GetDisasterInfobyMonitor`,
+    'UNIFIEDCODE',
+    (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
+  )
+  /** Points that a person watches. */
+  static GetSJSBPageListJson = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
+    'POST',
+    '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson',
+    'GUID',
+    (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
+  )
+  static GetPageListOnly = pageOf<[DISASTERNAME: string]>(
+    'GET',
+    `${TABLE}/GetPageListOnly`,
+    'MONITORTIME',
+    (DISASTERNAME) => ({ DISASTERNAME }),
+  )
+  /** Patrols of a point, newest first. */
+  static getWarnlist = pageOf<[UNIFIEDCODE: string]>(
+    'POST',
+    `${TABLE}/GetPageListJson`,
+    'MONITORTIME',
+    (UNIFIEDCODE) => ({ UNIFIEDCODE }),
+  )
+  /** A patrol of a debris flow. `resultdata`: its key. */
+  static addwaring = send<string>('SaveForm', true, (record) => ({ ...only([...PATROL, ...FLOW], record), GUID: '' }))
+  /** A patrol of a slope, with the widths of its cracks in `values`. */
+  static addwaringHP = send<string>('SaveEntity_All', false, (record) => ({
+    MonitorRecordEntity: only([...PATROL, ...SLOPE], record),
+    MonitorDataList: record.values,
+  }))
+  /** A crack that is measured from now on. `resultdata`: the crack with its key. */
+  static addLF = send<Row>('SaveRelationForm', true, (crack) => ({
+    ...only(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
+    GUID: '',
+  }))
+  static GetHistory = history
+  static GetRealtion = relations
+  /** `Result`: the patrol as JSON text. */
+  static getDetail = read<[GUID: string], string>('GetFormJson', (keyValue) => ({ keyValue }))
+}

@@ -1,0 +1,135 @@
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { Reply, Row } from '@/platform/types'
+import type { MediaPaths } from './hazardApi'
+import { hazardGet, hazardGetList, hazardList, hazardPost, outcomeOf, type CallOutcome } from './hazardCall'
+import { body, callResult, endpoint } from './request'
+import { session } from './session'
+
+const BASIC = '/api/TBL_HAZARDBASICINFOApi'
+const CARD = '/api/TBL_QCQF_ESCUNDERSTANDCARDApi'
+
+const keyValue = (keyValue: string) => ({ keyValue })
+const UNIFIEDCODE = (UNIFIEDCODE: string) => ({ UNIFIEDCODE })
+type Key = [key: string]
+type Code = [UNIFIEDCODE: string]
+
+const filteredList = (path: string, sidx: string) =>
+  hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
+
+/** With the token that is valid at the call. */
+const saveAsUser = (path: string) => {
+  const save = hazardPost<[record: Row]>(
+    path,
+    () => ({ keyValue: '' }),
+    (record) => record,
+  )
+  return (record: Row) => save(session.hazard().token ?? '', record)
+}
+
+/** Records of one point. `data`: the page, or what the client says of a failure. */
+const pointList = (path: string) =>
+  endpoint<
+    [page: number, rows: number, token: string, UNIFIEDCODE: string, DISASTERNAME: string],
+    CallOutcome<HazardPage<Row>>
+  >({
+    method: 'GET',
+    path,
+    data: (page, rows, _, UNIFIEDCODE, DISASTERNAME) => ({ page, rows, queryJson: { UNIFIEDCODE, DISASTERNAME } }),
+    as: (_page, _rows, token) => ({ token }),
+    reply(r: Reply | undefined) {
+      const { success, message, data } = callResult()(r)
+      return { success, data: success ? data.Result : message }
+    },
+  })
+/** `Result` is the record as JSON text. */
+const textRecord = (path: string) =>
+  endpoint<[token: string, key: string], CallOutcome<HazardResult<string>>>({
+    method: 'GET',
+    path,
+    address: (_, key) => [['keyValue', key]],
+    as: (token) => ({ token }),
+    reply: (r) => outcomeOf(r),
+  })
+
+/** Points that people watch: their documents, their persons, what is reported of them, and their equipment. */
+export class qcqfApi {
+  /** Points that have documents. */
+  static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
+  /** Takes the documents of a point away. */
+  static RemoveFormTwo = hazardGet<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
+  /** Points that have none yet. */
+  static GetPageListJsonNoQCQF = filteredList(`${BASIC}/GetPageListJsonNoQCQF`, 'CREATETIME')
+  static GetZRR = filteredList('/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', 'GUID')
+  static GetQCQFR = filteredList('/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', 'GUID')
+  static addQCQFR = hazardPost<[person: Row]>(
+    '/api/TBL_QCQF_OBSERVATIONApi/SaveForm',
+    () => ({ keyValue: '' }),
+    (person) => person,
+  )
+  /** `resultdata`: the key of the plan as `a`, of the card as `b`. */
+  static QCQFSaveForm = hazardPost<[plan: Row, card: Row]>(
+    `${BASIC}/QCQFSaveForm`,
+    () => ({}),
+    (plan, card) => ({ UNIFIEDCODE: plan.UNIFIEDCODE, entity: plan, entity2: card }),
+  )
+  static getJBEntity = hazardGet<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE)
+  static getFZYAEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_DISASTERPREVENTIOApi/GetEntity', keyValue)
+  static getGZKEntity = hazardGet<Key, Row | null>('/api/TBL_QCQF_WORKUNDERSTANDCARDApi/GetEntity', keyValue)
+  /** `resultdata`: the whole card. */
+  static saveBZMB = hazardPost<[card: Row]>(
+    `${CARD}/SaveForm`,
+    ({ GUID }) => ({ keyValue: GUID }),
+    (card) => card,
+  )
+  static getBZList = hazardPost<[filter: Row], Row[]>(
+    `${CARD}/GetList`,
+    (queryJson) => ({ queryJson }),
+    (filter) => filter,
+  )
+  static removeBZList = hazardGet<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
+
+  static getqcqf = hazardList<[keyword: unknown]>('/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP', (keyword) => ({
+    sidx: '',
+    queryJson: JSON.stringify({ keyword }),
+  }))
+  /** Where something is measured at a hazard point. */
+  static getqcqfCollection = hazardGet<Code, Row[]>(
+    '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
+    UNIFIEDCODE,
+  )
+  static saveQCQF = saveAsUser('/api/TBL_QCQF_AROUNDRECORDApi/SaveForm')
+  static saveSJSB = saveAsUser('/api/TBL_QCQF_POINTRECORDApi/SaveForm')
+  static getqcqfpeople = hazardGetList<[name: string], { rows: Row[]; counts: number }>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
+    (UserName) => ({ sidx: '', queryJson: { UserName } }),
+  )
+  static getdetail = hazardGet<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE, body)
+  /** Macro patrols by the name of their point, keys in lower case. */
+  static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
+    '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
+    (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
+    body,
+  )
+  static getjcList = hazardGetList<[MONITORPOINTGUID: string]>(
+    '/api/TBL_QCQF_POINTRECORDApi/GetPageListJson',
+    (MONITORPOINTGUID) => ({ queryJson: { MONITORPOINTGUID } }),
+    body,
+  )
+  static getjcdetail = hazardGet<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
+  /** Macro patrols of a day, whatever their point. */
+  static selecttime = hazardGet<[date: string], Row[]>(
+    '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
+    (MONITORTIME) => ({ queryJson: { MONITORTIME } }),
+    body,
+  )
+  static getMedia = hazardGet<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePathMedia',
+    (queryJson) => ({ queryJson }),
+  )
+  static getqcqfequipmentlist = pointList('/api/TBL_QCQF_EQUIPMENTApi/GetPageListJson')
+  static getdzzhsc = pointList('/api/TBL_QCQF_SANCHAApi/GetPageListJson')
+  static getDetail = textRecord('/api/TBL_QCQF_SANCHAApi/GetFormJson')
+  static getyjyllist = pointList('/api/TBL_QCQF_YJDRILLApi/GetPageListJson')
+  static getyjylDetail = textRecord('/api/TBL_QCQF_YJDRILLApi/GetFormJson')
+  static getYJhedgingDetail = textRecord('/api/TBL_QCQF_YJBXCSApi/GetFormJson')
+}
