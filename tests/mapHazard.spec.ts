@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
+import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import { expect, test } from './fixture'
 
@@ -18,9 +19,8 @@ const shapes = (page: Page, zIndex: number) =>
   inMap(
     page,
     (_, z) =>
-      (window as unknown as Ground).map
-        .getLayers()
-        .getArray()
+      (window as unknown as Partial<Ground>).map
+        ?.getAllLayers()
         .filter((layer) => layer.getZIndex() === z)
         .reduce((sum, layer) => sum + (layer as VectorLayer).getSource()!.getFeatures().length, 0),
     zIndex,
@@ -51,6 +51,20 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect(view(page).locator('.chosen')).toContainText(name)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(0)
   expect(await shapes(page, MARKERS)).toBeGreaterThan(30)
+
+  // A tap on a marker finds its row, however far down.
+  await page.goBack()
+  const [x, y] = await inMap(page, () => {
+    const { map } = window as unknown as Ground
+    const markers = map.getAllLayers().find((layer) => layer.getZIndex() === 28) as VectorLayer
+    const top = markers.getSource()!.getFeatures().at(-1)!
+    map.getView().setCenter((top.getGeometry() as Point).getCoordinates())
+    map.renderSync()
+    const [left, up] = map.getPixelFromCoordinate((top.getGeometry() as Point).getCoordinates())
+    return [left!, up!] as const
+  })
+  await view(page).locator('.ol-viewport').first().click({ position: { x, y } })
+  await expect(view(page).locator('.chosen')).toBeInViewport()
 
   // A filter counts for both.
   await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')

@@ -14,16 +14,11 @@ const release = vi.fn()
 const onGap = vi.fn()
 const device = {
   awake: () => release,
-  locate: async ({ address }: { address?: boolean }) =>
-    at && {
-      ...at,
-      ...(address && {
-        address: [
-          ['city', '成都市'],
-          ['street', '一环路'],
-        ] as Fix['address'],
-      }),
-    },
+  locate: async () => at,
+  addressOf: async (): Promise<Fix['address']> => [
+    ['city', '成都市'],
+    ['street', '一环路'],
+  ],
 }
 const recorder = (person = 'a') => trackRecorder({ name: 'test', person, device, onGap })
 const place = (latitude: number) => (at = { latitude, longitude: 103, accuracy: 5 })

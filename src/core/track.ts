@@ -33,7 +33,7 @@ export interface TrackOptions {
   name: string
   /** Whose they are: nobody else is offered them. */
   person: string
-  device: Pick<Device, 'locate' | 'awake'>
+  device: Pick<Device, 'locate' | 'addressOf' | 'awake'>
   /** Each position that was kept, in WGS-84. */
   onPoint?: (point: TrackPoint, track: Track) => void
   /** No position came for so many milliseconds, as while the phone was locked. */
@@ -100,8 +100,10 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     lastFix = now
     if (gap > GAP_MS) onGap?.(gap)
     const last = t.points.at(-1)
-    if (last?.latitude === latitude && last.longitude === longitude) return
     const point = { latitude, longitude }
+    const isNew = last?.latitude !== latitude || last.longitude !== longitude
+    if (isNew || !t.startAddress) void findName(t, point)
+    if (!isNew) return
     t.points.push(point)
     t.endTime = now
     keep(t)
@@ -109,12 +111,11 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   }
 
   /** Apart from the positions: without a network these must not wait for a name. */
-  async function findName(t: Track) {
+  async function findName(t: Track, at: TrackPoint) {
     if (naming) return
     naming = true
-    const fix = await device.locate({ datum: 'wgs84', address: true }).catch(() => undefined)
+    const found = addressText(await device.addressOf(at).catch(() => undefined))
     naming = false
-    const found = addressText(fix?.address)
     if (!found || t !== track) return
     t.startAddress ||= found
     t.endAddress = found
@@ -132,7 +133,6 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     state.lost = !fix
     if (!fix) return
     take(t, fix)
-    void findName(t)
   }
 
   function halt(): Track | undefined {

@@ -187,9 +187,10 @@ export const device: Device = {
     if (!('coords' in found)) return undefined
     const { longitude, latitude, accuracy } = found.coords
     const [x, y] = datum === 'gcj02' ? toGcj02(longitude, latitude) : [longitude, latitude]
-    const named = address ? await addressOf({ longitude, latitude }).catch(() => undefined) : undefined
+    const named = address ? await device.addressOf({ longitude, latitude }) : undefined
     return { longitude: x, latitude: y, accuracy, ...(named && { address: named }) }
   },
+  addressOf: (at) => addressOf(at).catch(() => undefined),
   camera,
   record,
   allow,

@@ -176,6 +176,8 @@ export interface Camera {
 }
 export interface Device {
   locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<Fix | undefined>
+  /** What a position in WGS-84 is called. */
+  addressOf(at: { longitude: number; latitude: number }): Promise<Fix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
   record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>
   allow(what: 'camera' | 'microphone' | 'location'): Promise<'granted' | 'refused'>

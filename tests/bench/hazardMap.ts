@@ -22,7 +22,7 @@ const framesOf = (frame: Frame, kind: 'pan' | 'scroll') =>
     while (performance.now() - start < 2000) {
       const t = (performance.now() - start) / 2000
       if (moving === 'pan') view.setCenter([x + Math.sin(t * Math.PI * 4) * 100 * view.getResolution()!, y])
-      else list.scrollTo(0, t * 40_000)
+      else list.scrollTo(0, t * 16_000)
       await new Promise(requestAnimationFrame)
       frames++
     }
@@ -39,8 +39,8 @@ const measure: Measure = async ({ server, open, report }) => {
       ...{ DISASTERNAME, DISASTERTYPE, LOCATION, PROVINCE, CITY, COUNTY },
       GUID: `point-${i}`,
       UNIFIEDCODE: `5101810${String(i).padStart(5, '0')}`,
-      LONGITUDE: 103.4 + ((i * 7919) % 500) / 1000,
-      LATITUDE: 30.7 + ((i * 104729) % 700) / 1000,
+      LONGITUDE: 103.56 + ((i * 7919) % 900) / 10_000,
+      LATITUDE: 30.96 + ((i * 104729) % 1900) / 10_000,
     })
   const { page } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, '')

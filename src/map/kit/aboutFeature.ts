@@ -4,7 +4,7 @@ import type Map from 'ol/Map.js'
 import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
 import Overlay from 'ol/Overlay.js'
 import Point from 'ol/geom/Point.js'
-import VectorLayer from 'ol/layer/Vector.js'
+import VectorImageLayer from 'ol/layer/VectorImage.js'
 import VectorSource from 'ol/source/Vector.js'
 import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
@@ -71,7 +71,8 @@ export function aboutFeature(map: Map) {
       })
       const filled = source ?? new VectorSource()
       filled.addFeatures(features)
-      if (!source) map.addLayer(new VectorLayer({ source: filled, zIndex: 28 }))
+      // A picture of them moves under the finger: thousands of single icons would not keep up.
+      if (!source) map.addLayer(new VectorImageLayer({ source: filled, zIndex: 28, imageRatio: 1.5 }))
       return (current = filled)
     },
 

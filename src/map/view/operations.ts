@@ -111,7 +111,6 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
 
     removeMarkLayer() {
       markers.removeAllMarkers(iconSource)
-      iconSource = undefined
       removeIconLocation()
       removeMarkWave()
       tags = undefined
