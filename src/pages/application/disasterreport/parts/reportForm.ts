@@ -1,0 +1,146 @@
+/* A new report of a disaster or of a danger. */
+import { hazardApi } from '@/common/script/hazardApi'
+import { parseResult, saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { RegionChoice } from '@/components/region/pickerAddress.vue'
+import { timeText } from '@/core/dates'
+import { letters } from '@/core/options'
+import PlaceRow from '@/hazard/map/PlaceRow.vue'
+import { pointRow } from '@/hazard/points/pointRow'
+import type { Row } from '@/platform/types'
+import { refused, type FormStore, type Saving } from '@/record/form/store'
+import { date, decimal, integer, long, own, phone, pick, region, shown, star, text } from '@/record/form/table'
+import type { FormTable } from '@/record/form/table'
+import { sources } from './codes'
+
+/** What a report keeps of a hazard point. */
+export const fromPoint = (point: Row): Row => ({
+  DISASTRENAME: point.DISASTERNAME ?? '',
+  DISASTERCODE: point.UNIFIEDCODE ?? '',
+  DISASTRETYPE: point.DISASTERTYPE ?? '',
+  ...(point.TOWN
+    ? { XZQH: point.TOWN, XZQHNAME: point.TOWNNAME ?? '' }
+    : { XZQH: point.COUNTY ?? '', XZQHNAME: point.COUNTYNAME ?? '' }),
+})
+
+const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
+  const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
+  const lowest = town?.F_AreaId ? town : area
+  return {
+    ...Object.fromEntries(
+      Object.entries(levels).flatMap(([field, division]) => [
+        [field, division?.F_AreaCode ?? ''],
+        [`${field}NAME`, division?.F_AreaName ?? ''],
+      ]),
+    ),
+    XZQH: lowest?.F_AreaId ?? '',
+    XZQHNAME: lowest?.F_AreaName ?? '',
+  }
+}
+
+export const reportForm: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        text('灾险情名称', 'DANGECASETITLE', star),
+        pick('灾险情类型', 'ISZAIQINGORXIANQING', letters('灾情 险情'), star),
+        date('发生时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
+        own(PlaceRow, '地理位置', 'HAPPENPLACE'),
+        shown('经度', 'LONGITUDE'),
+        shown('纬度', 'LATITUDE'),
+        pointRow('灾害点名称', 'DISASTRENAME', fromPoint),
+        shown('灾害类型', 'DISASTRETYPE'),
+        shown('灾害点编号', 'DISASTERCODE'),
+        region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true }),
+        pick(
+          '灾险情等级',
+          'ALARMLEVEL',
+          [...'DCBA'].map((key, n) => ({ key, value: ['小型', '中型', '大型', '特大型'][n]! })),
+          star,
+        ),
+        date('上报时间', 'RECEIVEDATE', { stamp: 'now', placeholder: '请选择' }),
+        phone('联系电话', 'contact'),
+        pick('报警信息来源', 'ALARMSOURCE', sources.slice(0, 4)),
+        text('报警人', 'ALARMPERSON'),
+        phone('报警人电话', 'PHONE'),
+        date('接警时间', 'received', { stamp: 'now', placeholder: '请选择' }),
+        text('接警单位', 'RECEIVEUNIT'),
+        text('接警人', 'RECEIVEPERSON'),
+        integer('威胁人口(人)', 'THREATENPERSON'),
+        decimal('威胁财产(万元)', 'THREATENMONEY'),
+        integer('伤亡人口(人)', 'DAETH'),
+        decimal('损失财产(万元)', 'CAICHANLOSS'),
+        long('报警摘要', 'ALARMDETAIL'),
+      ],
+    },
+    { title: '多媒体信息', rows: 'media' },
+  ],
+  checks: [
+    { field: 'DANGECASETITLE', message: '请输入灾险情名称！' },
+    { field: 'ISZAIQINGORXIANQING', message: '请选择灾险情类型！' },
+    { field: 'OCCURTIME', message: '请选择发生时间！' },
+    { field: 'XZQHNAME', message: '请选择行政区划！' },
+    { field: 'ALARMLEVEL', message: '请选择灾害等级！' },
+  ],
+  saving: { busy: '保存中...', failed: '保存失败!', tells: 'disasterAddSuccess' },
+}
+
+const NUMBERS = ['LONGITUDE', 'LATITUDE', 'THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS']
+const REGION = ['PROVINCE', 'CITY', 'COUNTY', 'TOWN'].flatMap((level) => [level, `${level}NAME`])
+const TEXTS = [
+  ...['DANGECASETITLE', 'ISZAIQINGORXIANQING', 'OCCURTIME', 'HAPPENPLACE', 'DISASTRENAME', 'DISASTRETYPE'],
+  ...['DISASTERCODE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL', 'ALARMSOURCE', 'RECEIVEUNIT', 'RECEIVEPERSON', 'ALARMDETAIL'],
+]
+
+/** The report as it is sent. */
+export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
+  const number = (value: unknown) => {
+    const n = Number(value || 0)
+    return Number.isNaN(n) ? null : n
+  }
+  return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
+}
+
+/** The report that an earlier try made although its answer was lost. */
+async function findMade(title: string, ALARMTIME: string): Promise<string | undefined | false> {
+  const filter = { sidx: 'OCCURTIME', DANGECASETITLE: title, ALARMLEVEL: '', DISASTRETYPE: '' }
+  const reply = await hazardApi.gethomeList(1, 10, session.hazard().token ?? '', '', filter)
+  if (!reply?.Success) return undefined
+  return reply.Result.rows.find((row) => row.ALARMTIME === ALARMTIME)?.GUID ?? false
+}
+
+async function save(record: Row, { note, noted }: Saving) {
+  const before = noted<{ title: string; at: string }>('sent')
+  const made = before ? await findMade(before.title, before.at) : false
+  if (made === undefined) return refused()
+  if (made) return { ok: true as const, added: true, keys: [made] }
+  const at = timeText()
+  note('sent', { title: record.DANGECASETITLE, at })
+  const reply = await hazardApi.saveDisaster(session.hazard().token ?? '', reportBody(record, at))
+  if (!reply) return refused()
+  note('sent', undefined)
+  if (!saved(reply)) return refused(reply.Result?.message)
+  return { ok: true as const, added: true, keys: [String(reply.Result.resultdata)] }
+}
+
+/** `data`: the hazard point that it is about, as text. */
+export const reportStore = (data?: string): FormStore => {
+  const point = parseResult(data)
+  const { userName = '', phone = '' } = session.user()
+  return {
+    draft: `report:${point?.UNIFIEDCODE ?? 'new'}`,
+    open: async () => ({
+      record: {
+        ...Object.fromEntries([...TEXTS, ...NUMBERS, ...REGION].map((field) => [field, ''])),
+        RECEIVEDATE: timeText(),
+        ALARMPERSON: userName,
+        PHONE: phone,
+        ...(point && fromPoint(point)),
+      },
+      isNew: true,
+    }),
+    save,
+  }
+}

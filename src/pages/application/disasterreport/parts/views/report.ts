@@ -1,0 +1,34 @@
+import { named, plain, type ViewTable } from '@/record/view/table'
+import { sources } from '../codes'
+
+/** Kind and size are names already: their codes come in two forms. */
+export const report: ViewTable = {
+  none: '没有查到这条灾险情',
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        plain('灾险情名称', 'DANGECASETITLE'),
+        plain('灾险情类型', 'ISZAIQINGORXIANQING'),
+        plain('发生地点', 'HAPPENPLACE'),
+        plain('经度', 'LONGITUDE'),
+        plain('纬度', 'LATITUDE'),
+        plain('灾害点名称', 'DISASTRENAME'),
+        plain('灾害点类型', 'DISASTRETYPE'),
+        plain('灾害点编号', 'DISASTERCODE'),
+        plain('灾险情等级', 'ALARMLEVEL'),
+        plain('发生时间', 'OCCURTIME'),
+        plain('上报时间', 'RECEIVEDATE'),
+        plain('联系电话', 'PHONE'),
+        named('信息来源', 'ALARMSOURCE', sources, { unknown: 'itself' }),
+        plain('报警人', 'ALARMPERSON'),
+        plain('报警电话', 'PHONE'),
+        plain('威胁人口(人)', 'THREATENPERSON'),
+        plain('威胁财产(万元)', 'THREATENMONEY'),
+        plain('财产损失', 'CAICHANLOSS'),
+        plain('报警摘要', 'ALARMDETAIL'),
+      ],
+    },
+    { title: '媒体信息', rows: 'media' },
+  ],
+}

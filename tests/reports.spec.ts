@@ -1,0 +1,57 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+import { answer, formOn } from './forms'
+
+const LIST = 'pages/application/disasterreport/disasterreport'
+const top = (page: Page) => page.locator('.page:not([inert])')
+
+test('a danger is reported for a point out of the list; sent twice it is there once', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(LIST)
+  await expect(page.getByText(/灾情上报（\d+）/)).toBeVisible()
+  const before = server.store.rows('YJZH_DANGECASEINFO').length
+  await top(page).getByRole('button', { name: '新增' }).click()
+  const form = formOn(page, 'pages/application/disasterreport/adddisaster')
+  const submit = () => top(page).getByRole('button', { name: '提交' }).click()
+  await form.fill('DANGECASETITLE', '河堤裂缝')
+  await submit()
+  await expect(page.getByText('请选择灾险情类型！')).toBeVisible()
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await form.row('DISASTRENAME').click()
+  await top(page).locator('.row-card').first().click()
+  await expect(form.row('DISASTERCODE')).toHaveText(/\d{12}/)
+  await expect(form.row('XZQHNAME')).toHaveText(/行政区划.+/)
+  await form.pick('ALARMLEVEL', '特大型')
+  await form.fill('THREATENMONEY', '12.5')
+
+  // The report arrives, its answer does not.
+  await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await submit()
+  await expect(page.getByText(/保存失败/)).toBeVisible()
+  await page.unroute(/DANGECASEINFOApi\/SaveForm/)
+  await submit()
+  await expect(top(page).getByText('河堤裂缝')).toBeVisible()
+  const made = server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '河堤裂缝')
+  expect(server.store.rows('YJZH_DANGECASEINFO')).toHaveLength(before + 1)
+  expect(made).toMatchObject([
+    { ISZAIQINGORXIANQING: 'B', ALARMLEVEL: 'A', THREATENMONEY: 12.5, LONGITUDE: 0, ALARMSOURCE: '', PHONE: '13800000004' },
+  ])
+  await top(page).getByText('河堤裂缝').click()
+  await expect(page.getByText('特大型')).toHaveCount(2)
+})
+
+test('a pick answers the page that asked for it', async ({ page, app }) => {
+  await app.signIn('field')
+  const data = JSON.stringify({ DISASTERNAME: '后山', UNIFIEDCODE: '510181010001', COUNTY: '510181', COUNTYNAME: '都江堰市' })
+  await app.open('pages/application/disasterreport/adddisaster', { data })
+  const form = formOn(page, 'pages/application/disasterreport/adddisaster')
+  await expect(form.row('XZQHNAME')).toContainText('都江堰市')
+  await answer(page, 'update', { DISASTERNAME: '前山', UNIFIEDCODE: '2', TOWN: '510181001', TOWNNAME: '灌口街道' })
+  await expect(form.row('DISASTRENAME')).toContainText('前山')
+  await expect(form.row('XZQHNAME')).toContainText('灌口街道')
+})
