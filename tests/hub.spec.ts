@@ -20,10 +20,14 @@ test('everything of the hazard side is three taps away, for those who work there
     await expect(page.locator(`.page[data-route="${route}"]`)).toBeVisible()
     await page.goBack()
   }
-  await top(page).getByRole('button', { name: /成都市.*地质灾害|诱发地质灾害/ }).click()
+  await top(page)
+    .getByRole('button', { name: /成都市.*地质灾害|诱发地质灾害/ })
+    .click()
   await expect(page.getByText('成都市自然资源局')).toBeVisible()
   await page.goBack()
-  await top(page).getByRole('button', { name: /裂缝计/ }).click()
+  await top(page)
+    .getByRole('button', { name: /裂缝计/ })
+    .click()
   await expect(page.getByText('橙色预警', { exact: true })).toBeVisible()
 })
 

@@ -6,7 +6,11 @@ const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwA
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' })
 
-test('an article with a photo: the photo arrives though the app was closed on its way', async ({ page, app, server }) => {
+test('an article with a photo: the photo arrives though the app was closed on its way', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/fzknowledge/fzknowledgelist')
   await expect(page.getByText('滑坡来临前的征兆')).toBeVisible()

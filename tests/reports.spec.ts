@@ -39,15 +39,28 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   const made = server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '河堤裂缝')
   expect(server.store.rows('YJZH_DANGECASEINFO')).toHaveLength(before + 1)
   expect(made).toMatchObject([
-    { ISZAIQINGORXIANQING: 'B', ALARMLEVEL: 'A', THREATENMONEY: 12.5, LONGITUDE: 0, ALARMSOURCE: '', PHONE: '13800000004' },
+    {
+      ISZAIQINGORXIANQING: 'B',
+      ALARMLEVEL: 'A',
+      THREATENMONEY: 12.5,
+      LONGITUDE: 0,
+      ALARMSOURCE: '',
+      PHONE: '13800000004',
+    },
   ])
   await top(page).getByText('河堤裂缝').click()
-  await expect(page.getByText('特大型')).toHaveCount(2)
+  await expect(page.locator('dd').getByText('险情', { exact: true })).toBeVisible()
+  await expect(top(page).getByText('特大型')).toBeVisible()
 })
 
 test('a pick answers the page that asked for it', async ({ page, app }) => {
   await app.signIn('field')
-  const data = JSON.stringify({ DISASTERNAME: '后山', UNIFIEDCODE: '510181010001', COUNTY: '510181', COUNTYNAME: '都江堰市' })
+  const data = JSON.stringify({
+    DISASTERNAME: '后山',
+    UNIFIEDCODE: '510181010001',
+    COUNTY: '510181',
+    COUNTYNAME: '都江堰市',
+  })
   await app.open('pages/application/disasterreport/adddisaster', { data })
   const form = formOn(page, 'pages/application/disasterreport/adddisaster')
   await expect(form.row('XZQHNAME')).toContainText('都江堰市')

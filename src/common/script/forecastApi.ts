@@ -1,0 +1,53 @@
+/* Warnings that people write for single hazard points. */
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { Reply, Row } from '@/platform/types'
+import { endpoint } from './request'
+
+interface Answered<T> {
+  success: boolean
+  data: Partial<HazardResult<T>>
+}
+const answered = <T>(r: Reply | undefined): Answered<T> =>
+  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+
+export class forecastApi {
+  static getWarnlist = endpoint<
+    [page: number, rows: number, token: string, DISASTERNAME: string],
+    Answered<HazardPage<Row>>
+  >({
+    method: 'GET',
+    path: '/api/TBL_QCQF_YJYBApi/GetPageListJson',
+    data: (page, rows, _, DISASTERNAME) => ({
+      page,
+      rows,
+      sord: 'desc',
+      sidx: 'WARNINGTIME',
+      queryJson: JSON.stringify({ DISASTERNAME }),
+    }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: answered,
+  })
+  static addwaring = endpoint<[token: string, record: Row], Answered<SaveResult>>({
+    method: 'POST',
+    path: '/api/TBL_QCQF_YJYBApi/SaveForm',
+    address: () => [['keyValue', '']],
+    data: (_, { UNIFIEDCODE, DISASTERNAME, WARNINGTIME, WARNINGLEVEL, WARNINGCONTENT }) => ({
+      GUID: '',
+      UNIFIEDCODE,
+      DISASTERNAME,
+      WARNINGTIME,
+      WARNINGLEVEL,
+      WARNINGCONTENT,
+    }),
+    as: (token) => ({ token }),
+    reply: answered,
+  })
+  /** `Result` is the record as JSON text. */
+  static getDetail = endpoint<[token: string, key: string], Answered<string>>({
+    method: 'GET',
+    path: '/api/TBL_QCQF_YJYBApi/GetFormJson',
+    address: (_, keyValue) => [['keyValue', keyValue]],
+    as: (token) => ({ token }),
+    reply: answered,
+  })
+}

@@ -1,0 +1,88 @@
+/* A new duty log. */
+import { dutyApi } from '@/common/script/dutyApi'
+import { saved } from '@/common/script/request'
+import { timeText } from '@/core/dates'
+import type { Route, Row } from '@/platform/types'
+import { refused, type FormStore } from '@/record/form/store'
+import { date, multiline, opens, phone, star, text, type FormTable } from '@/record/form/table'
+
+const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
+
+/** The picker leaves its answer under the name of the field; nobody chosen changes nothing. */
+const chosen = (label: string, field: string, route: Route, name: string, more: (rows: Row[]) => Row = () => ({})) =>
+  opens(label, field, {
+    ...star,
+    route,
+    query: () => ({ type: field }),
+    answer: { key: field },
+    take: (rows: Row[]) => (rows.length ? { [field]: joined(rows, name), ...more(rows) } : {}),
+  })
+const person = (label: string, field: string, more?: (rows: Row[]) => Row) =>
+  chosen(label, field, 'pages/application/dutylog/dutyPeople', 'NAME', more)
+
+/** The last one who has a telephone. */
+const telephone = (rows: Row[]): Row => {
+  const last = rows.findLast(({ TEL }) => TEL)
+  return last ? { DUTYTEL: last.TEL } : {}
+}
+
+export const logForm: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '',
+      rows: [
+        person('值班人', 'DUTYNAME', telephone),
+        date('值班日期', 'DUTYDATE', { ...star, stamp: 'now', placeholder: '请选择' }),
+        phone('值班电话', 'DUTYTEL', star),
+        text('天气情况', 'WEATHER', star),
+      ],
+    },
+    { title: '交班记录', rows: [person('交班人', 'PERSONJJ'), person('接班人', 'PERSONJB')] },
+    { title: '值班情况记录', rows: [multiline('', 'DUTYRECORDS')] },
+    { title: '应急处置工作记录', rows: [multiline('', 'RESULTS')] },
+    {
+      title: '日志接收',
+      rows: [
+        {
+          ...chosen('接收单位', 'RBJS_text', 'pages/application/dutylog/dutyCity', 'F_AreaName'),
+          star: undefined,
+        },
+      ],
+    },
+  ],
+  checks: [
+    { field: 'DUTYNAME', message: '请选择值班人员！' },
+    { field: 'DUTYDATE', message: '请选择值班日期！' },
+    { field: 'DUTYTEL', message: '请输入值班电话！' },
+    { field: 'WEATHER', message: '请输入天气情况！' },
+    { field: 'PERSONJB', message: '请选择接班人！' },
+    { field: 'PERSONJJ', message: '请选择交班人！' },
+  ],
+  saving: {
+    busy: '正在保存...',
+    done: '保存成功!',
+    doneAt: 'bottom',
+    marked: true,
+    failed: '保存失败!',
+    leaveAfter: 500,
+    tells: 'dutyAddSuccess',
+  },
+}
+
+const FIELDS = [
+  ...['DUTYNAME', 'LEADERDUTYDATE', 'DUTYDATE', 'DUTYTEL', 'DUTYENDDATE', 'WEATHER', 'DEVICEJCQK', 'PERSONJJ'],
+  ...['PERSONJB', 'RBJS', 'DUTYRECORDS', 'RESULTS', 'DUTYLEADER', 'DUTYLEADERDATE'],
+]
+
+export const logStore: FormStore = {
+  draft: 'dutylog:new',
+  open: async () => ({
+    record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
+    isNew: true,
+  }),
+  async save(record) {
+    const reply = await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })
+    return saved(reply) ? { ok: true, added: true, keys: [] } : refused()
+  },
+}

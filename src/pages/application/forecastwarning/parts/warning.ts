@@ -1,0 +1,47 @@
+import { forecastApi } from '@/common/script/forecastApi'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { timeText } from '@/core/dates'
+import { names } from '@/core/options'
+import { pointRow } from '@/hazard/points/pointRow'
+import { refused, type FormStore } from '@/record/form/store'
+import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
+
+export const warning: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '基本信息',
+      rows: [
+        pointRow(
+          '隐患点名称',
+          'DISASTERNAME',
+          ({ DISASTERNAME = '', UNIFIEDCODE = '' }) => ({ DISASTERNAME, UNIFIEDCODE }),
+          star,
+        ),
+        date('预警时间', 'WARNINGTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
+        pick('预警级别', 'WARNINGLEVEL', names('蓝色预警 黄色预警 橙色预警 红色预警'), star),
+      ],
+    },
+    { title: '预警内容', rows: [multiline('', 'WARNINGCONTENT', { placeholder: '请输入预警内容' })] },
+  ],
+  checks: [
+    { field: 'DISASTERNAME', message: '请选择隐患点名称！' },
+    { field: 'WARNINGTIME', message: '请选择预警时间！' },
+    { field: 'WARNINGLEVEL', message: '请选择预警级别！' },
+  ],
+  saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'forecAddSuccess' },
+}
+
+export const warningStore: FormStore = {
+  draft: 'forecast:new',
+  open: async () => ({
+    record: { DISASTERNAME: '', UNIFIEDCODE: '', WARNINGTIME: timeText(), WARNINGLEVEL: '', WARNINGCONTENT: '' },
+    isNew: true,
+  }),
+  async save(record) {
+    const reply = await forecastApi.addwaring(session.hazard().token ?? '', record)
+    const done = reply.success && saved(reply.data)
+    return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+  },
+}

@@ -1,0 +1,10 @@
+import { localDate } from '@/core/dates'
+
+/** 01:30:05; '' while one of the ends is not known. */
+export function lasted(from: unknown, to: unknown): string {
+  const [start, end] = [localDate(from), localDate(to)]
+  if (!start || !end) return ''
+  const seconds = Math.max(0, Math.round((end.getTime() - start.getTime()) / 1000))
+  const parts = [Math.floor(seconds / 3600), Math.floor(seconds / 60) % 60, seconds % 60]
+  return parts.map((part) => String(part).padStart(2, '0')).join(':')
+}

@@ -1,0 +1,81 @@
+import type { Page } from '@playwright/test'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
+
+test('a duty log: people out of a list, their telephone with them', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/application/dutylog/dutylogList')
+  await expect(page.getByText('值班日志（3）')).toBeVisible()
+  await page.getByRole('button', { name: '新增' }).click()
+  const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
+  const choose = async (field: string, ...names: string[]) => {
+    await form.row(field).click()
+    for (const name of names)
+      await top(page)
+        .getByText(new RegExp(`^${name}`))
+        .click()
+    await top(page).getByRole('button', { name: '选择' }).click()
+    await expect(form.row(field)).toContainText(names.join(','))
+  }
+  await choose('DUTYNAME', '周建军', '何文涛')
+  await expect(form.row('DUTYTEL').locator('input')).toHaveValue('028-87101000')
+  await form.fill('DUTYTEL', '119')
+  await form.fill('WEATHER', '暴雨')
+  await submit(page)
+  await expect(page.getByText('请选择接班人！')).toBeVisible()
+  await choose('PERSONJJ', '李秀英')
+  await choose('PERSONJB', '唐小兵')
+  // Another picker's answer leaves alone what was typed.
+  await expect(form.row('DUTYTEL').locator('input')).toHaveValue('119')
+  await form.row('RBJS_text').click()
+  await top(page).locator('.row-card').first().click()
+  await top(page).getByRole('button', { name: '选择' }).click()
+  await submit(page)
+  await expect(page.getByText('值班日志（4）')).toBeVisible()
+  expect(server.store.rows('DUTYRECORD').at(-1)).toMatchObject({
+    DUTYNAME: '周建军,何文涛',
+    DUTYTEL: '119',
+    LEADERDUTYDATE: '',
+  })
+  await top(page).getByText('周建军,何文涛').click()
+  await expect(top(page).getByText('暴雨')).toBeVisible()
+})
+
+test('a check-in counts only when it was saved', async ({ page, app, server, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
+  await app.signIn('field')
+  await app.open('pages/application/daka/daka')
+  server.fail('TBL_QIANDAOApi/SaveForm', { json: { Success: false }, times: 1 })
+  await page.getByRole('button', { name: '签到' }).click()
+  await expect(page.getByText('签到失败，请重试')).toBeVisible()
+  await page.getByRole('button', { name: '签到' }).click()
+  await expect(page.getByRole('button', { name: '已签到' })).toBeDisabled()
+  await expect(page.getByText(/^打卡时间：/)).toHaveCount(2)
+  expect(server.store.rows('QIANDAO').at(-1)).toMatchObject({
+    LoginName: 'diaocha',
+    LONGITUDE: '103.600000',
+    STATUS: 1,
+  })
+  await page.getByRole('button', { name: '打卡日历' }).click()
+  await expect(top(page).getByText(/^打卡时间：/)).toHaveCount(1)
+  await page.screenshot({ path: 'test-results/calendar.png' })
+})
+
+test('a forecast warning for a point out of the list', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/forecastwarning/forecastwarninglist')
+  await page.getByRole('button', { name: '新增' }).click()
+  const form = formOn(page, 'pages/application/forecastwarning/addforecastwarning')
+  await form.row('DISASTERNAME').click()
+  const name = await top(page).locator('.row-card b').first().innerText()
+  await top(page).locator('.row-card').first().click()
+  await form.pick('WARNINGLEVEL', '红色预警')
+  await form.fill('WARNINGCONTENT', '立即转移')
+  await submit(page)
+  await top(page).getByText(name).first().click()
+  await expect(top(page).getByText('立即转移')).toBeVisible()
+})
