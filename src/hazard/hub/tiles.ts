@@ -51,6 +51,8 @@ const REVIEW = ['审批', '核查', '巡排查']
 export const hubRows: HubRow[] = [
   { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW },
   { title: '已处理', route: 'pages/user/processed/processed', needs: REVIEW },
+  { title: '灾害地图', route: 'pages/application/hazardMap/hazardMap' },
+  { title: '监测地图', route: 'pages/mapview/mapview' },
   { title: '预报预警', route: 'pages/application/forecastwarning/forecastwarninglist' },
   { title: '防灾知识', route: 'pages/application/fzknowledge/fzknowledgelist' },
   { title: '协管协防留言板', route: 'pages/application/messageBoard/messageBoardList' },
