@@ -173,9 +173,9 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
   ],
   [
     "a report sends its own key as the point's code, and no field that the server does not know",
-    () => hazardApi.saveDisaster('t', { GUID: 'g', DISASTERCODE: '510181010001', RECEIVEUNIT: '站' }),
+    () => hazardApi.saveDisaster('t', { GUID: 'g', DISASTERCODE: '510181010001', RECEIVEUNIT: '站', contact: '1' }),
     'POST http://back//api/TBL_YJZH_DANGECASEINFOApi/SaveForm?keyValue=',
-    { UNIFIEDCODE: 'g', DISASTERCODE: '510181010001' },
+    { UNIFIEDCODE: 'g', DISASTERCODE: '510181010001', RECEIVEUNIT: '站' },
   ],
   [
     'a file is deleted by a POST to the media server',
