@@ -1,9 +1,11 @@
-import type { App } from 'vue'
+import { watch, type App } from 'vue'
 import { forgetRegistration } from './common/script/halfDone'
 import { watchNetwork } from './common/script/network'
 import { startOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
+import { session } from './common/script/session'
 import { startLocalTables } from './localTables'
+import { messages } from './platform/messages'
 import { pages } from './platform/pages'
 import { device, useAddressService } from './platform/device'
 
@@ -17,6 +19,15 @@ export function startTheRest(app: App, worksOffline: (route: string) => boolean)
   useAddressService(namePlace)
   watchNetwork(worksOffline)
   startOutbox()
+  watch(
+    () => session.isOpen() && session.mode === 'online',
+    async (online) => {
+      if (!online || !(await session.hazardReady())) return
+      const { bindLeft } = await import('./components/m-video/attachments')
+      await bindLeft(messages)
+    },
+    { immediate: true },
+  )
   // Broken off at the camera, and the app was started anew.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
 }

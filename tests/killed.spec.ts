@@ -3,6 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base } from './fixture'
+import { formOn } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -53,4 +54,26 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   await expect(page.getByLabel('原密码')).toBeVisible()
   await go(route)
   await expect(field(page)).toHaveValue(before)
+})
+
+test('a photo still on its way after the save arrives with the next start', async ({ phone, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+  const query = `sjly=3&sjlyid=${record.F_DCXMID}&UNIFIEDCODE=${record.UNIFIEDCODE}&origin=st`
+  let page = await phone.start()
+  await open(page, server.origin, `${FORM}?${query}`, 'diaocha')
+  const form = formOn(page, FORM)
+  await expect(form.row('DISASTERUNITNAME')).toBeVisible()
+  server.fail('UplodaFile', { delay: 60_000 })
+  await form.addPhoto()
+  await page.waitForTimeout(1500)
+  await form.save.click()
+  await expect.poll(() => server.calls('SaveBySH').length).toBe(1)
+  await page.waitForTimeout(1500)
+  await phone.kill()
+
+  server.fail('UplodaFile', { delay: 0 })
+  page = await phone.start()
+  await open(page, server.origin, 'pages/index', 'diaocha')
+  await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: record.F_DCXMID }])
 })

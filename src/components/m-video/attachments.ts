@@ -3,10 +3,12 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
+import { session } from '@/common/script/session'
 import { untilSent } from '@/common/script/untilSent'
 import { files } from '@/platform/files'
+import { kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
-import type { LocalFile } from '@/platform/types'
+import type { LocalFile, Messages } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './kinds'
 import { bindingOf, credentials, groupFor, uploadFile } from './mediaServer'
@@ -54,9 +56,26 @@ const stored = (f: FileRecord): Attachment => ({
   node: f.nodeid,
 })
 
+/** Files of saved records that are on their way, by their record. */
+const placeOf = (owner: string) => `binding:${session.userId()}:${owner}`
+const underway = new Set<string>()
+
+/** What was on its way when the app ended goes on. */
+export async function bindLeft(says: Messages): Promise<void> {
+  const mine = placeOf('')
+  for (const place of await kept.keys(mine)) {
+    const files = underway.has(place) ? undefined : await kept.get<WaitingFile[]>(place)
+    if (!files || mine !== placeOf('')) continue
+    const media = useAttachments(() => {}, says)
+    media.resume(files)
+    await media.bind(place.slice(mine.length))
+  }
+}
+
 /** `changed`: what waits is to outlive the app, and here it changed. */
-export function useAttachments(changed?: () => void) {
-  const page = usePage()
+export function useAttachments(changed?: () => void, page: Messages = usePage()) {
+  /** Note anew what is on its way to a saved record. */
+  const notes = new Set<() => void>()
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files added here, in the order of their upload, also after the groups were loaded anew. */
@@ -96,8 +115,9 @@ export function useAttachments(changed?: () => void) {
     // A full phone must not keep the file from the server.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
-    if (added.includes(file) && !bound.has(file)) changed!()
-    else dropCopy(file)
+    if (!added.includes(file) || bound.has(file)) return dropCopy(file)
+    changed!()
+    notes.forEach((note) => note())
   }
   const dropCopy = ({ kept }: Attachment) => void (kept && files.remove(kept))
 
@@ -205,20 +225,27 @@ export function useAttachments(changed?: () => void) {
       })
       return updated.success && sent.length === left().length
     }
+    const place = placeOf(owner)
+    const note = () => void (mine.length && kept.set(place, described(mine)))
+    notes.add(note)
+    underway.add(place)
+    note()
     const done = await untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
+    notes.delete(note)
+    underway.delete(place)
+    if (mine.length) await kept.remove(place)
     // The next save takes what did not get there.
     if (!done) mine.forEach((file) => taken.delete(file))
     return done
   }
 
   /** Files that belong to no record yet. */
-  const waiting = (): WaitingFile[] =>
-    added
-      .filter((file) => !taken.has(file))
-      .map(({ node, group, name, ext, fileKey, kept }) => ({
-        ...{ node, name, ext, fileKey, kept },
-        group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
-      }))
+  const waiting = () => described(added.filter((file) => !taken.has(file)))
+  const described = (list: Attachment[]): WaitingFile[] =>
+    list.map(({ node, group, name, ext, fileKey, kept }) => ({
+      ...{ node, name, ext, fileKey, kept },
+      group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
+    }))
   /** Takes up what waited when the page was thrown away. */
   function resume(waited: WaitingFile[]) {
     for (const { kept: path = '', ...rest } of waited) {
