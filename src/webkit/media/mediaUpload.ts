@@ -1,4 +1,5 @@
 /* The files of one record on the media server, as the web pages' attachment components speak of them. */
+import { isObj } from '@/map/web/common'
 import { mapSettings } from '@/map/web/settings'
 import { uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
@@ -40,12 +41,11 @@ export interface Changes {
   moduleID: string
   belongObjectGuid: string
 }
-export const saveChanges = async (changes: Changes): Promise<boolean> =>
-  (await ask({
-    url: `${mapSettings.mediaUrl}/MultimediaWebsite/api/MultMedia/UpdateMediaInfo`,
-    method: 'POST',
-    data: changes,
-  })) !== undefined
+export async function saveChanges(changes: Changes): Promise<boolean> {
+  const url = `${mapSettings.mediaUrl}/MultimediaWebsite/api/MultMedia/UpdateMediaInfo`
+  const reply = await ask({ url, method: 'POST', data: changes })
+  return reply !== undefined && reply !== false && !(isObj(reply) && reply.Success === false)
+}
 
 /** `leaving` says what backing out of the chooser tells. */
 const adding =
