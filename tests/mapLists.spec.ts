@@ -26,7 +26,7 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
 }) => {
   await app.signIn('field')
   await app.open(TODO, { count: 3 })
-  await expect(title(page)).toHaveText('我的待办（18）')
+  await expect(title(page)).toHaveText('我的待办（31）')
   const asked = () => server.calls('WorkProgressList')
   await expect(rows(page).first()).toBeVisible()
   await frame(page)
@@ -71,6 +71,7 @@ test('a patrol that has its record is handed in from the list, once', async ({ p
   server.store.rows('XC_RECORD').push({ GUID: task.XCRECORDGUID, TASKGUID: task.GUID })
   await app.signIn('field')
   await app.open(TODO)
+  await select(page, '数据类型').selectOption('巡排查')
   await frame(page).getByRole('searchbox').fill(task.DISASTERNAME)
   await page.keyboard.press('Enter')
   const send = button(page, '巡排查提交')

@@ -143,23 +143,6 @@ const ranges: Operation = (ask) => {
 
 const lower = (row: Rec) =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
-/** Patrols and checks that wait for somebody, in one list with keys of their own. */
-function openWork(store: Store): Rec[] {
-  const tasks = store.rows('TASK_ASSIGNMENT').filter((r) => r.STATUS === '待巡查')
-  const checks = store.rows('HC').filter((r) => r.HCZT === '待核查')
-  return [
-    ...tasks.map((r) => ({
-      ...lower(r),
-      category: '巡排查',
-      disasterunitname: r.DISASTERNAME,
-      sbsj: r.TASKTIME,
-      sjly: '2',
-      sjlyid: r.GUID,
-      updatetype: 'U',
-    })),
-    ...checks.map((r) => ({ ...lower(r), category: '核查' })),
-  ]
-}
 
 /** What a phone needs of some points for work without a network, by the names of the sets. */
 function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
@@ -195,17 +178,6 @@ const own: Record<string, Record<string, Operation>> = {
     },
     isrepeatedunifiedcode: ({ store, call }) =>
       hazardResult(store.rows('HAZARDBASICINFO').filter((r) => r.UNIFIEDCODE === call.query('unifiedCODE')).length),
-    workprogresslist({ store, call }) {
-      // Whatever ISCL asks for, this list holds what is still to be done.
-      const query = { ...filterOf(call), ISCL: '' }
-      const rows = ordered(filtered(openWork(store), query), call.query('sidx'), call.query('sord'))
-      return hazardResult(hazardPage(rows, call.query('page'), call.query('rows')))
-    },
-    workprogresscount({ store }) {
-      const open = openWork(store)
-      const count = (category: string) => open.filter((r) => r.category === category).length
-      return hazardResult({ 巡排查: count('巡排查'), 核查: count('核查') })
-    },
     getdataset: ({ store, call }) => dataSet(store, String(filterOf(call).UNIFIEDCODES ?? '').split(',')),
   },
   TASK_ASSIGNMENT: {

@@ -1,4 +1,4 @@
-/* Patrols with what they declare, and checks on site. */
+/* Patrols with what they declare. */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
@@ -147,29 +147,6 @@ const patrols: Family = (server) => {
     const reply = saveResult(GUID) as { json: { Result: Rec } }
     reply.json.Result.otherinfo = survey
     return reply
-  })
-  post('TBL_DECLAREApi/CommitSH', (_, key) => {
-    const declaration = store.find('DECLARE', 'GUID', key)
-    if (!declaration) return saveRefusal('申请不存在')
-    declaration.AUDITSTATUS = '3'
-    const { UNIFIEDCODE, DISASTERUNITNAME, DISASTERTYPE, LOCATION, STATETYPE } = declaration
-    store.put('AUDITINFO', 'BUSINESSID', {
-      ...{ UNIFIEDCODE, DISASTERUNITNAME, DISASTERTYPE, LOCATION, UPDATETYPE: STATETYPE },
-      GUID: store.find('AUDITINFO', 'BUSINESSID', key)?.GUID ?? randomUUID(),
-      ...{ BUSINESSID: key, SJLY: '2', SJLYID: key, STATUS: '3', SHYJ: '', SBSJ: timeText() },
-    })
-    return saveResult(key)
-  })
-
-  post('TBL_HCApi/AuditHcGL', ({ body: { ISTG, OPTION } }, key) => {
-    const check = store.find('HC', 'GUID', key)
-    if (!check) return saveRefusal('核查任务不存在')
-    if (check.HCYJ) return saveRefusal('该任务已核查')
-    Object.assign(check, { HCYJ: OPTION, HCZT: ISTG === '1' ? '2' : '3', HCDATE: timeText() })
-    // What was to be checked goes on with its approval, or ends there.
-    const item = check.AUDITINFOGUID && store.find('AUDITINFO', 'GUID', check.AUDITINFOGUID)
-    if (item) item.STATUS = ISTG === '1' ? '3' : '6'
-    return saveResult(key)
   })
 }
 

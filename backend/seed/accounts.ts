@@ -131,6 +131,16 @@ export const people: Person[] = [
     faceDemand: true,
     face: '人脸与身份信息不匹配',
   },
+  {
+    userId: '1200000000000000011',
+    account: 'xianji',
+    about: 'hazard staff of a county, approves what the surveyor declares',
+    name: '唐敏',
+    phone: '13800000011',
+    idCard: '510181198306074420',
+    role: 'dzdc',
+    hazard: area('510181', 103.42, 30.74, 103.79, 31.37),
+  },
 ]
 
 const kept = new Map<string, string>()

@@ -1,0 +1,78 @@
+import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { openSession } from '../client'
+import { demoPassword } from '../seed/accounts'
+import { createServer, type StandIn } from '../server'
+import type { Rec } from '../store'
+
+let server: StandIn
+beforeAll(async () => (server = await createServer()))
+afterAll(() => server.close())
+beforeEach(() => server.reset())
+
+/** Calls of one person. */
+async function as(account: string) {
+  const { userInfo } = await openSession(server.origin, account, demoPassword)
+  const call = async (path: string, body: Rec = {}) => {
+    const reply = await fetch(`${server.origin}/api/${path}`, {
+      method: 'POST',
+      headers: { authorization: (userInfo as Rec).token, 'content-type': 'application/json' },
+      body: JSON.stringify(body),
+    })
+    return ((await reply.json()) as Rec).Result
+  }
+  const list = async (path: string, filter: Rec = {}): Promise<Rec[]> =>
+    (await call(path, { page: 1, rows: 99, queryJson: JSON.stringify(filter) })).rows
+  return {
+    call,
+    reviews: (filter?: Rec) => list('TBL_AUDITINFOApi/GetPageListJson', filter),
+    work: (CATEGORY: string, ISCL = '') => list('TBL_HAZARDBASICINFOApi/WorkProgressList', { ISCL, CATEGORY }),
+    decide: async (GUID: string, decision: Rec) =>
+      (await call(`TBL_AUDITINFOApi/AuditComit?keyValue=${GUID}&type=2`, { OPTION: '同意', ...decision })).type,
+  }
+}
+
+it('takes a declaration through all levels, with a check on site on the way', async () => {
+  const [surveyor, county, city, province] = await Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+  const point = server.store.rows('HAZARDBASICINFO')[4]!
+  const declaration = { UNIFIEDCODE: point.UNIFIEDCODE, DISASTERTYPE: point.DISASTERTYPE, DISASTERUNITNAME: '新申报' }
+  const { resultdata: key } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', {
+    ...declaration,
+    STATETYPE: 'D',
+  })
+  const commit = async () => (await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)).type
+  // The second time after an answer that was lost.
+  expect([await commit(), await commit()]).toEqual([1, 1])
+
+  const find = { DISASTERUNITNAME: '新申报' }
+  expect(await surveyor!.reviews(find)).toHaveLength(0)
+  expect(await city!.reviews(find)).toHaveLength(0)
+  const [item, ...rest] = await county!.reviews(find)
+  expect(rest).toHaveLength(0)
+  const GUID = item!.GUID
+  expect(await city!.decide(GUID, { ISTG: '1' })).toBe(0)
+  expect(await county!.decide(GUID, { ISTG: '1', ISHC: '1', HCR: 'nobody' })).toBe(0)
+  expect(await county!.decide(GUID, { ISTG: '1', ISHC: '1', HCR: 'diaocha' })).toBe(1)
+  expect(await county!.decide(GUID, { ISTG: '1' })).toBe(0)
+  expect(await county!.reviews(find)).toMatchObject([{ STATUS: '4', SHYJ: '同意' }])
+  expect(await city!.reviews(find)).toHaveLength(0)
+
+  const check = (await surveyor!.work('核查')).find((row) => row.disasterunitname === '新申报')!
+  const result = `TBL_HCAPI/AuditHcGL?keyValue=${check.guid}`
+  expect((await surveyor!.call(result, { ISTG: '1', OPTION: '已核实' })).type).toBe(1)
+  expect((await surveyor!.call(result, { ISTG: '0', OPTION: '再次' })).type).toBe(0)
+  expect(await surveyor!.work('核查', '1')).toMatchObject([{ guid: check.guid }])
+
+  expect(await city!.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
+  expect(await province!.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
+  expect(await province!.reviews({ ...find, SPSTATUS: '已审批' })).toMatchObject([{ STATUS: '7', SHRESULT: '1' }])
+  expect(point.AUDITSTATUS).toBe('7')
+})
+
+it('ends at the first refusal', async () => {
+  const [county, city] = await Promise.all(['diaocha', 'shiji'].map(as))
+  const [{ GUID }] = (await county!.reviews({ SPSTATUS: '待审批' })) as [Rec]
+  expect(await county!.decide(GUID, { ISTG: '0', OPTION: ' ' })).toBe(0)
+  expect(await county!.decide(GUID, { ISTG: '0' })).toBe(1)
+  expect((await county!.reviews()).find((row) => row.GUID === GUID)).toMatchObject({ STATUS: '2', SHYJ: '同意' })
+  expect((await city!.reviews()).some((row) => row.GUID === GUID)).toBe(false)
+})

@@ -1,0 +1,249 @@
+/*
+ * The way of a declaration through the levels of its approval, checks on site, and what is left for whom to do. Whoever
+ * works for an area decides at its level, about points within it that he has not declared himself.
+ */
+import { randomUUID } from 'node:crypto'
+import { timeText } from '../clock'
+import { filtered, ordered } from '../listing'
+import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
+import { seedReviews } from '../seed/reviews'
+import type { Rec } from '../store'
+import type { Account, Call, Family } from '../types'
+
+const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
+const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
+const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
+
+const queryOf = (c: Call): Rec => {
+  const query = c.body?.queryJson || c.query('queryJson') || {}
+  return typeof query === 'string' ? JSON.parse(query) : query
+}
+const lower = (row: Rec) =>
+  Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
+const areaOf = (who: Account) => who.hazard!.code.replace(/(00)+$/, '')
+
+const workflow: Family = (server) => {
+  const { store } = server
+  server.seed(seedReviews)
+
+  // ---- who decides
+  const staff = (point: Rec) =>
+    server.accounts.filter((a) => a.hazard && a.role === 'dzdc' && String(point.COUNTY).startsWith(areaOf(a)))
+  const levelOf = (who: Account): number | undefined => ({ 6: COUNTY, 4: 2, 2: PROVINCE })[areaOf(who).length]
+  const approvers = (item: Rec, level: number) =>
+    staff(item).filter((a) => levelOf(a) === level && a.account !== item.REPORTER)
+  /** From there on, the first level that has somebody; 0: all have decided. */
+  function levelFrom(item: Rec, level: number): number {
+    while (level >= PROVINCE && !approvers(item, level).length) level--
+    return level
+  }
+  const mayDecide = (who: Account, item: Rec) =>
+    item.STATUS === RUNNING && approvers(item, item.LEVEL).some(({ account }) => account === who.account)
+
+  // ---- the way of an item
+  const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
+  const opinionOf = (who: Account, item: Rec): string | null =>
+    stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
+  const note = (item: Rec, who: Account, SHJB: number, passes: boolean, SHYJ: string) =>
+    store.rows('AUDITFLOW').push({
+      GUID: randomUUID(),
+      AUDITGUID: item.GUID,
+      BUSINESSID: item.BUSINESSID,
+      MODIFYTYPE: item.UPDATETYPE,
+      ...{ SHJB, SHYJ, SHRESULT: passes ? '1' : '2', AUDITTIME: timeText() },
+      ...{ NAME: who.name, ACCOUNT: who.account },
+    })
+
+  function settle(item: Rec, status: string) {
+    Object.assign(item, { STATUS: status, AUDITSTATUS: status })
+    if ([PASSED, WRITTEN_OFF].includes(status)) item.SHRESULT = '1'
+    const declared = store.find('DECLARE', 'GUID', item.BUSINESSID)
+    const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', item.UNIFIEDCODE)
+    if (declared) declared.AUDITSTATUS = status
+    if (point) Object.assign(point, { AUDITSTATUS: status, ...(status === WRITTEN_OFF && { ISXH: 1 }) })
+  }
+  function moveOn(item: Rec) {
+    item.LEVEL = levelFrom(item, item.LEVEL - 1)
+    const end = item.UPDATETYPE === 'D' ? WRITTEN_OFF : PASSED
+    settle(item, item.LEVEL ? RUNNING : end)
+  }
+
+  server.on('POST', '/api/TBL_DECLAREApi/CommitSH', (c) => {
+    const who = requireHazard(c)
+    const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
+    if (!declared) return saveRefusal('数据不存在')
+    const open = store.find('AUDITINFO', 'BUSINESSID', declared.GUID)
+    // Sent again after an answer that was lost.
+    if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
+    const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
+    const item: Rec = {
+      ...Object.fromEntries(
+        ['UNIFIEDCODE', 'DISASTERTYPE', 'LOCATION', 'LONGITUDE', 'LATITUDE', 'PROVINCE', 'CITY', 'COUNTY', 'TOWN'].map(
+          (field) => [field, declared[field] || point?.[field] || ''],
+        ),
+      ),
+      GUID: randomUUID(),
+      BUSINESSID: declared.GUID,
+      DISASTERUNITNAME: declared.DISASTERUNITNAME,
+      ...{ SJLY: '2', SJLYID: declared.GUID, UPDATETYPE: declared.STATETYPE || 'U', SHRESULT: '' },
+      ...{ SBSJ: timeText(), REPORTER: who.account, REPORTERNAME: who.name },
+    }
+    item.LEVEL = levelFrom(item, COUNTY)
+    store.rows('AUDITINFO').push(item)
+    settle(item, RUNNING)
+    return saveResult(declared.GUID)
+  })
+
+  server.on('POST', '/api/TBL_AUDITINFOApi/AuditComit', (c) => {
+    const who = requireHazard(c)
+    const { ISTG, ISHC, HCR, OPTION } = c.body as Rec
+    const item = store.find('AUDITINFO', 'GUID', c.query('keyValue'))
+    if (!item || !mayDecide(who, item)) return saveRefusal('该数据不在您的审批范围内，或已经审批')
+    if (!String(OPTION ?? '').trim()) return saveRefusal('审批意见不能为空')
+    const checker = ISTG === '1' && ISHC === '1' ? staff(item).find(({ account }) => account === HCR) : undefined
+    if (ISHC === '1' && !checker) return saveRefusal('核查人不存在')
+    note(item, who, item.LEVEL, ISTG === '1', OPTION)
+    if (ISTG !== '1') settle(item, REFUSED)
+    else if (!checker) moveOn(item)
+    else {
+      store.rows('HC').push({
+        ...item,
+        GUID: randomUUID(),
+        AUDITGUID: item.GUID,
+        HCZT: '待核查',
+        HCR: checker.account,
+        HCRREALNAME: checker.name,
+      })
+      settle(item, CHECKING)
+    }
+    return saveResult(item.GUID)
+  })
+
+  server.on('POST', '/api/TBL_HCApi/AuditHcGL', (c) => {
+    const who = requireHazard(c)
+    const { ISTG, OPTION } = c.body as Rec
+    const check = store.find('HC', 'GUID', c.query('keyValue'))
+    if (!check || check.HCR !== who.account) return saveRefusal('核查任务不存在')
+    if (!pending(check)) return saveRefusal('当前数据已核查')
+    const passes = ISTG === '1'
+    Object.assign(check, { HCZT: passes ? '2' : '3', HCYJ: OPTION, HCDATE: timeText() })
+    const item = store.find('AUDITINFO', 'GUID', check.AUDITGUID ?? '-')
+    if (item) {
+      note(item, who, CHECKER, passes, OPTION)
+      if (passes) moveOn(item)
+      else settle(item, CHECK_FAILED)
+    }
+    return saveResult(check.GUID)
+  })
+
+  // ---- lists
+  const page = (c: Call, rows: Rec[], query = queryOf(c)) => {
+    const found = ordered(filtered(rows, query), c.query('sidx'), c.query('sord') || 'desc')
+    return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
+  }
+  /** What this person decides or has decided, with his opinion. */
+  const reviewsOf = (who: Account, decided?: boolean): Rec[] =>
+    store
+      .rows('AUDITINFO')
+      .map((item): Rec => ({ ...item, SHYJ: opinionOf(who, item) }))
+      .filter((item) => (item.SHYJ === null ? !decided && mayDecide(who, item) : decided !== false))
+
+  server.on('POST', '/api/TBL_AUDITINFOApi/GetPageListJson', (c) => {
+    const who = requireHazard(c)
+    const { SPSTATUS, UNIFIEDCODE = '', ...query } = queryOf(c)
+    const decided = { 待审批: false, 已审批: true }[SPSTATUS as string]
+    return page(
+      c,
+      reviewsOf(who, decided).filter((row) => String(row.UNIFIEDCODE).includes(UNIFIEDCODE)),
+      query,
+    )
+  })
+  server.on('ANY', '/api/TBL_HCApi/GetPageListJson', (c) => {
+    requireHazard(c)
+    const { HCZT, ...query } = queryOf(c)
+    const rows = store.rows('HC').filter((check) => !HCZT || pending(check) === (HCZT === '待核查'))
+    return page(c, rows, query)
+  })
+  server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
+    requireHazard(c)
+    const { UNIFIEDCODE, NAME = '' } = queryOf(c)
+    const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ?? {}
+    const { PROVINCENAME = '', CITYNAME = '', COUNTYNAME = '' } = point
+    const rows = staff(point)
+      .filter(({ name }) => name.includes(NAME))
+      .map((a) => ({
+        ...{ GUID: a.userId, NAME: a.name, LOGINNAME: a.account, PROVINCE: PROVINCENAME },
+        CITY: areaOf(a).length > 2 ? CITYNAME : '',
+        COUNTY: areaOf(a).length > 4 ? COUNTYNAME : '',
+      }))
+    return page(c, rows, {})
+  })
+
+  // ---- how far an item has come
+  server.on('GET', '/api/TBL_AUDITINFOApi/getBuzinesGuid', (c) => {
+    requireHazard(c)
+    const of = store
+      .rows('AUDITINFO')
+      .filter((item) => item.SJLYID === c.query('SJLYID') && item.SJLY === c.query('SJLY'))
+    return of.length ? saveResult(of.at(-1)!.BUSINESSID) : saveRefusal('暂无审批流程')
+  })
+  server.on('GET', '/api/TBL_AUDITORSApi/GetAuditoByLC', (c) => {
+    requireHazard(c)
+    const key = c.query('auditGuid')
+    const check = store.find('HC', 'GUID', key)
+    const item = store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key)
+    if (!item) return saveResult([])
+    const checkers = store.rows('HC').filter(({ AUDITGUID }) => AUDITGUID === item.GUID)
+    const levels = [COUNTY, 2, PROVINCE].map((SHJB) => ({
+      SHJB,
+      NAME: stepsOf(item).find((step) => step.SHJB === SHJB)?.NAME ?? approvers(item, SHJB)[0]?.name,
+    }))
+    return saveResult([
+      ...checkers.slice(-1).map(({ HCRREALNAME }) => ({ SHJB: CHECKER, NAME: HCRREALNAME })),
+      ...levels.filter(({ NAME }) => NAME),
+    ])
+  })
+  server.on('POST', '/api/TBL_AUDITINFOApi/GetFlowList', (c) => {
+    requireHazard(c)
+    const { BUSINESSID, MODIFYTYPE } = JSON.parse(c.query('queryJson') || '{}') as Rec
+    const steps = store
+      .rows('AUDITFLOW')
+      .filter((step) => step.BUSINESSID === BUSINESSID && (!MODIFYTYPE || step.MODIFYTYPE === MODIFYTYPE))
+    return hazardResult(hazardPage(steps, c.query('page'), c.query('rows')))
+  })
+  server.on('GET', '/api/TBL_HAZARDBASICINFOApi/GetSBR', (c) => {
+    requireHazard(c)
+    const item = store.find('AUDITINFO', 'BUSINESSID', c.query('BUSINESSID') || '-')
+    return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
+  })
+
+  // ---- everybody's own work, in one list with keys of its own
+  function workOf(who: Account, done: boolean): Rec[] {
+    const tasks = store
+      .rows('TASK_ASSIGNMENT')
+      .filter((task) => (!task.TASKUSERID || task.TASKUSERID === who.userId) && (task.STATUS === '已巡查') === done)
+    const checks = store.rows('HC').filter((check) => check.HCR === who.account && pending(check) !== done)
+    return [
+      ...tasks.map((task) => ({
+        ...lower(task),
+        category: '巡排查',
+        disasterunitname: task.DISASTERNAME,
+        sbsj: task.TASKTIME,
+        ...{ sjly: '2', sjlyid: task.GUID, updatetype: 'U' },
+      })),
+      ...checks.map((check) => ({ ...lower(check), category: '核查' })),
+      ...reviewsOf(who, done).map((item) => ({ ...lower(item), category: '审批' })),
+    ]
+  }
+  server.on('POST', '/api/TBL_HAZARDBASICINFOApi/WorkProgressList', (c) => {
+    const { ISCL, ...query } = queryOf(c)
+    return page(c, workOf(requireHazard(c), ISCL === '1'), query)
+  })
+  server.on('POST', '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount', (c) => {
+    const open = workOf(requireHazard(c), false)
+    const count = (category: string) => open.filter((row) => row.category === category).length
+    return hazardResult({ 巡排查: count('巡排查'), 核查: count('核查'), 审批: count('审批') })
+  })
+}
+
+export default workflow

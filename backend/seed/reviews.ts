@@ -1,0 +1,106 @@
+/* Declarations on their way through the approval: one of each data source, and enough for a list of several pages. */
+import { kinds } from '../kinds'
+import type { Rec, Store } from '../store'
+
+interface Step {
+  /** Level: 3 county, 2 city, 1 province. */
+  SHJB: number
+  ACCOUNT: string
+  NAME: string
+  SHYJ: string
+}
+const county: Step = { SHJB: 3, ACCOUNT: 'diaocha', NAME: '陈志强', SHYJ: '情况属实，同意上报。' }
+const city: Step = { SHJB: 2, ACCOUNT: 'shiji', NAME: '刘芳', SHYJ: '材料齐全，同意。' }
+const province: Step = { SHJB: 1, ACCOUNT: 'shengji', NAME: '周伟', SHYJ: '同意入库。' }
+
+/** `level`: who has to decide next. */
+interface Review {
+  kind: string
+  at?: number
+  SJLY: string
+  type: string
+  level: number
+  steps?: Step[]
+  STATUS?: string
+}
+const reviews: Review[] = [
+  { kind: '滑坡', SJLY: '1', type: 'A', level: 3 },
+  { kind: '崩塌', SJLY: '3', type: 'D', level: 3 },
+  { kind: '泥石流', SJLY: '5', type: 'D', level: 3 },
+  { kind: '地面塌陷', SJLY: '6', type: 'D', level: 3 },
+  { kind: '地裂缝', SJLY: '7', type: 'A', level: 3 },
+  { kind: '斜坡', SJLY: '4', type: 'U', level: 3 },
+  ...Array.from({ length: 7 }, (_, n): Review => ({ kind: '滑坡', at: n + 1, SJLY: '2', type: 'U', level: 3 })),
+  { kind: '地面沉降', SJLY: '3', type: 'U', level: 2, steps: [county] },
+  { kind: '崩塌', at: 1, SJLY: '2', type: 'U', level: 1, steps: [county, city] },
+  { kind: '泥石流', at: 1, SJLY: '2', type: 'U', level: 0, steps: [county, city, province], STATUS: '1' },
+  {
+    kind: '斜坡',
+    at: 1,
+    SJLY: '2',
+    type: 'D',
+    level: 2,
+    steps: [{ ...county, SHYJ: '坡体仍在变形，不予核销。' }],
+    STATUS: '2',
+  },
+]
+
+export function seedReviews(store: Store): void {
+  reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
+    const { table } = kinds.find(({ name }) => name === kind)!
+    const point = store.rows(`DCXM_${table}`)[at]!
+    const key = (what: string) => `${what}-0000-4000-8000-${String(n + 1).padStart(12, '0')}`
+    const day = `2024-10-${String(n + 1).padStart(2, '0')}`
+    const declared = key('declared')
+    const word = table.toLowerCase()
+    const SJLYID = {
+      1: `report-${word}`,
+      3: point.F_DCXMID,
+      5: `relocation-${word}`,
+      6: `works-${word}`,
+      7: `risk-${word}`,
+    }[SJLY] as string | undefined
+
+    const fields = [
+      'UNIFIEDCODE',
+      'DISASTERUNITNAME',
+      'LOCATION',
+      'LONGITUDE',
+      'LATITUDE',
+      'PROVINCE',
+      'CITY',
+      'COUNTY',
+      'TOWN',
+    ]
+    const about: Rec = { ...Object.fromEntries(fields.map((field) => [field, point[field]])), DISASTERTYPE: kind }
+    store.rows('AUDITINFO').push({
+      ...about,
+      GUID: key('review00'),
+      BUSINESSID: declared,
+      ...{ SJLY, SJLYID: SJLYID ?? declared, UPDATETYPE: type, LEVEL: level, STATUS, AUDITSTATUS: STATUS },
+      ...{ SHRESULT: STATUS === '1' ? '1' : '', SBSJ: `${day} 09:30:00`, REPORTER: '', REPORTERNAME: '何敏' },
+    })
+    steps.forEach((step, s) =>
+      store.rows('AUDITFLOW').push({
+        ...step,
+        GUID: `${key('step0000')}-${s}`,
+        AUDITGUID: key('review00'),
+        ...{ BUSINESSID: declared, MODIFYTYPE: type },
+        SHRESULT: STATUS === '2' && s === steps.length - 1 ? '2' : '1',
+        AUDITTIME: `${day} ${10 + s}:00:00`,
+      }),
+    )
+
+    // The survey record as it was when the point was reported.
+    if (SJLY === '1' || SJLY === '2')
+      store.rows(`${table}_HISTORY`).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
+    if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
+    // What the survey project says of its write-off.
+    if (SJLY === '3' && type === 'D') {
+      const found = store.find('XIAOHAO', 'DCXM_GUID', `survey-${word}`)
+      const relation = store.find('ZHRELATION', 'F_OBJECTID', `survey-${word}`)
+      store.rows('XIAOHAO').push({ ...found, GUID: key('writeoff'), DCXM_GUID: SJLYID })
+      store.rows('ZHRELATION').push({ ...relation, GUID: key('relation'), F_OBJECTID: SJLYID })
+    }
+  })
+}
