@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import { auditInfoApi } from './auditInfoApi'
 import { constructionentry } from './constructionentry'
 import { exam } from './exam'
 import { fxdcApi } from './fxdcApi'
@@ -64,6 +65,23 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'the key of a risk survey',
     () => fxdcApi.GetLANDSETTLEMENTRisk('t', 'a b'),
     'GET http://back//api/TBL_FXDC_LANDSETTLEMENTApi/GetFormJson?keyValue=a b',
+  ],
+  [
+    'a decision sends nothing but its own fields, and an empty day of the check',
+    () =>
+      auditInfoApi.AuditComit(
+        't',
+        Object.assign({ ISTG: '1', ISHC: '1', HCR: 'li', HCRREALNAME: '李', OPTION: '同意' } as const, { more: 1 }),
+        { GUID: 'g', type: '2' },
+      ),
+    'POST http://back//api/TBL_AUDITINFOApi/AuditComit?keyValue=g&type=2',
+    { HCDATE: '', HCR: 'li', HCRREALNAME: '李', ISHC: '1', ISTG: '1', OPTION: '同意' },
+  ],
+  [
+    'the filter of a search goes in the address and in the body',
+    () => auditInfoApi.GetPageListJsonNew(2, 10, 't', { sidx: 'GUID' }),
+    'POST http://back//api/TBL_AUDITINFOApi/GetPageListJson?queryJson={"sidx":"GUID"}',
+    { page: 2, rows: 10, sord: 'desc', sidx: 'GUID', queryJson: '{"sidx":"GUID"}' },
   ],
   [
     'the query for relations goes in the address and in the body',

@@ -71,3 +71,17 @@ export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
   const { success, data } = callResult<T>()(r)
   return { success, data }
 }
+
+/** One page of a list whose filter travels in the address as well. */
+export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
+  endpoint<[page: number, rows: number, token: string, filter: Row], Answered<HazardPage<Row>>>({
+    method: 'POST',
+    path,
+    address: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],
+    data: (page, rows, _token, filter) => ({
+      ...{ page, rows, sord: 'desc' },
+      ...{ sidx: sidx(filter), queryJson: JSON.stringify(filter) },
+    }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: body200,
+  })

@@ -79,6 +79,19 @@ const workList = (filter: (f: Row) => Row) =>
       }),
     },
   )
+const workFilter = (ISCL: '' | '1', f: Row): Row => ({
+  ISCL,
+  DISASTERUNITNAME: f.DISASTERUNITNAME,
+  DISASTERTYPE: f.DISASTERTYPE,
+  CATEGORY: f.CATEGORY,
+  PROVINCE: f.PROVINCE,
+  CITY: f.CITY,
+  COUNTY: f.COUNTY,
+  TOWN: f.TOWN,
+  STARTTIME: f.STARTTIME,
+  ENDTIME: f.ENDTIME,
+  UPDATETYPE: f.UPDATETYPE,
+})
 const dataSet = (path: string, filter: (key: string) => Row) =>
   hazard<[token: string, key: string], DataSet>('POST', path, (token) => token, {
     data: (_, key) => ({ queryJson: JSON.stringify(filter(key)) }),
@@ -137,20 +150,10 @@ export class user {
     (token) => token,
     { address: () => [['queryJson', '{}']] },
   )
-  static getToDoList = workList((f) => ({
-    ISCL: '',
-    DISASTERUNITNAME: f.DISASTERUNITNAME,
-    DISASTERTYPE: f.DISASTERTYPE,
-    CATEGORY: f.CATEGORY,
-    PROVINCE: f.PROVINCE,
-    CITY: f.CITY,
-    COUNTY: f.COUNTY,
-    TOWN: f.TOWN,
-    STARTTIME: f.STARTTIME,
-    ENDTIME: f.ENDTIME,
-    UPDATETYPE: f.UPDATETYPE,
-  }))
+  static getToDoList = workList((f) => workFilter('', f))
   static getProcessedList = workList((f) => ({ ISCL: '1', CATEGORY: f.CATEGORY }))
+  /** What is done, by every filter. */
+  static getDoneList = workList((f) => workFilter('1', f))
   static GetEntityByTASKGUID = hazard<[token: string, taskKey: string], Row | null>(
     'GET',
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
