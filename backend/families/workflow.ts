@@ -41,6 +41,8 @@ const workflow: Family = (server) => {
     item.STATUS === RUNNING && approvers(item, item.LEVEL).some(({ account }) => account === who.account)
 
   // ---- the way of an item
+  /** One that was refused may be declared again. */
+  const lastOf = (declaration: string) => store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
   const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
   const opinionOf = (who: Account, item: Rec): string | null =>
     stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
@@ -48,8 +50,6 @@ const workflow: Family = (server) => {
     store.rows('AUDITFLOW').push({
       GUID: randomUUID(),
       AUDITGUID: item.GUID,
-      BUSINESSID: item.BUSINESSID,
-      MODIFYTYPE: item.UPDATETYPE,
       ...{ SHJB, SHYJ, SHRESULT: passes ? '1' : '2', AUDITTIME: timeText() },
       ...{ NAME: who.name, ACCOUNT: who.account },
     })
@@ -72,7 +72,7 @@ const workflow: Family = (server) => {
     const who = requireHazard(c)
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
-    const open = store.find('AUDITINFO', 'BUSINESSID', declared.GUID)
+    const open = lastOf(declared.GUID)
     // Sent again after an answer that was lost.
     if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
@@ -206,14 +206,13 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITINFOApi/GetFlowList', (c) => {
     requireHazard(c)
     const { BUSINESSID, MODIFYTYPE } = JSON.parse(c.query('queryJson') || '{}') as Rec
-    const steps = store
-      .rows('AUDITFLOW')
-      .filter((step) => step.BUSINESSID === BUSINESSID && (!MODIFYTYPE || step.MODIFYTYPE === MODIFYTYPE))
+    const item = lastOf(BUSINESSID)
+    const steps = item && (!MODIFYTYPE || item.UPDATETYPE === MODIFYTYPE) ? stepsOf(item) : []
     return hazardResult(hazardPage(steps, c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/GetSBR', (c) => {
     requireHazard(c)
-    const item = store.find('AUDITINFO', 'BUSINESSID', c.query('BUSINESSID') || '-')
+    const item = lastOf(c.query('BUSINESSID'))
     return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
   })
 

@@ -85,7 +85,6 @@ export function seedReviews(store: Store): void {
         ...step,
         GUID: `${key('step0000')}-${s}`,
         AUDITGUID: key('review00'),
-        ...{ BUSINESSID: declared, MODIFYTYPE: type },
         SHRESULT: STATUS === '2' && s === steps.length - 1 ? '2' : '1',
         AUDITTIME: `${day} ${10 + s}:00:00`,
       }),
