@@ -1,3 +1,4 @@
+import { bus } from './platform/bus'
 import { apiRequest } from './common/script/request'
 import { routeGuard } from './common/script/routeGuard'
 import { versionManager } from './common/script/version-manager'
@@ -7,4 +8,7 @@ export function appInit(): void {
   apiRequest.initRequest()
   routeGuard.initRoute()
   versionManager.initVersion()
+  // The session with the messaging service lasts as long as the person's own.
+  bus.on('sessionOpen', () => void import('./common/script/Im').then((im) => im.default()))
+  bus.on('sessionClosed', () => void import('./common/script/Im').then((im) => im.end()))
 }

@@ -55,12 +55,12 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
     if (current?.client === client) current = undefined
     return false
   }
-  const profile = await client.updateMyProfile({
+  const profile = await client.introduce({
     nick: session.user().RealName ?? '',
     avatar: '',
     gender: 'male',
-    selfSignature: '我的个性签名',
-    allowType: 'any',
+    motto: '我的个性签名',
+    friendRequests: 'any',
   })
   if (!profile.ok) console.warn('Messaging: profile not updated', profile.message)
   return true

@@ -22,7 +22,6 @@ vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({ knownOf: async () => ({ xzqhcode: '510182' }), setLocalUser: async () => true }))
-vi.mock('./Im', () => ({ default: () => undefined, end: () => undefined }))
 vi.mock('./userLogin', async (real) => ({
   ...(await real<object>()),
   userLogin: {

@@ -148,7 +148,7 @@ export const session: Session = {
     // Whoever went on to another page meanwhile, as to register, is not torn away from it.
     const from = by?.ref.alive ? by : pages
     from.relaunch(HOME)
-    setTimeout(startMessaging, 500)
+    setTimeout(() => bus.emit('sessionOpen'), 500)
 
     const token = accessToken()
     void complete(record).then(async () => {
@@ -184,9 +184,9 @@ export const session: Session = {
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
       void session.hazardReady()
-      startMessaging()
+      bus.emit('sessionOpen')
     } else {
-      endMessaging()
+      bus.emit('sessionClosed')
       if (!hasDictionaries()) await localDictionaries()
     }
     bus.emit('sessionMode', mode)
@@ -237,8 +237,5 @@ function close(): void {
   for (const key of LEFT_BY_PAGES) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   void forgetHalfDone()
-  endMessaging()
+  bus.emit('sessionClosed')
 }
-
-const startMessaging = () => void import('./Im').then((im) => im.default())
-const endMessaging = () => void import('./Im').then((im) => im.end())

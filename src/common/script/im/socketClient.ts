@@ -139,7 +139,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       return signIn()
     },
     logout,
-    updateMyProfile: (profile) => call('profile', profile),
+    introduce: (profile) => call('profile', profile),
     async importAccount({ userID, nick }) {
       const reply = await importOne({ Identifier: userID, Nick: nick, FaceUrl: '' })
       return reply?.Success ? { ok: true, data: undefined } : { ok: false, message: reply?.Message ?? NO_ANSWER }

@@ -28,9 +28,9 @@ export interface ImProfile {
   nick: string
   avatar: string
   gender: 'male' | 'female'
-  selfSignature: string
+  motto: string
   /** Friend requests: 'any' = everybody may add this user. */
-  allowType: 'any' | 'confirm' | 'none'
+  friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {
   userID: string
@@ -47,7 +47,7 @@ export interface ImClient {
   login(userID: string, userSig: string): Promise<Done>
   /** Ends the session and the delivery of messages. */
   logout(): void
-  updateMyProfile(profile: ImProfile): Promise<Done>
+  introduce(profile: ImProfile): Promise<Done>
   /** Has the server make the account of a person who never signed in. */
   importAccount(person: ImMember): Promise<Done>
   /** A work group; the result is its id. */
