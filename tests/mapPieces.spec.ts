@@ -1,7 +1,7 @@
 /* What stands in the map engine for pages to come: the rest of the editor, the map kit, the list sheet. */
 import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
-import type { DrawFeature } from '../src/map/editor/drawFeature'
+import type { DrawFeature } from '../src/map/editor/shapes'
 import type { EditorOptions } from '../src/map/editor/options'
 import type { addGisTree } from '../src/map/kit/gisTree'
 import type { addMark, mapTool } from '../src/map/kit/mapTool'

@@ -1,5 +1,6 @@
 import { describe, expect, it } from 'vitest'
-import { fromDrawFeature, toDrawFeature, type DrawFeature } from './drawFeature'
+import { fromDrawFeature, toDrawFeature } from './drawFeature'
+import type { DrawFeature } from './shapes'
 
 const look = { FillColor: 'rgba(255,0,0,0.8)', LineColor: 'rgb(1, 2, 3)', LineWidth: 2 }
 

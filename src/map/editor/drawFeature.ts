@@ -6,20 +6,8 @@ import type Geometry from 'ol/geom/Geometry.js'
 import type Icon from 'ol/style/Icon.js'
 import type ImageStyle from 'ol/style/Image.js'
 import Style from 'ol/style/Style.js'
+import type { DrawFeature } from './shapes'
 import { drawnStyle, outlineStyle, setArrowStyle, setLineStringAStyle } from './styles'
-
-export interface DrawFeature {
-  FeatureName?: string
-  /** WKT in degrees; of a circle "radius,x,y". */
-  Coordinates: string
-  GeoType: 'Point' | 'LineString' | 'Polygon' | 'MultiPolygon' | 'Circle' | 'Arrow' | 'LineStringA' | (string & {})
-  lineType?: 'solid' | 'dash'
-  FillColor?: string
-  LineColor?: string
-  LineWidth?: number
-  PointIcon?: string
-  ArrowIcon?: string
-}
 
 const wkt = new WKT()
 

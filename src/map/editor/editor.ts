@@ -14,7 +14,7 @@ import * as custom from './customLayers'
 import { addCutBoundsToLayer, changeMapData, mapCut } from './cutting'
 import { afterMapBoxSelect, editAttributes } from './dialogs'
 import { customDraw, drawingType, followPointer } from './drawing'
-import type { DrawFeature } from './drawFeature'
+import type { ClusterMarker, DrawFeature } from './shapes'
 import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureList'
 import { GetTree, foldTree } from './layerTree'
 import * as markers from './markers'
@@ -269,7 +269,7 @@ function operations(e: EditorState) {
     removeCustomLayer: (name: string) => layersByName(map, name).forEach((layer) => layer.setVisible(false)),
     addAreaGeometry: (geometry?: Feature[], lineWidth?: number, lineColor?: string) =>
       markers.addAreaGeometry(e, geometry, lineWidth, lineColor),
-    addMarkerCluster: (list?: markers.ClusterMarker[]) => markers.addMarkerCluster(e, list),
+    addMarkerCluster: (list?: ClusterMarker[]) => markers.addMarkerCluster(e, list),
     getMap: (): OlMap => map,
     getdrawInteraction: () => e.drawInteraction!,
     resetMapBtnPosition: () => resetMapBtnPosition(e),

@@ -1,5 +1,5 @@
 /* Which administrative level a view shows, and when the page must supply its data. No map library in here. */
-import type { MapRange } from './options'
+import type { MapRange } from './shapes'
 
 export type Extent4 = [west: number, south: number, east: number, north: number]
 

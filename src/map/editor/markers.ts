@@ -17,6 +17,7 @@ import Style, { type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import type { Pair } from '../web/common'
 import { pageAddress } from '../web/settings'
+import type { ClusterMarker } from './shapes'
 import { EARTH, flightTime, intersects, type Rect } from './measure'
 import { settled, type Extent4 } from './levels'
 import {
@@ -30,12 +31,6 @@ import {
 } from './state'
 import { dot, drawnStyle, pointIcon } from './styles'
 
-/** A bubble that stands for `dataCount` points. */
-export interface ClusterMarker {
-  location: Pair
-  dataCount: string | number
-  url?: string
-}
 export interface Marker {
   location: Pair
   url: string

@@ -3,15 +3,7 @@ import type { Extent } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { StyleLike } from 'ol/style/Style.js'
 import type { Pair } from '../web/common'
-import type { ClusterMarker } from './markers'
-import type { DrawFeature } from './drawFeature'
-
-/** Zoom band of clustering by administrative level: lower bound included, upper excluded. */
-export interface MapRange {
-  RangeLow: number
-  RangeHigh: number
-  RangeName: string
-}
+import type { ClusterMarker, DrawFeature, MapRange } from './shapes'
 
 export interface TileSpec {
   dataserverkey: string

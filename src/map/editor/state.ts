@@ -12,10 +12,10 @@ import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import type Transform from 'ol-ext/interaction/Transform.js'
 import { LevelTracker } from './levels'
 import type { Shell } from './shell'
 import type { EditorOptions, ToolType } from './options'
-import type { TransformInteraction } from './transform'
 
 export const vectorSource = () => new VectorSource({ wrapX: false })
 
@@ -56,7 +56,7 @@ export class EditorState {
   snapTool?: Interaction
   pointBorderSelect?: Interaction
   rectDraw?: Draw
-  drawInteraction?: TransformInteraction
+  drawInteraction?: Transform
 
   /** Shape that the edit box belongs to. */
   onFeatrue?: Feature

@@ -9,7 +9,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import { pageAddress, serverUrl } from '../web/settings'
-import type { DrawFeature } from './drawFeature'
+import type { DrawFeature } from './shapes'
 import type { EditorState } from './state'
 
 export const DASH = [10, 10]

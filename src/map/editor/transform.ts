@@ -110,5 +110,3 @@ export function initTransform(e: EditorState) {
     if (feature) setEditLayerPosition(e, feature)
   })
 }
-
-export type TransformInteraction = Transform

@@ -1,5 +1,5 @@
 /* Counts of each region, drawn as bubbles while the map is seen from afar. */
-import type { ClusterMarker } from '../editor/markers'
+import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'

@@ -1,7 +1,7 @@
 import { rangeLayers } from '@/core/ranges'
 import { changedStatus } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
-import type { DrawFeature } from '../editor/drawFeature'
+import type { DrawFeature } from '../editor/shapes'
 import { onlineBody, planSave, readBoundary, type LoadedRange, type RangeHandover } from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
