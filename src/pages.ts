@@ -146,7 +146,7 @@ const rows = [
   ['pages/application/noticemessage/noticemessagelist', '信息发布', add],
   ['pages/application/noticemessage/noticemessagedetail', '信息发布详情', hazard],
   ['pages/application/noticemessage/addnoticemessage', '信息发布', hazard],
-  ['pages/application/monitorinfo/monitorinfolist', '群测群防巡查', hazard],
+  ['pages/application/monitorinfo/monitorinfolist', '群测群防巡查', add],
   ['pages/application/monitorinfo/monitorinfoadd', '新增群测群防巡查', hazard],
   ['pages/application/monitorinfo/monitorinfoaddNSL', '新增群测群防巡查', hazard],
   ['pages/application/monitorinfo/monitorinfoaddHP', '新增群测群防巡查', hazard],

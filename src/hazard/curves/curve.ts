@@ -15,6 +15,8 @@ export interface Curve {
   /** Otherwise the chart chooses them. */
   bounds?: [min: number, max: number]
 }
+/** What a series says where it is touched; nothing: it is silent there. */
+export type Words = (time: string, series: string, value: number | null) => string | undefined
 
 const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
@@ -45,7 +47,7 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
 }
 
 /** 0 is a reading; nothing and an empty text are none. */
-function reading(...found: unknown[]): number | null {
+export function reading(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
@@ -117,10 +119,22 @@ export function latestRain(list: Row[]): Curve {
 const CROWD = 100
 const LABELS = 3
 
+const words: Words = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
+interface Drawing {
+  decimals?: number
+  /** So many times are in view at first; two fingers bring more. */
+  inView?: number
+  words?: Words
+}
+
 /** What the charting library draws. */
-export function drawing({ categories, series, bounds }: Curve, decimals = 2): EChartsCoreOption {
-  const moves = categories.length > CROWD
-  const inView = moves ? categories.length / 2 : categories.length
+export function drawing(
+  { categories, series, bounds }: Curve,
+  { decimals = 2, inView: few, words: say = words }: Drawing = {},
+): EChartsCoreOption {
+  const moves = categories.length > (few ?? CROWD)
+  const inView = moves ? (few ?? categories.length / 2) : categories.length
+  const window = few ? { startValue: 0, endValue: few - 1 } : { start: 0, end: 50, zoomLock: true }
   const [min, max] = bounds ?? []
   return {
     backgroundColor: '#fff',
@@ -131,12 +145,13 @@ export function drawing({ categories, series, bounds }: Curve, decimals = 2): EC
     tooltip: {
       trigger: 'axis',
       // An element, since names come from the server and a text would be read as markup.
-      formatter(touched: { name: string; seriesName: string; value: unknown }[]) {
+      formatter(touched: { name: string; seriesName: string; value: number | null }[]) {
         const words = document.createElement('div')
         words.style.whiteSpace = 'pre-line'
         words.textContent = touched
-          .filter(({ value }) => typeof value === 'number')
-          .map(({ name, seriesName, value }) => `${name} ${seriesName}:${value}`)
+          .flatMap(
+            ({ name, seriesName, value }) => say(name, seriesName, typeof value === 'number' ? value : null) ?? [],
+          )
           .join('\n')
         return words
       },
@@ -162,8 +177,8 @@ export function drawing({ categories, series, bounds }: Curve, decimals = 2): EC
     },
     dataZoom: moves
       ? [
-          { type: 'inside', start: 0, end: 50, zoomLock: true },
-          { type: 'slider', start: 0, end: 50, zoomLock: true, height: 18, bottom: 6, showDetail: false },
+          { type: 'inside', ...window },
+          { type: 'slider', ...window, height: 18, bottom: 6, showDetail: false },
         ]
       : [],
     series: series.map(({ name, data, column }) =>

@@ -1,0 +1,35 @@
+/* Records of one hazard point, as a page of their own or within another: the point comes by query or by props. */
+import type { qcqfApi } from '@/common/script/qcqfApi'
+import { session } from '@/common/script/session'
+import { usePage } from '@/platform/pages'
+import type { Row } from '@/platform/types'
+import type { ListTable } from '@/record/list/table'
+import { useList } from '@/record/list/useList'
+
+export interface PointProps {
+  DISASTERCODE?: string
+  DISASTERNAME?: string
+}
+export const usePoint = ({ DISASTERCODE, DISASTERNAME }: PointProps): Required<PointProps> => {
+  const { query } = usePage()
+  return {
+    DISASTERCODE: DISASTERCODE ?? query.DISASTERCODE ?? '',
+    DISASTERNAME: DISASTERNAME ?? query.DISASTERNAME ?? '',
+  }
+}
+
+export function usePointList(
+  props: PointProps,
+  ask: typeof qcqfApi.getdzzhsc,
+  drawn: Pick<ListTable<Row, Row>, 'card' | 'tap'>,
+) {
+  const { DISASTERCODE, DISASTERNAME } = usePoint(props)
+  return useList<Row, Row>({
+    async load({ page, size }) {
+      const { success, data } = await ask(page, size, session.hazard().token ?? '', DISASTERCODE, DISASTERNAME)
+      return success && data?.rows ? { rows: data.rows, total: data.records } : undefined
+    },
+    pullDown: true,
+    ...drawn,
+  })
+}

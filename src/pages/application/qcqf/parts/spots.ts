@@ -1,0 +1,73 @@
+/* Where something is measured at a hazard point: what the first letters of a spot's code say. */
+import { qcqfApi } from '@/common/script/qcqfApi'
+import { session } from '@/common/script/session'
+import type { Row } from '@/platform/types'
+
+export interface SpotKind {
+  /** Begins its codes. */
+  prefix: string
+  name: string
+  about: string
+  /** What is measured, as forms and views call it. */
+  label: string
+  field: string
+  /** Said when it is missing. */
+  missing: string
+  /** Whether the water is clear, 1 or 0. */
+  clarity?: { label: string; field: string }
+}
+
+export const spotKinds: readonly SpotKind[] = [
+  {
+    ...{ prefix: 'DG', name: '地鼓', about: '地面上鼓高度' },
+    ...{ label: '地鼓高度(mm)', field: 'TODRUMHEIGH', missing: '请输入地鼓高度！' },
+  },
+  {
+    ...{ prefix: 'DL', name: '地裂', about: '地面裂缝（缝宽间距）' },
+    ...{ label: '地缝缝宽（标间距）(mm)', field: 'SLITWIDTH', missing: '请输入地缝缝宽！' },
+  },
+  {
+    ...{ prefix: 'QL', name: '墙裂', about: '墙壁裂缝（缝宽间距）' },
+    ...{ label: '墙缝缝宽（标间距）(mm)', field: 'SLITWIDTH', missing: '请输入墙缝缝宽！' },
+  },
+  {
+    ...{ prefix: 'JS', name: '井水', about: '井水水量、清浊度情况' },
+    ...{ label: '井水水量(mm)', field: 'WELLLEVEL', missing: '请输入井水水量！' },
+    clarity: { label: '井水清浊度', field: 'WELLVOICING' },
+  },
+  {
+    ...{ prefix: 'QS', name: '泉水', about: '泉水水量、清浊度情况' },
+    ...{ label: '泉水水量(mm)', field: 'SPRINGAMOUNT', missing: '请输入泉水水量！' },
+    clarity: { label: '泉水清浊度', field: 'SPRINGVOICING' },
+  },
+]
+export const kindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
+
+/** Named by its kind instead of the letters; an unknown code is none. */
+export function named(spot: Row): Row {
+  const code = String(spot.MONITORPOINTCODE ?? '')
+  const kind = spotKinds.find(({ prefix }) => code.startsWith(prefix))
+  return kind
+    ? { ...spot, MONITORPOINTTYPE: kind.name, MONITORPOINTCODE: kind.name + code.slice(2) }
+    : { ...spot, MONITORPOINTCODE: '' }
+}
+
+/** Nothing: they could not be read. */
+export async function spotsOf(UNIFIEDCODE: string): Promise<Row[] | undefined> {
+  const reply = await qcqfApi.getqcqfCollection(session.hazard().token ?? '', UNIFIEDCODE)
+  return reply?.Success ? (reply.Result ?? []).map(named) : undefined
+}
+
+/** What is looked for on a walk over the whole point. */
+export const marks: readonly [label: string, field: string][] = [
+  ['新裂缝', 'NEWSLIT'],
+  ['新地鼓', 'NEWTODRUM'],
+  ['地面塌陷', 'NEWSUBSIDE'],
+  ['小型崩塌', 'SMALLCOLLAPSES'],
+  ['房屋变形', 'HOUSEDEFORMATION'],
+  ['新泉水及湿地', 'NEWSPRING'],
+  ['井塘漏水', 'WELLLEAK'],
+  ['树形歪斜', 'TREESSKEW'],
+  ['地声', 'UNDEDERVOICE'],
+  ['动物异常', 'ANIMALSABNORMAL'],
+]
