@@ -50,18 +50,18 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
  * A back press that would drop what was filled in asks first. `drop` clears what is kept of it. The result leaves the
  * page in the same way, for a button of its own.
  */
-export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): () => void {
+export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): (pages?: number) => void {
   const page = usePage()
-  async function leave() {
+  async function leave(pages = 1) {
     const text = '填写的内容还没有保存，确定要离开吗？'
     if ((await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) !== 'ok') return
     await drop?.()
-    page.back()
+    page.back(pages)
   }
   page.onBack(() => {
     if (!unsaved()) return false
     void leave()
     return true
   })
-  return () => void (unsaved() ? leave() : page.back())
+  return (pages = 1) => void (unsaved() ? leave(pages) : page.back(pages))
 }

@@ -8,6 +8,8 @@ export interface HostKeys {
   ZhdGuid?: string
   /** How the point was changed. */
   MODIFYTYPE?: string
+  /** The declaration that it goes with: the survey is found by it. */
+  DECLAREID?: string
 }
 
 /** The whole record as it is saved; fields that no row shows go along as they came. */
@@ -18,8 +20,10 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   if (family === 'base') return body
   body.SJLY = save.sjly
   if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
-  if (family === 'history') body.GUID = host.ZhdGuid || body.GUID
-  else {
+  if (family === 'history') {
+    body.GUID = host.ZhdGuid || body.GUID
+    body.SJLYID = host.DECLAREID || body.SJLYID
+  } else {
     body.MODIFYTYPE = host.MODIFYTYPE || body.MODIFYTYPE
     body.COUNTYCODE = body.COUNTY || body.COUNTYCODE
   }

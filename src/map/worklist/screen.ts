@@ -88,6 +88,7 @@ export const screen: WorkList = {
     const form = (type: string, more: Row = {}) =>
       open('pages/application/Screen/tabForm/tabForm', {
         type,
+        GUID: r.GUID,
         UNIFIEDCODE: r.UNIFIEDCODE,
         ZHLX: r.DISASTERTYPE,
         ...more,

@@ -1,0 +1,123 @@
+/* Declarations of a patrol: a hazard point has changed, or is to be written off. */
+import { dictionary } from '@/common/script/dictionary'
+import type { Option } from '@/core/options'
+import { objects } from '@/hazard/lists'
+import { changeTypes } from '@/hazard/review/records'
+import type { Row } from '@/platform/types'
+import { date, dict, heading, many, own, pick, region, star, text, type Check, type FormRow } from '@/record/form/table'
+import type { FormTable, RegionRowTable } from '@/record/form/table'
+import CodeRow from './CodeRow.vue'
+import PositionRow from './PositionRow.vue'
+
+export interface DeclarationTable extends FormTable {
+  /** Names its drafts. */
+  name: string
+  /** `STATETYPE`: what is declared of a point that is known. */
+  declares: string
+  /** The survey form of the page follows what is written here. */
+  leads?: true
+}
+
+/** The record keeps the name of the kind, not its code. */
+const kinds = (): Option[] => dictionary.options('HazardType').map(({ value }) => ({ key: value, value }))
+
+/** What is shown of the place. The record's own regions come with its code. */
+const place: RegionRowTable['choose'] = ({ province, city, area, town }) => ({
+  place: [province, city, area, town].map((one) => one?.F_AreaName ?? '').join(''),
+})
+
+const point = (when: { disabled?: boolean }): FormRow[] => [
+  pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
+  pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
+  own(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
+  region('地理位置', 'place', place, { ...star, hazard: true }),
+  date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
+  own(PositionRow, '经度', 'orzLongitude', star),
+  own(PositionRow, '纬度', 'orzLatitude', star),
+  heading('威胁人数财产'),
+  text('户', 'WXHS', star),
+  text('人', 'THREATENPEOPLE', star),
+  text('万元', 'THREATENASSETS', star),
+  text('规模(m3/m2)', 'SCALE'),
+]
+const unit: FormRow[] = [
+  text('申报单位意见', 'SBDWYJ'),
+  text('联系人', 'LXR'),
+  text('联系人电话', 'LXRDH'),
+  date('申报日期', 'SBDATE'),
+  text('申报人', 'EDITOR'),
+]
+
+const checks: Check[] = [
+  { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
+  { field: 'DISASTERLEVEL', message: '请选择灾害等级！' },
+  { field: 'DISASTERTYPE', message: '请选择隐患点类型！' },
+  { field: 'UNIFIEDCODE', message: '请选择隐患点编号！' },
+  { field: 'place', message: '请选择地理位置！' },
+  { field: 'LONGITUDE', message: '请输入经度！' },
+  { field: 'LATITUDE', message: '请输入纬度！' },
+  { field: 'WXHS', message: '请输入威胁户数！' },
+  { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
+  { field: 'THREATENASSETS', message: '请输入威胁财产！' },
+]
+const shared = {
+  layout: 'cards',
+  browse: 'all',
+  checks,
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+} as const
+
+export const bgScreen: DeclarationTable = {
+  ...shared,
+  name: 'change',
+  declares: 'U',
+  leads: true,
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('隐患点名称', 'DISASTERUNITNAME', star),
+        ...point({ disabled: true }),
+        many('威胁对象', 'WXDX', objects),
+        text('威胁对象详情', 'WXDXXQ'),
+        pick('申报类型', 'STATETYPE', changeTypes, { lockedWhen: ({ mode }) => mode === 'xpc' }),
+        text('基本信息', 'JBXX'),
+        text('相关材料', 'XGCL'),
+        ...unit,
+      ],
+    },
+    { title: '', rows: 'media' },
+  ],
+}
+
+export const hxScreen: DeclarationTable = {
+  ...shared,
+  name: 'writeOff',
+  declares: 'D',
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('隐患点名称:', 'DISASTERUNITNAME', star),
+        ...point({}),
+        text('核销说明', 'HXSM', star),
+        pick('符合核销条件', 'FHHXTJ', dict('FHHXTJ')),
+        date('搬迁时间', 'BQSJ'),
+        text('搬迁户数', 'BQHS'),
+        text('搬迁人', 'BQRS'),
+        pick('房屋现状', 'FWXZ', dict('FWXZ')),
+        text('资料清单', 'XGCL'),
+        ...unit,
+      ],
+    },
+    { title: '', rows: 'media' },
+  ],
+}
+
+/** Names out of the survey form's fields, by the message that brings them there. */
+export const LEADING: Row = {
+  DISASTERUNITNAME: 'setName',
+  WXHS: 'setHOME',
+  THREATENPEOPLE: 'setPEO',
+  THREATENASSETS: 'setMoney',
+}

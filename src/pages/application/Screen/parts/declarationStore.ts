@@ -1,0 +1,111 @@
+/* Where a declaration comes from and goes to: always the server. */
+import { saved } from '@/common/script/request'
+import { screenApi } from '@/common/script/screenApi'
+import { session } from '@/common/script/session'
+import { dayText } from '@/core/dates'
+import { kindOf } from '@/hazard/kinds'
+import { emptyDeclaration } from '@/hazard/review/records'
+import type { Row } from '@/platform/types'
+import { apart, refused, sideBySide, type FormStore } from '@/record/form/store'
+import { systemConfig } from '@/static/config/systemConfig'
+import type { DeclarationTable } from './declaration'
+import { D_to_DFM, DFM_to_YSJWD } from './degrees'
+
+export interface DeclaredPoint {
+  UNIFIEDCODE: string
+  DISASTERTYPE: string
+  DISASTERUNITNAME: string
+  /** Of a declaration that is there already. */
+  DECLAREID: string
+}
+
+const token = () => session.hazard().token ?? ''
+const text = (value: unknown) => String(value ?? '')
+
+const degrees = ({ LONGITUDE, LATITUDE }: Row): Row =>
+  sideBySide({ orzLongitude: D_to_DFM(LONGITUDE), orzLatitude: D_to_DFM(LATITUDE) } as Record<string, Row | undefined>)
+/** A point picked on the map. */
+export function positioned(LONGITUDE: string, LATITUDE: string): Row {
+  const [x, y] = [D_to_DFM(LONGITUDE), D_to_DFM(LATITUDE)]
+  return {
+    ...{ LONGITUDE, LATITUDE },
+    ...degrees({ LONGITUDE, LATITUDE }),
+    ...(x && y && { YSJD: DFM_to_YSJWD(x), YSWD: DFM_to_YSJWD(y) }),
+  }
+}
+
+/** The form's record: the place and the degrees stand beside the server's fields. */
+export function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }: Partial<DeclaredPoint>): Row {
+  const record = { ...emptyDeclaration(), ...found }
+  return {
+    ...record,
+    ...degrees(record),
+    place: text(record.LOCATION),
+    DISASTERTYPE: DISASTERTYPE || text(record.DISASTERTYPE),
+    DISASTERUNITNAME: DISASTERUNITNAME || text(record.DISASTERUNITNAME),
+    WXDX: text(record.WXDX || record.THREATENOBJECT),
+  }
+}
+
+/** As the server takes it. */
+export function declarationToSave(record: Row): Row {
+  const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
+  return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
+}
+const withDegrees = (record: Row): Row => ({
+  orzLongitude: apart(record, 'orzLongitude'),
+  orzLatitude: apart(record, 'orzLatitude'),
+})
+
+export function declarationStore(
+  table: DeclarationTable,
+  point: DeclaredPoint,
+  draft: string,
+  /** What the patrol has declared already, maybe as the other kind: it has one declaration. */
+  declared: () => string,
+  /** The keys of the declaration and of the survey record that the server has made for it. */
+  yhdSave: (declareGuid: string, ZhdGuid: string) => void,
+): FormStore {
+  const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
+  const fresh = (id: string, found: Row, declares: string) => ({
+    record: { ...found, GUID: id, STATETYPE: declares },
+    isNew: true,
+  })
+  return {
+    draft: `declaration:${table.name}:${draft || DECLAREID || UNIFIEDCODE}`,
+    async open(id) {
+      if (DECLAREID) {
+        const reply = await screenApi.GetFormData(token(), DECLAREID)
+        if (!reply?.Result) return reply && { refused: '申请没有取到' }
+        return { record: declarationToEdit(reply.Result, point), key: DECLAREID }
+      }
+      if (!UNIFIEDCODE) {
+        const [LONGITUDE, LATITUDE] = systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
+        const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
+        return fresh(id, record, table.leads ? '' : table.declares)
+      }
+      const reply = await screenApi.GetYHDFormJson(token(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
+      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到' }
+      const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, { DISASTERTYPE })
+      return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
+    },
+    async save(record, { opened, note, noted }) {
+      const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
+      if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
+      let key = opened.isNew ? declared() : text(opened.key || opened.record?.GUID)
+      if (!key && noted('sent')) {
+        // The answer of the last try was lost, but the declaration may be there.
+        const there = await screenApi.GetFormData(token(), record.GUID)
+        if (!there) return refused()
+        key = text(there.Result?.GUID)
+      }
+      if (!key) note('sent', true)
+      const reply = await screenApi.SaveByXPC(token(), key ? { ...body, GUID: key } : body, key)
+      if (!saved(reply)) return refused(reply?.Result?.message)
+      const { resultdata, otherinfo } = reply!.Result
+      const GUID = text(resultdata) || key
+      yhdSave(GUID, text(otherinfo))
+      return { ok: true, added: !key, keys: [GUID], record: { GUID } }
+    },
+  }
+}
