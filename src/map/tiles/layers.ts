@@ -63,6 +63,8 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
   const fromSouth = grid.kind === 'south-west'
   const source = new TileImage({
     projection: 'EPSG:4326',
+    // Fading tiles in draws the whole map anew for a quarter of a second each time one comes.
+    transition: 0,
     tileGrid: new TileGrid({
       origin: [-180, fromSouth ? -90 : 90],
       extent: [-180, -90, 180, 90],
