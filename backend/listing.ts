@@ -1,6 +1,18 @@
 /* How lists of the hazard side are filtered and ordered: one rule for every table. */
 import type { Rec } from './store'
 
+/** The filter of a query, as text or already read. Some callers write {txt_Key:''} for "any name", which is no JSON. */
+export const json = (text: unknown): Rec => {
+  if (typeof text !== 'string') return (text as Rec) ?? {}
+  try {
+    return JSON.parse(text) ?? {}
+  } catch {
+    return {}
+  }
+}
+export const newest = (rows: Rec[], field: string): Rec[] =>
+  [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
+
 /** Keys of a query that are no columns of their own. */
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],

@@ -4,7 +4,7 @@
  */
 import { randomUUID } from 'node:crypto'
 import { kinds } from '../kinds'
-import { filtered, ordered } from '../listing'
+import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { basicInfo, projectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
@@ -19,14 +19,6 @@ interface Ask {
 type Operation = (ask: Ask) => Answer
 
 const now = () => new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 19).replace('T', ' ')
-const json = (text: unknown): Rec => {
-  if (typeof text !== 'string') return (text as Rec) ?? {}
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return {}
-  }
-}
 /** The filter of a call, from the address or the body. */
 const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
 

@@ -1,20 +1,12 @@
 /* What the hazard map's web page asks for: numbers for positions, counts of regions, views, circles, weather forecasts. */
 import { hour, timeText } from '../clock'
-import { filtered, ordered } from '../listing'
+import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
 import { chance } from '../seed/monitoring'
 import { places } from '../seed/places'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf } from './regions'
-
-const json = (text: unknown): Rec => {
-  try {
-    return (typeof text === 'string' ? JSON.parse(text) : text) ?? {}
-  } catch {
-    return {}
-  }
-}
 
 /** Every map reckons with them. */
 const located = (row: Rec): Rec => ({

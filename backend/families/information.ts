@@ -1,20 +1,12 @@
 /* What hazard staff read and write for each other: articles, questions with answers, news. */
 import { randomUUID } from 'node:crypto'
+import { json, newest } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
 const now = () => new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 19).replace('T', ' ')
 const day = (n: number) => `2026-06-${String(28 - n).padStart(2, '0')} 09:30:00`
-const json = (text: unknown): Rec => {
-  try {
-    return JSON.parse(String(text)) ?? {}
-  } catch {
-    return {}
-  }
-}
-const newest = (rows: Rec[], field: string) =>
-  [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
 
 const articles = [
   [

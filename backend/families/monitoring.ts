@@ -1,6 +1,6 @@
 /* The lists behind the maps, what lies around a place, tracks, rain stations, and the monitoring platform with its devices. */
 import { timeText } from '../clock'
-import { filtered, ordered } from '../listing'
+import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
 import { places } from '../seed/places'
@@ -8,16 +8,6 @@ import { shared } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf, areasBelow } from './regions'
-
-const json = (text: unknown): Rec => {
-  if (typeof text !== 'string') return (text as Rec) ?? {}
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    // Callers write {txt_Key:''} for "any name".
-    return {}
-  }
-}
 
 /** Within a circle whose radius is in degrees; no circle, no limit. */
 function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {

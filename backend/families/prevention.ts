@@ -1,6 +1,6 @@
 /* Documents of hazard points: plan, work card and a card for each household; who is responsible; relocation and works. */
 import { randomUUID } from 'node:crypto'
-import { filtered, ordered } from '../listing'
+import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import type { Rec, Store } from '../store'
 import type { Call, Family } from '../types'
@@ -12,14 +12,6 @@ const OFFICIAL = 'QCQF_ADMINISTRATIVE'
 const WATCHER = 'QCQF_OBSERVATION'
 
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
-const json = (text: unknown): Rec => {
-  if (typeof text !== 'string') return (text as Rec) ?? {}
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return {}
-  }
-}
 
 const officials = ['刘建国', '王秀英', '赵永强', '蒋丽', '罗文斌', '唐小平', '邓海燕', '冯志刚', '曾勇', '彭芳', '肖军']
 const watchers = [

@@ -1,14 +1,7 @@
 /* Where field staff were, and when: their own check-ins. */
-import type { HazardPage, HazardResult } from '@/common/types'
-import type { Reply, Row } from '@/platform/types'
-import { endpoint } from './request'
-
-interface Answered<T> {
-  success: boolean
-  data: Partial<HazardResult<T>>
-}
-const answered = <T>(r: Reply | undefined): Answered<T> =>
-  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+import type { HazardPage } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { answered, endpoint, type Answered } from './request'
 
 export class checkInApi {
   /** `ADDTIME`: only of that day. */

@@ -1,14 +1,7 @@
 /* Warnings that people write for single hazard points. */
-import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import type { Reply, Row } from '@/platform/types'
-import { endpoint } from './request'
-
-interface Answered<T> {
-  success: boolean
-  data: Partial<HazardResult<T>>
-}
-const answered = <T>(r: Reply | undefined): Answered<T> =>
-  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+import type { HazardPage, SaveResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { answered, endpoint, type Answered } from './request'
 
 export class forecastApi {
   static getWarnlist = endpoint<

@@ -1,7 +1,7 @@
 /* The news service of the hazard side: notices are its news of one category. */
-import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { endpoint } from './request'
+import { answered, endpoint, type Answered } from './request'
 
 export interface News {
   F_NewsId: string
@@ -21,13 +21,6 @@ export interface NewsFilter {
   ENDTIME?: string
   CategoryId?: string
 }
-/** `data` is empty unless the server answered with status 200. */
-interface Answered<T> {
-  success: boolean
-  data: Partial<HazardResult<T>>
-}
-const answered = <T>(r: { statusCode: number; data: HazardResult<T> } | undefined): Answered<T> =>
-  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
 export class infoDisclosure {
   static getNewsList = endpoint<

@@ -1,4 +1,4 @@
-import type { Credentials, Endpoint } from '@/common/types'
+import type { Credentials, Endpoint, HazardResult } from '@/common/types'
 import { fields, http } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -242,6 +242,14 @@ export const found =
     r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
 
 export type Marked<T> = (Reply<T> & { success: true }) | undefined
+/** What some pages read: `data` is empty unless the server answered with status 200. */
+export interface Answered<T> {
+  success: boolean
+  data: Partial<HazardResult<T>>
+}
+export const answered = <T>(r: Reply | undefined): Answered<T> =>
+  r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
+
 /** Status 200 only: the reply itself, marked as a success, with a part of the body as its data. */
 export const marked =
   <T = any>(pick: (body: any) => T) =>
