@@ -129,6 +129,10 @@ export interface Section {
   title: string
   /** 'media': the files of the record. */
   rows: FormRow[] | 'media'
+  /** Of a form with several records: the field that names the one whose files these are. The save tells it anew. */
+  key?: string
+  /** For a form whose parts stand in several places of its page. */
+  part?: string
   when?: RowSettings['when']
 }
 

@@ -29,6 +29,9 @@ export interface RecordFiles {
   resume(files: WaitingFile[]): void
 }
 
+/** `of`: field that names its record, in a form of several. */
+type Waiting = WaitingFile & { of?: string }
+
 /** What was typed into a form that ended without a save, as when the phone threw the page away. */
 interface Draft {
   /** Key of a new record: photos are kept under it. */
@@ -36,7 +39,7 @@ interface Draft {
   /** Only what differs from the record that was opened. */
   fields: Row
   /** On the server, but not bound to a record. */
-  files?: WaitingFile[]
+  files?: Waiting[]
   achieved?: Achieved
 }
 
@@ -71,7 +74,21 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   const words: SaveWords = { ...BUSY, ...table.saving }
   /** The files are kept on the phone at once, as those of this kind of record; '': they go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
-  let files: RecordFiles = { bind() {}, waiting: () => 0, waitingOnline: () => [], resume() {} }
+  /** By the field that names their record. */
+  const lists = new Map<string, RecordFiles>()
+  const files = {
+    waiting: () => [...lists.values()].reduce((sum, list) => sum + list.waiting(), 0),
+    waitingOnline: (): Waiting[] =>
+      [...lists].flatMap(([of, list]) => list.waitingOnline().map((file) => (of ? { ...file, of } : file))),
+    resume: (waiting: Waiting[]) =>
+      lists.forEach((list, name) =>
+        list.resume(waiting.flatMap(({ of = '', ...file }) => (of === name ? [file] : []))),
+      ),
+    bind: (keys: string[], saved: Row) =>
+      lists.forEach((list, name) =>
+        (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.bind(key)),
+      ),
+  }
   const mediaKey = ref('')
 
   // ---- what was typed outlives the page
@@ -134,7 +151,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     keepDraft()
   }
   /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: WaitingFile[], keptUnder = opened.value.isNew ? id : '') {
+  async function resumeFiles(waited: Waiting[], keptUnder = opened.value.isNew ? id : '') {
     const { key: owner } = opened.value
     if (onPhone()) {
       if (waited.length) await takeOver(waited, owner || id)
@@ -244,7 +261,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
         keeping = false
         stored = true
         void drafts?.now()
-        outcome.keys.forEach(files.bind)
+        files.bind(outcome.keys, { ...record, ...outcome.record })
       }
       return outcome
     } finally {
@@ -271,7 +288,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     keepDraft,
     isSaving: () => saving,
     /** Whoever draws the files says where they are. */
-    withFiles: (component: RecordFiles) => void (files = component),
+    withFiles: (of: string, list: RecordFiles) => void lists.set(of, list),
   }
   provide(FORM, all)
   return all

@@ -1,0 +1,45 @@
+/* Lists out of which the documents of a point are filled: a tap answers the form that asked, and goes back to it. */
+import type { qcqfApi } from '@/common/script/qcqfApi'
+import { session } from '@/common/script/session'
+import { usePage } from '@/platform/pages'
+import type { Row } from '@/platform/types'
+import type { Card } from '@/record/list/table'
+import { useList } from '@/record/list/useList'
+
+interface Chooser {
+  ask: typeof qcqfApi.GetZRR
+  filter: Row
+  search: { field: string; placeholder: string }
+  card: (row: Row) => Card
+  /** Carries the row. */
+  event: string
+}
+
+export function useChooser({ ask, filter, search, card, event }: Chooser) {
+  const page = usePage()
+  return useList<Row>({
+    filter,
+    search: { ...search, reloads: true },
+    async load({ page, size, filter }) {
+      const reply = await ask(page, size, session.hazard().token ?? '', filter)
+      return reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : undefined
+    },
+    card,
+    tap(row) {
+      page.bus.emit(event, row)
+      page.back()
+    },
+  })
+}
+
+export const personCard = (name: unknown, phone: unknown, row: Row): Card => ({
+  icon: '/static/img/avatar.svg',
+  title: name,
+  lines: [
+    { label: '手机:', text: phone },
+    { label: '省:', text: row.PROVINCENAME },
+    { label: '市:', text: row.CITYNAME },
+    { label: '县:', text: row.COUNTYNAME },
+    { label: '乡镇:', text: row.DEPTNAME },
+  ],
+})

@@ -1,0 +1,241 @@
+/* The prevention plan of a point and its work card, edited side by side under what the point is. */
+import { qcqfApi } from '@/common/script/qcqfApi'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { Row } from '@/platform/types'
+import { apart, refused, sideBySide, type FormStore } from '@/record/form/store'
+import {
+  allRows,
+  date,
+  dict,
+  fieldsOf,
+  long,
+  opens,
+  text,
+  pick,
+  shown,
+  star,
+  type FormState,
+  type FormTable,
+  type OpensRow,
+} from '@/record/form/table'
+import { noting, unanswered } from './lostAnswer'
+
+const typed = { placeholder: '请输入' }
+const fixed = { ...typed, disabled: true }
+const unlessDetail = { ...typed, lockedWhen: ({ mode }: FormState) => mode === 'detail' }
+const day = { placeholder: '选择时间' }
+const level = (label: string, field: string, list: string) =>
+  pick(label, `basic.${field}`, dict(list), { disabled: true, placeholder: '' })
+
+/** What the work card repeats of its point. */
+const placeOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
+  PROVINCE: PROVINCE ?? '',
+  OUTDOORCODE: OUTDOORCODE ?? '',
+  LOCATION: LOCATION ?? '',
+})
+/** Another point: nothing of the last one stays. */
+const takePoint = (point: Row, { record }: FormState): Row => ({
+  ...Object.fromEntries(Object.keys(apart(record, 'basic')).map((field) => [`basic.${field}`, ''])),
+  ...sideBySide({ basic: point, work: placeOf(point) }),
+  'plan.UNIFIEDCODE': point.UNIFIEDCODE,
+})
+/** A responsible person; `origin` tells the chooser whom to answer. */
+const official = (field: string, origin: string, event: string): OpensRow =>
+  opens('监测责任人', field, {
+    route: 'pages/application/qcqf/selectZRR/selectZRR',
+    query: () => ({ origin }),
+    answer: { event },
+    take: ({ NAME, PHONE }: Row) => ({ [field]: NAME, [`${field}TEL`]: PHONE }),
+  })
+
+export const PLAN = '防灾预案表'
+export const WORK = '工作明白卡'
+
+export const documents: FormTable = {
+  sections: [
+    {
+      part: PLAN,
+      title: '基本信息',
+      rows: [
+        opens('统一编号', 'basic.UNIFIEDCODE', {
+          ...star,
+          placeholder: '点击关联灾害点',
+          route: 'pages/application/qcqf/selectBH/selectBH',
+          answer: { event: 'setJBInfo' },
+          take: takePoint,
+        }),
+        shown('灾害点名称', 'basic.DISASTERNAME', star),
+        level('规模等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
+        shown('野外编号', 'basic.OUTDOORCODE'),
+        shown('省', 'basic.PROVINCENAME'),
+        shown('市', 'basic.CITYNAME'),
+        shown('县', 'basic.COUNTYNAME'),
+        shown('乡镇', 'basic.TOWNNAME'),
+        shown('村', 'basic.VILLAGE'),
+        shown('组', 'basic.TEAM'),
+        shown('地理位置', 'basic.LOCATION'),
+        shown('X', 'basic.X'),
+        shown('Y', 'basic.Y'),
+        shown('经度', 'basic.LONGITUDE'),
+        shown('纬度', 'basic.LATITUDE'),
+        shown('威胁财产(万元)', 'basic.THREATENASSETS'),
+        shown('威胁人口(人)', 'basic.THREATENPEOPLE'),
+        level('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
+      ],
+    },
+    {
+      part: PLAN,
+      title: '防灾预案信息',
+      rows: [
+        date('曾经发生灾害时间', 'plan.DISASTERTIME', day),
+        long('稳定性分析', 'plan.STABILITYANALYSIS', typed),
+        long('引发因素', 'plan.TRIGGERFACTORS', typed),
+        long('地质环境条件', 'plan.GEOLOGICALENVIRONMENT', typed),
+        long('隐患点类型', 'plan.HIDDENPOINTTYPE', typed),
+        long('潜在危害', 'plan.POTENTIALHAZARDS', typed),
+        long('变形特征及历史活动情况', 'plan.DEFORMATIONHISTORICALE', typed),
+        long('临灾状态预测', 'plan.STATEPREDICTION', typed),
+        long('监测方法', 'plan.MONITORMETHOD', typed),
+        long('监测周期', 'plan.MONITORCYCLE', typed),
+        official('plan.MONITORRESPONSIBLE', 'fzya', 'setFZZRR'),
+        text('监测责任人电话', 'plan.MONITORRESPONSIBLETEL', typed),
+        opens('群测群防人员', 'plan.GROUPMONITORINGSTAFF', {
+          route: 'pages/application/qcqf/selectQCQFR/selectQCQFR',
+          answer: { event: 'setQCQFR' },
+          take: ({ OBSERVATIONPEOPLE, OBSERVATIONPHONE, GUID }: Row) => ({
+            'plan.GROUPMONITORINGSTAFF': OBSERVATIONPEOPLE,
+            'plan.GROUPMONITORINGSTAFFTEL': OBSERVATIONPHONE,
+            'plan.GROUPMONITORINGSTAFFID': GUID,
+          }),
+        }),
+        text('群测群防人员电话', 'plan.GROUPMONITORINGSTAFFTEL', typed),
+        long('报警方法', 'plan.ALARMMETHOD', typed),
+        long('报警信号', 'plan.ALARMSIGNAL', typed),
+        long('报警人', 'plan.ALARMPEOPLE', typed),
+        text('报警人电话', 'plan.ALARMTEL', typed),
+        long('预定避灾地点', 'plan.BOOKESCAPINGLOCATION', typed),
+        long('人员撤离路线', 'plan.EVACUATIONROUTES', typed),
+        long('防治建议', 'plan.TREATMENTSUGGESTION', typed),
+      ],
+    },
+    { part: PLAN, title: '附件', rows: 'media', key: 'plan.GUID' },
+    {
+      part: WORK,
+      title: '基本信息',
+      rows: [
+        long('省编号', 'work.PROVINCE', fixed),
+        long('野外编号', 'work.OUTDOORCODE', fixed),
+        long('灾害位置', 'work.LOCATION', fixed),
+        long('类型及规模', 'work.TYPEANDSIZE', fixed),
+        long('诱发因素', 'work.TRIGGERFACTORS', unlessDetail),
+        long('威胁对象', 'work.POTENTIALHAZARDS', fixed),
+      ],
+    },
+    {
+      part: WORK,
+      title: '监测预报',
+      rows: [
+        official('work.MONITORHEADER', 'gz', 'setGZZRR'),
+        text('监测责任人电话', 'work.MONITORHEADERTEL', fixed),
+        long('主要迹象', 'work.MONITORMAJORSIGNS', typed),
+        long('主要手段和方法', 'work.MONITORMEANSMETHODS', typed),
+        long('临灾预报的判据', 'work.STATEPREDICTION', unlessDetail),
+      ],
+    },
+    {
+      part: WORK,
+      title: '应急避险撤离',
+      rows: [
+        long('疏散命令发布人', 'work.EVACUATIONCOMMANDPUBLISHER', unlessDetail),
+        text('疏散值班电话', 'work.EVACUATIONDUTYPHONE', unlessDetail),
+        long('抢排险单位负责人', 'work.RISKUNITANDHEADER', unlessDetail),
+        long('抢排险单位', 'work.RISKUNIT', unlessDetail),
+        text('抢排线值班电话', 'work.RISKDUTYPHONE', unlessDetail),
+        long('治安保卫单位负责人', 'work.PUBLICSECURITYUNITANDHEADER', unlessDetail),
+        long('治安保卫单位', 'work.PUBLICSECURITYUNIT', unlessDetail),
+        text('治安保卫值班电话', 'work.PUBLICSECURITYDUTYPHONE', unlessDetail),
+        long('医疗救护单位负责人', 'work.MEDICALCAREUNITHEADER', unlessDetail),
+        long('医疗救护单位', 'work.MEDICALCAREUNIT', unlessDetail),
+        text('医疗救护值班电话', 'work.MEDICALCAREDUTYPHONE', unlessDetail),
+        long('本卡发放单位', 'work.CARDRELEASUNIT', unlessDetail),
+        text('发放单位联系电话', 'work.CARDRELEASUNITTEL', unlessDetail),
+        date('发放日期', 'work.RELEASEDATE', day),
+        long('持卡单位或个人', 'work.CARDUNITSINDIVIDUALS', unlessDetail),
+        date('持卡日期', 'work.DATECARD', day),
+        text('持卡单位或个人联系电话', 'work.CARDUNITSINDIVIDUALSTEL', unlessDetail),
+      ],
+    },
+    { part: WORK, title: '附件', rows: 'media', key: 'work.GUID' },
+  ],
+  checks: [
+    { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
+    { field: 'basic.DISASTERNAME', message: '请输入灾害点名称！' },
+  ],
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+}
+
+/** A record that nobody has written yet holds empty texts. */
+const blank = (name: string, ...less: string[]): Row => {
+  const fields = Object.keys(
+    apart(
+      Object.fromEntries(
+        allRows(documents)
+          .flatMap(fieldsOf)
+          .map((f) => [f, '']),
+      ),
+      name,
+    ),
+  )
+  return Object.fromEntries([...fields, 'UNIFIEDCODE', 'GUID'].filter((f) => !less.includes(f)).map((f) => [f, '']))
+}
+const blankPlan = () => blank('plan')
+/** Both are told by others, or join the card when they are typed. */
+const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
+
+const token = () => session.hazard().token ?? ''
+
+/** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. `told`: what follows a save, before the page goes. */
+export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore => ({
+  draft: `documents:${UNIFIEDCODE || 'new'}`,
+  async open() {
+    if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
+    const answers = await Promise.all(
+      [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity].map((read) => read(token(), UNIFIEDCODE)),
+    )
+    // What was not read must not be written: a blank card would take the place of the one that is there.
+    if (answers.some((answer) => !answer)) return undefined
+    if (answers.some((answer) => !answer!.Success)) return { refused: '加载失败' }
+    const [basic, plan, work] = answers.map((answer) => answer!.Result)
+    const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
+    return {
+      record: sideBySide({
+        basic: basic ?? {},
+        plan: { ...(plan ?? blankPlan()), ...code },
+        work: { ...(work ?? blankWork()), ...placeOf(basic ?? {}) },
+      }),
+    }
+  },
+  async save(record, saving) {
+    const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
+    if (unanswered(saving)) {
+      const there = await Promise.all(
+        [qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity].map((read) => read(token(), plan.UNIFIEDCODE)),
+      )
+      if (there.some((answer) => !answer?.Success)) return refused()
+      plan.GUID ||= there[0]!.Result?.GUID ?? ''
+      work.GUID ||= there[1]!.Result?.GUID ?? ''
+    }
+    const reply = await noting(saving, true, () => qcqfApi.QCQFSaveForm(token(), plan, work))
+    if (!reply) return refused()
+    if (!saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
+    told()
+    const { a, b } = reply.Result?.resultdata ?? {}
+    return {
+      ok: true,
+      added: !UNIFIEDCODE,
+      keys: [],
+      record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID },
+    }
+  },
+})

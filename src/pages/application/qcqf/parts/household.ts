@@ -1,0 +1,151 @@
+/* The card that a household is given: who lives there, and what the documents of its point say to them. */
+import { qcqfApi } from '@/common/script/qcqfApi'
+import { parseResult, saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
+import type { Query, Row } from '@/platform/types'
+import { refused, type FormStore } from '@/record/form/store'
+import {
+  allRows,
+  date,
+  fieldsOf,
+  integer,
+  long,
+  shown,
+  star,
+  text,
+  type FormRow,
+  type FormTable,
+} from '@/record/form/table'
+import { noting, unanswered } from './lostAnswer'
+
+const typed = { placeholder: '请输入' }
+const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
+  text(`姓名${n}`, `NAME${n}`, typed),
+  text(`性别${n}`, `SEX${n}`, typed),
+  integer(`年龄${n}`, `AGE1${n}`, typed),
+])
+
+export const household: FormTable = {
+  sections: [
+    {
+      title: '户主基本情况',
+      rows: [
+        text('户主姓名', 'HOUSEHOLDERNAME', { ...typed, ...star }),
+        text('家庭人数', 'HOUSEHOLDSIZE', typed),
+        text('房屋类型', 'HOUSINGTYPE', typed),
+        long('家庭住址', 'ADDRESS', typed),
+      ],
+    },
+    { title: '家庭成员基本情况', rows: members },
+    {
+      title: '基本情况',
+      rows: [
+        shown('统一编号', 'UNIFIEDCODE'),
+        shown('灾害点名称', 'DISASTERNAME'),
+        shown('灾害类型', 'DISASTERTYPE'),
+        text('野外编号', 'OUTDOORCODE', typed),
+        shown('省编号', 'PROVINCE'),
+        text('规模等级', 'SCALELEVEL', typed),
+        text('规模', 'SCALE', typed),
+        long('位置关系', 'POSITIONALRELATIONSHIP', typed),
+        shown('诱发因素', 'TRIGGERFACTORS'),
+        long('本住户注意事项', 'HOUSEHOLDNOTES', typed),
+      ],
+    },
+    {
+      title: '监测与预警',
+      rows: [
+        shown('监测人', 'MONITORRESPONSIBLE'),
+        shown('监测人联系电话', 'MONITORRESPONSIBLETEL'),
+        shown('预警信号', 'ALARMSIGNAL'),
+        shown('预警信号发布人', 'ALARMPEOPLE'),
+        shown('发布人联系电话', 'ALARMTEL'),
+      ],
+    },
+    {
+      title: '撤离与安置',
+      rows: [
+        long('撤离路线', 'LEAVEROUTES', typed),
+        shown('安置单位地点', 'RISKUNIT'),
+        shown('安置单位负责人', 'RISKUNITANDHEADER'),
+        shown('安置单位联系电话', 'RISKDUTYPHONE'),
+        shown('救护单位', 'MEDICALCAREUNIT'),
+        shown('救护单位负责人', 'MEDICALCAREUNITHEADER'),
+        shown('救护单位联系电话', 'MEDICALCAREDUTYPHONE'),
+        text('发放单位负责人', 'CARDRELEASUNITHEADER', typed),
+        text('本卡发放单位', 'CARDRELEASUNIT', typed),
+        text('联系电话', 'CARDRELEASUNITTEL', typed),
+        date('日期', 'UPDATETIME', { placeholder: '选择时间' }),
+      ],
+    },
+    { title: '多媒体', rows: 'media' },
+  ],
+  checks: [
+    { field: 'UNIFIEDCODE', message: '请选择统一编号！' },
+    { field: 'HOUSEHOLDERNAME', message: '请输入户主姓名！' },
+  ],
+  browse: 'all',
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+}
+
+/** What a card takes from each document of its point. */
+const COPIED = {
+  JBData: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
+  FZYAData: [
+    ...['TRIGGERFACTORS', 'MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'ALARMSIGNAL', 'ALARMPEOPLE', 'ALARMTEL'],
+    'EVACUATIONROUTES',
+  ],
+  GZMBData: [
+    ...['RISKUNIT', 'RISKUNITANDHEADER', 'RISKDUTYPHONE'],
+    ...['MEDICALCAREUNIT', 'MEDICALCAREUNITHEADER', 'MEDICALCAREDUTYPHONE'],
+  ],
+}
+const blank = () =>
+  Object.fromEntries(
+    allRows(household)
+      .flatMap(fieldsOf)
+      .map((field) => [field, '']),
+  )
+
+/** The card as the form opens it. A document that did not come leaves what the card holds. */
+export function cardOf(query: Query): Row {
+  const given = parseResult(query.data) ?? {}
+  const card: Row = {
+    ...blank(),
+    OUTDOORCODE: parseResult(query.JBData)?.OUTDOORCODE ?? '',
+    ...given,
+    ...agesOf(given),
+  }
+  for (const [name, fields] of Object.entries(COPIED)) {
+    const document = parseResult(query[name])
+    if (document && Object.keys(document).length) for (const field of fields) card[field] = document[field] ?? ''
+  }
+  return card
+}
+
+const same = (sent: Row, there: Row) =>
+  Object.entries(sent).every(([field, value]) => field === 'GUID' || String(there[field] ?? '') === String(value ?? ''))
+
+export function householdStore(query: Query): FormStore {
+  const card = cardOf(query)
+  const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
+  const token = () => session.hazard().token ?? ''
+  return {
+    draft: query.type === 'detail' ? '' : `household:${GUID || card.UNIFIEDCODE}`,
+    open: async () => ({ record: { ...card, GUID }, key: GUID, isNew: !GUID }),
+    async save(record, saving) {
+      const sent: Row = { ...record, ...birthDatesOf(record), GUID }
+      const lost = unanswered<Row>(saving)
+      if (lost && !GUID) {
+        const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE: lost.UNIFIEDCODE })
+        if (!there?.Success) return refused()
+        sent.GUID = there.Result?.find((one) => same(lost, one))?.GUID ?? ''
+      }
+      const reply = await noting(saving, sent, () => qcqfApi.saveBZMB(token(), sent))
+      if (!reply) return refused()
+      if (!saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
+      return { ok: true, added: !GUID, keys: [reply.Result?.resultdata?.GUID ?? sent.GUID] }
+    },
+  }
+}

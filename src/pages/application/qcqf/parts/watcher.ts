@@ -1,0 +1,95 @@
+/* Somebody who watches a point and is not known to the server yet. */
+import { qcqfApi } from '@/common/script/qcqfApi'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { Page, Row } from '@/platform/types'
+import { refused, type FormStore, type Outcome } from '@/record/form/store'
+import { region, star, text, type FormTable } from '@/record/form/table'
+import { noting, unanswered } from './lostAnswer'
+
+const WRONG_PHONE = '电话格式不正确！'
+const isPhone = (value: unknown) => /^1[0-9]{10}$/.test(String(value ?? '').trim())
+const isEmpty = (value: unknown) => !String(value ?? '').trim()
+
+/** Levels of a region choice, with the fields that take the area's id, its name, and the id again. */
+const LEVELS = [
+  ['province', 'PROVINCE', 'PROVINCENAME', 'F_ProvinceId'],
+  ['city', 'CITY', 'CITYNAME', 'F_CityId'],
+  ['area', 'COUNTY', 'COUNTRYNAME', 'F_CountyId'],
+  ['town', 'TOWN', 'TOWNNAME', 'F_TownId'],
+] as const
+
+export const watcherForm = (page: Page): FormTable => ({
+  layout: 'cards',
+  sections: [
+    {
+      title: '',
+      rows: [
+        text('姓名', 'OBSERVATIONPEOPLE', { ...star, placeholder: '请输入' }),
+        text('电话', 'OBSERVATIONPHONE', {
+          ...star,
+          placeholder: '请输入',
+          leave(value) {
+            if (!isEmpty(value) && !isPhone(value)) page.toast(WRONG_PHONE, { at: 'bottom' })
+            return value
+          },
+        }),
+        region(
+          '行政区划',
+          'REGION',
+          (choice) => ({
+            REGION: LEVELS.map(([level]) => choice[level]?.F_AreaName ?? '').join(''),
+            ...Object.fromEntries(
+              LEVELS.flatMap(([level, id, name, again]) => [
+                [id, choice[level]?.F_AreaId ?? ''],
+                [name, choice[level]?.F_AreaName ?? ''],
+                [again, choice[level]?.F_AreaId ?? ''],
+              ]),
+            ),
+          }),
+          { ...star, hazard: true },
+        ),
+      ],
+    },
+  ],
+  checks: [
+    { field: 'OBSERVATIONPEOPLE', message: '请输入姓名！' },
+    { field: 'OBSERVATIONPHONE', message: '请输入电话！' },
+    { field: 'OBSERVATIONPHONE', message: WRONG_PHONE, refuse: (record) => !isPhone(record.OBSERVATIONPHONE) },
+    { field: 'PROVINCE', message: '请选择省！' },
+    { field: 'CITY', message: '请选择市！' },
+    { field: 'COUNTY', message: '请输入县(区)！' },
+    { field: 'TOWN', message: '请输入乡镇！' },
+  ],
+  saving: { done: '新增成功！', doneAt: 'bottom', marked: true, failed: '' },
+})
+
+const BLANK: Row = {
+  ...{ GUID: '', OBSERVATIONPEOPLE: '', OBSERVATIONPHONE: '', UPDATETIME: '' },
+  ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
+}
+
+export const watcherStore = (told: () => void): FormStore => ({
+  draft: 'watcher:new',
+  open: async () => ({ record: { ...BLANK }, isNew: true }),
+  async save({ REGION: _, ...person }, saving) {
+    const token = session.hazard().token ?? ''
+    const done = (): Outcome => {
+      told()
+      return { ok: true, added: true, keys: [] }
+    }
+    const lost = unanswered<Row>(saving)
+    if (lost) {
+      const there = await qcqfApi.GetQCQFR(1, 10, token, { NAME: lost.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
+      if (!there?.Success) return refused()
+      const same = (one: Row) =>
+        ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every(
+          (field) => one[field] === lost[field] && one[field] === person[field],
+        )
+      if (there.Result?.rows.some(same)) return done()
+    }
+    const reply = await noting(saving, person, () => qcqfApi.addQCQFR(token, person))
+    if (!reply) return refused()
+    return saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
+  },
+})
