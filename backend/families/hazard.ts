@@ -186,6 +186,13 @@ const own: Record<string, Record<string, Operation>> = {
       return check && !check.HCYJ ? dataSet(store, [check.UNIFIEDCODE], { 核查: [check] }) : hazardResult({})
     },
   },
+  YJZH_DANGECASEINFO: {
+    // Some reports bring their key under another name.
+    saveform(ask) {
+      const { body } = ask.call
+      return saveOne({ ...ask, call: { ...ask.call, body: { ...body, GUID: body.GUID || body.UNIFIEDCODE } } })
+    },
+  },
   QUICKREPORT: {
     getdetailinfobydc({ store, call }) {
       const kind = kinds.find((k) => k.name === call.query('type'))

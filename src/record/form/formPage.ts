@@ -34,12 +34,13 @@ export function useFormPage(
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (offline && !outcome.message && !form.onPhone() && (await goOnOffline()) && (await form.moved())) return save()
       const told = `${words.failed ?? '保存失败！'}${outcome.message}` || NO_ANSWER
       return page.toast(told, { at: words.failedAt ?? 'bottom' })
     }
     if (words.done) page.toast(words.done, { at: words.doneAt, icon: words.marked && 'success' })
-    if (words.tells) page.bus.emit(words.tells, true)
+    if (words.tells) page.bus.emit(words.tells, words.told ?? true)
     if (then) return void (await then(outcome))
     done = true
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))

@@ -13,7 +13,12 @@ export interface OpenedForm extends Opened {
 export type Outcome =
   | { ok: true; added: boolean; keys: string[]; record?: Row }
   /** '' when there was no answer. */
-  | { ok: false; message: string }
+  | {
+      ok: false
+      message: string
+      /** Said by itself: it was not the saving that failed. */
+      alone?: true
+    }
 
 /** What a save knows besides the record, and what it may note for the next try. */
 export interface Saving {
@@ -41,6 +46,8 @@ export interface FormStore {
 }
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
+/** Something stands against the save; nothing was sent. */
+export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
 
 // ---- several records in one form
 /** Fields of several records side by side, as "name.FIELD". */

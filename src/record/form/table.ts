@@ -162,8 +162,9 @@ export interface SaveWords {
   again?: string
   /** The form stays so long after it was saved. */
   leaveAfter?: number
-  /** Told to the app after a save. */
+  /** Told to the app after a save, with `told`. */
   tells?: string
+  told?: unknown
 }
 
 export interface FormTable {

@@ -48,6 +48,8 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   choose?: {
     key: (row: T) => unknown
     hand: (rows: T[]) => unknown
+    /** A mark takes away the one before. */
+    one?: boolean
     /** Said when none is marked. */
     none?: string
     /** Marked at the start. */

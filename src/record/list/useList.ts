@@ -32,6 +32,7 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
   function mark(row: T) {
     const key = choose!.key(row)
     if (marked.delete(key)) return
+    if (choose!.one) marked.clear()
     marked.add(key)
     rows.set(key, row)
   }

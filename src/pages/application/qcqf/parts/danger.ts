@@ -1,0 +1,123 @@
+/* A danger that somebody sees at a point, and who is to know of it. */
+import { hazardApi } from '@/common/script/hazardApi'
+import { session } from '@/common/script/session'
+import { timeText } from '@/core/dates'
+import type { Row } from '@/platform/types'
+import type { FormStore } from '@/record/form/store'
+import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
+import { DANGER, newReport, photoSection, saving } from './report'
+
+/** Where the chosen persons go; nobody chosen changes nothing. */
+export const taken = {
+  RECEIVEPERSON: {
+    UserName: 'RECEIVEPERSON',
+    ContactPeopleID: 'RECEIVEPERSONID',
+    Dept: 'RECEIVEUNITID',
+    DeptName: 'RECEIVEUNIT',
+  },
+  JSR: { UserName: 'JSR', ContactPeopleID: 'CHECKPERSONID', Dept: 'CHECKUNITID', DeptName: 'JSDW' },
+}
+const people = (label: string, key: keyof typeof taken, action: string): OpensRow =>
+  opens(label, key, {
+    ...star,
+    route: 'pages/application/qcqf/qcqfPeople',
+    query: () => ({ type: key, action }),
+    answer: { key },
+    take: (chosen: Row[]) =>
+      chosen.length
+        ? Object.fromEntries(
+            Object.entries(taken[key]).map(([from, to]) => [to, chosen.map((person) => person[from] ?? '').join(',')]),
+          )
+        : {},
+  })
+
+export const danger: FormTable = {
+  layout: 'cards',
+  sections: [
+    {
+      title: '险情基本信息',
+      rows: [
+        text('名称', 'DANGECASETITLE', star),
+        date('时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
+        pick(
+          '级别',
+          'ALARMLEVEL',
+          ['小型', '中型', '大型', '特大型'].map((value, n) => ({ key: String(n + 1), value })),
+          star,
+        ),
+        shown('灾害点', 'DISASTRENAME', star),
+      ],
+    },
+    {
+      title: '其他信息',
+      rows: [
+        shown('报警人', 'ALARMPERSON', star),
+        people('接警人', 'RECEIVEPERSON', 'single'),
+        shown('单位', 'RECEIVEUNIT', star),
+        people('接收人', 'JSR', 'muli'),
+        shown('单位', 'JSDW', star),
+      ],
+    },
+    { title: '险情摘要', rows: [multiline('', 'ALARMDETAIL')] },
+    photoSection('上传图片'),
+  ],
+  checks: [
+    { field: 'DANGECASETITLE', message: '请输入名称！' },
+    { field: 'OCCURTIME', message: '请选择时间！' },
+    { field: 'ALARMLEVEL', message: '请选择级别！' },
+    { field: 'RECEIVEPERSON', message: '请选择接警人！' },
+    { field: 'JSR', message: '请选择接收人！' },
+  ],
+  saving,
+}
+
+/** The report has all of these, also those that this form never fills in. */
+const FIELDS = [
+  ...['DANGECASETITLE', 'OCCURPLACE', 'PHONE', 'ALARMTIME', 'VILLAGE', 'ALARMLEVEL', 'ALARMDETAIL', 'RECEIVEPERSONID'],
+  ...['RECEIVEUNITID', 'STATUS', 'CHECKPERSONID', 'CHECKUNITID', 'RECEIVEPERSON', 'RECEIVEUNIT', 'THREATENPERSON'],
+  ...['THREATENMONEY', 'DAETH', 'CAICHANLOSS', 'DISASTRENAME', 'HAPPENPLACE', 'DISASTRETYPE', 'JSR', 'JSDW', 'XZQH'],
+  'XZQHNAME',
+]
+
+const PATIENCE = 4000
+const within = <T>(ms: number, coming: Promise<T>) =>
+  Promise.race([coming, new Promise<undefined>((done) => setTimeout(() => done(undefined), ms))])
+
+export function dangerStore(UNIFIEDCODE: string): FormStore {
+  /** Nobody waits for the point's record with a danger before his eyes: what comes late goes into the report all the same. */
+  let point: Row = {}
+  const read = async () => {
+    const reply = await hazardApi.getzhddetail(session.hazard().token ?? '', UNIFIEDCODE)
+    const found = (reply?.Success && reply.Result) || {}
+    point = Object.fromEntries(
+      [
+        ['DISASTRENAME', found.DISASTERNAME],
+        ['DISASTRETYPE', found.DISASTERTYPE],
+        ['HAPPENPLACE', found.LOCATION],
+        ['XZQH', found.COUNTY],
+        ['XZQHNAME', found.COUNTYNAME],
+      ].map(([field, value]) => [field, value ?? '']),
+    )
+  }
+  return newReport(
+    `danger:${UNIFIEDCODE}`,
+    DANGER,
+    async () => {
+      await within(PATIENCE, read())
+      return {
+        ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
+        ...point,
+        ...{ DISASTERCODE: UNIFIEDCODE, ALARMTYPE: '5', ALARMSOURCE: '1', ISZAIQINGORXIANQING: '2' },
+        ...{ OCCURTIME: timeText(), ALARMPERSON: session.user().RealName ?? '' },
+      }
+    },
+    ({ GUID, ...record }, at) =>
+      hazardApi.saveDisaster2(session.hazard().token ?? '', {
+        ...record,
+        ...point,
+        UNIFIEDCODE: GUID,
+        ALARMLEVEL: Number(record.ALARMLEVEL),
+        ...{ LONGITUDE: at?.longitude, LATITUDE: at?.latitude, RECEIVEDATE: timeText() },
+      }),
+  )
+}

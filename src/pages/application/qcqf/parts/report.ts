@@ -1,0 +1,58 @@
+/* What the reports of watched points have in common: position, photos, and one record a report. */
+import { post, type KeptFile } from '@/common/script/outbox'
+import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import type { Answered } from '@/common/script/hazardCall'
+import type { SaveResult } from '@/common/types'
+import { timeText } from '@/core/dates'
+import { reportStore } from '@/hazard/watched/reportStore'
+import { device } from '@/platform/device'
+import type { Fix, Row } from '@/platform/types'
+import { refused, type FormStore } from '@/record/form/store'
+import { photos, type SaveWords, type Section } from '@/record/form/table'
+
+export const saving: SaveWords = {
+  busy: '正在保存...',
+  done: '保存成功!',
+  marked: true,
+  doneAt: 'bottom',
+  failed: '保存失败!',
+  leaveAfter: 500,
+}
+export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS')] })
+
+/** Who reports, and when. */
+export const reporter = (): Row => {
+  const { RealName, userId } = session.user()
+  return { MONITORTIME: timeText(), UPLOADNAME: RealName, UPLOADID: userId }
+}
+
+/** Photos of what was seen at a point; a danger has a module of its own. */
+export const WATCHED = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
+export const DANGER = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
+const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
+
+/**
+ * A new report. Its key is made when the form opens and stays with the draft, so that one sent again is still one.
+ * `send` gets the position if the phone knows it by then.
+ */
+export function newReport(
+  draft: string,
+  moduleId: string,
+  blank: () => Row | Promise<Row>,
+  send: (record: Row, at: Fix | undefined) => Promise<Answered<SaveResult>>,
+): FormStore {
+  let at: Fix | undefined
+  void device.locate({ datum: 'wgs84' }).then((fix) => (at = fix))
+  return reportStore(
+    draft,
+    async (id) => ({ GUID: id, ...(await blank()), PHOTOS: [] }),
+    async ({ PHOTOS, ...record }) => {
+      const reply = await send(record, at)
+      if (!saved(reply)) return refused(reply?.Result?.message)
+      const owner = String(reply!.Result.resultdata ?? record.GUID)
+      await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, moduleId, typeCode })))
+      return { ok: true, added: true, keys: [] }
+    },
+  )
+}

@@ -1,0 +1,174 @@
+import type { Page } from '@playwright/test'
+import { dictionaries } from '../backend/seed/dictionaries'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+const M = 'pages/application/monitorinfo'
+const Q = 'pages/application/qcqf'
+const top = (page: Page) => page.locator('.page:not([inert])')
+const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
+/** The call arrives, its answer does not. */
+const loseAnswer = (page: Page, address: RegExp) =>
+  page.route(
+    address,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+
+test('a patrol with a new crack is filed once, whichever answer was lost', async ({ page, app, server }) => {
+  const { store } = server
+  const point = store.rows('HAZARDBASICINFO')[0]!
+  const own = (table: string) => store.rows(table).filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
+  const [patrols, cracks] = [own('QCQF_MONITORRECORD').length, own('QCQF_RELATION').length]
+  await app.signIn('field')
+  await app.open(`${M}/monitorinfolist`)
+  await expect(page.getByText('群测群防巡查（14）')).toBeVisible()
+  await top(page).getByRole('button', { name: '数据采集', exact: true }).first().click()
+
+  const form = formOn(page, `${M}/monitorinfoaddHP`)
+  await form.form.getByLabel('裂缝宽度(mm)').first().fill('31.5')
+  await form.form.getByRole('button', { name: '新增' }).click()
+  await form.form.getByLabel('裂缝编号').last().fill('LF09')
+  await form.form.getByLabel('墙体歪斜').check()
+  await loseAnswer(page, /SaveRelationForm/)
+  await submit(page)
+  await expect(page.getByText('新增失败!')).toBeVisible()
+  await loseAnswer(page, /SaveEntity_All/)
+  await submit(page)
+  await expect(page.getByText('新增失败!')).toHaveCount(1)
+  await expect.poll(() => own('QCQF_MONITORRECORD').length).toBe(patrols + 1)
+  await submit(page)
+  await expect(top(page).getByText('群测群防巡查（14）')).toBeVisible()
+
+  expect(own('QCQF_MONITORRECORD')).toHaveLength(patrols + 1)
+  expect(own('QCQF_RELATION')).toHaveLength(cracks + 1)
+  const made = own('QCQF_MONITORRECORD').at(-1)!
+  expect(made).toMatchObject({ WALLASKEW: 'A', FLOORCRACKS: 'B', WEATHER: 'A', UPLOADNAME: '陈志强' })
+  const widths = own('QCQF_VALUE').filter((row) => row.MONITORTIME === made.MONITORTIME)
+  expect(widths.map((row) => [row.MONITORPOINTCODE, row.MONITORVALUE])).toEqual([
+    ['LF01', '31.5'],
+    ['LF02', 0],
+    ['LF03', 0],
+    ['LF09', 0],
+  ])
+})
+
+test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {
+  const point = server.store.rows('HAZARDBASICINFO').find((row) => row.DISASTERTYPE === '泥石流')!
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE } = point
+  const at = (east: number) =>
+    context.setGeolocation({ longitude: Number(LONGITUDE) + east, latitude: Number(LATITUDE), accuracy: 5 })
+  await context.grantPermissions(['geolocation'])
+  await at(0.05)
+  dictionaries.isOpenDZWL!.isOpen = '1'
+  try {
+    await app.signIn('field')
+    await app.open(`${M}/monitorinfoaddNSL`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE })
+    const form = formOn(page, `${M}/monitorinfoaddNSL`)
+    await form.fill('MUDLEVEL', '1.2')
+    await submit(page)
+    await expect(page.getByText('距离隐患点超过2KM,无法进行采集上报')).toBeVisible()
+    expect(server.calls('MONITORRECORDApi/SaveForm')).toEqual([])
+    await at(0.01)
+    await submit(page)
+    await expect(page.getByText('保存成功！')).toBeVisible()
+    expect(server.calls('MONITORRECORDApi/SaveForm').map(({ body }) => body)).toMatchObject([
+      { GUID: '', MUDLEVEL: '1.2', WEATHER: '晴天', GULLYBOOM: 'B', DEBRISFLOWTYPE: '沟谷型' },
+    ])
+  } finally {
+    dictionaries.isOpenDZWL!.isOpen = '0'
+  }
+})
+
+test('a walk over the point: nothing is refused, a lost answer makes no second report, photos follow', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { UNIFIEDCODE, DISASTERNAME: name } = server.store.rows('HAZARDBASICINFO')[0]!
+  const walks = () => server.store.rows('QCQF_AROUNDRECORD')
+  const before = walks().length
+  await app.signIn('field')
+  await app.open(`${Q}/qcqfCollection`, { UNIFIEDCODE })
+  await top(page).getByText('宏观巡查', { exact: true }).click()
+  const form = formOn(page, `${Q}/qcqfCollectionHGQC`)
+  await submit(page)
+  await expect(page.getByText('请填写数据后提交！')).toBeVisible()
+  await form.form.getByLabel('井塘漏水').check()
+  const chooser = page.waitForEvent('filechooser')
+  await form.row('PHOTOS').getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/zq_hp.png')
+  await loseAnswer(page, /AROUNDRECORDApi\/SaveForm/)
+  await submit(page)
+  await expect(page.getByText('保存失败!')).toBeVisible()
+  await submit(page)
+  await expect(page.getByText('保存成功!')).toBeVisible()
+  expect(walks()).toHaveLength(before + 1)
+  expect(walks().at(-1)).toMatchObject({ WELLLEAK: 1, NEWSLIT: 0, UNIFIEDCODE, UPLOADNAME: '陈志强' })
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([walks().at(-1)!.GUID])
+
+  await app.open(`${Q}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
+  await expect(page.getByRole('checkbox', { name: '井塘漏水' })).toBeChecked()
+  await expect(top(page).locator('.report-files img')).toBeVisible()
+  await page.getByRole('button', { name: '下一条' }).click()
+  await expect(top(page).locator('.report-files')).toHaveText('暂无数据')
+})
+
+test('a danger names who received it and who is to know', async ({ page, app, server }) => {
+  const point = server.store.rows('HAZARDBASICINFO')[1]!
+  await app.signIn('field')
+  await app.open(`${Q}/qcqfDetail`, { name: point.DISASTERNAME, UNIFIEDCODE: point.UNIFIEDCODE })
+  await top(page).getByRole('button', { name: '险情上报' }).click()
+  const form = formOn(page, `${Q}/qcqfSB`)
+  await form.fill('DANGECASETITLE', '后缘开裂')
+  await form.pick('ALARMLEVEL', '中型')
+  const choose = async (field: string, ...names: string[]) => {
+    await form.row(field).click()
+    for (const name of names) await top(page).getByText(name, { exact: true }).click()
+    await top(page).getByRole('button', { name: '选择', exact: true }).click()
+  }
+  // Of one person the last counts.
+  await choose('RECEIVEPERSON', '罗军', '何敏')
+  await submit(page)
+  await expect(page.getByText('请选择接收人！')).toBeVisible()
+  await choose('JSR', '何敏', '杨兰')
+  await submit(page)
+  await expect(page.getByText('保存成功!')).toBeVisible()
+  const made = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')
+  expect(made).toMatchObject({
+    ...{ RECEIVEPERSON: '何敏', JSR: '何敏,杨兰', JSDW: '都江堰市规划和自然资源局,龙池镇人民政府', ALARMLEVEL: 2 },
+    ...{ DISASTERCODE: point.UNIFIEDCODE, DISASTRENAME: point.DISASTERNAME, ISZAIQINGORXIANQING: '2' },
+  })
+})
+
+test('the point leads to its patrols, its curves, what is measured there and its documents', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { DISASTERNAME: name, UNIFIEDCODE, DISASTERTYPE: type } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.signIn('field')
+  await app.open(`${Q}/qcqfDetail`, { name, UNIFIEDCODE, type })
+  await page.getByRole('tab', { name: '监测数据' }).click()
+  await expect(top(page).getByText('上报人：')).toHaveCount(10)
+  await top(page).getByText('上报人：').first().click()
+  await top(page).getByRole('button', { name: 'LF01' }).click()
+  await expect(page.getByText('裂缝LF01')).toBeVisible()
+  await page.goBack()
+  await page.goBack()
+  await top(page).getByText('地裂02').click()
+  await expect(top(page).getByText('监测值：')).toHaveCount(13)
+  await page.goBack()
+  await top(page).getByRole('button', { name: '裂缝曲线' }).click()
+  await expect(top(page).locator('canvas')).toBeVisible()
+  await page.goBack()
+  await page.getByRole('tab', { name: '群测群防' }).click()
+  await expect(page.getByRole('tab', { name: '工作明白卡' })).toBeVisible()
+  await top(page).getByRole('button', { name: '资料' }).click()
+  await page.getByRole('button', { name: '应急避险' }).click()
+  await expect(top(page).getByText('村小学操场')).toBeVisible()
+})
