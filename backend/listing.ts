@@ -17,7 +17,9 @@ export const newest = (rows: Rec[], field: string): Rec[] =>
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],
   PROVICE: ['PROVINCE'],
+  AREACODE: ['PROVINCE', 'CITY', 'COUNTY', 'TOWN'],
   DISASTRETYPE: ['DISASTRETYPE', 'DISASTERTYPE'],
+  DISASTERTYPE: ['DISASTERTYPE', 'DISASTRETYPE'],
   LEVEL: ['FORACASTLEVEL'],
   TASKDISASTERTYPE: ['DISASTERTYPE'],
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],

@@ -15,8 +15,8 @@ const located = (row: Rec): Rec => ({
   LATITUDE: Number(row.LATITUDE) || null,
 })
 
-/** "E" stands for every level; older cases hold letters, newer ones numbers. */
-function levels({ DISASTERLEVEL, DANGERLEVEL, ALARMLEVEL, ...query }: Rec): Rec {
+/** "E" stands for every level; older cases hold letters, newer ones numbers. The list of cases has a name of its own. */
+function levels({ DISASTERLEVEL, DANGERLEVEL, SELECTQUERYCONTENT, ALARMLEVEL = SELECTQUERYCONTENT, ...query }: Rec): Rec {
   const one = (level: unknown) => (level === 'E' ? '' : level)
   const both = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
   return {

@@ -40,7 +40,7 @@ export function useFormPage(
       return page.toast(told, { at: words.failedAt ?? 'bottom' })
     }
     if (words.done) page.toast(words.done, { at: words.doneAt, icon: words.marked && 'success' })
-    if (words.tells) page.bus.emit(words.tells, words.told ?? true)
+    if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
     done = true
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
