@@ -16,7 +16,13 @@ const located = (row: Rec): Rec => ({
 })
 
 /** "E" stands for every level; older cases hold letters, newer ones numbers. The list of cases has a name of its own. */
-function levels({ DISASTERLEVEL, DANGERLEVEL, SELECTQUERYCONTENT, ALARMLEVEL = SELECTQUERYCONTENT, ...query }: Rec): Rec {
+function levels({
+  DISASTERLEVEL,
+  DANGERLEVEL,
+  SELECTQUERYCONTENT,
+  ALARMLEVEL = SELECTQUERYCONTENT,
+  ...query
+}: Rec): Rec {
   const one = (level: unknown) => (level === 'E' ? '' : level)
   const both = ALARMLEVEL && `${ALARMLEVEL},${'DCBA'.indexOf(ALARMLEVEL) + 1}`
   return {
