@@ -24,13 +24,6 @@ interface Review {
   STATUS?: string
 }
 const reviews: Review[] = [
-  { kind: '滑坡', SJLY: '1', type: 'A', level: 3 },
-  { kind: '崩塌', SJLY: '3', type: 'D', level: 3 },
-  { kind: '泥石流', SJLY: '5', type: 'D', level: 3 },
-  { kind: '地面塌陷', SJLY: '6', type: 'D', level: 3 },
-  { kind: '地裂缝', SJLY: '7', type: 'A', level: 3 },
-  { kind: '斜坡', SJLY: '4', type: 'U', level: 3 },
-  ...Array.from({ length: 7 }, (_, n): Review => ({ kind: '滑坡', at: n + 1, SJLY: '2', type: 'U', level: 3 })),
   { kind: '地面沉降', SJLY: '3', type: 'U', level: 2, steps: [county] },
   { kind: '崩塌', at: 1, SJLY: '2', type: 'U', level: 1, steps: [county, city] },
   { kind: '泥石流', at: 1, SJLY: '2', type: 'U', level: 0, steps: [county, city, province], STATUS: '1' },
@@ -43,6 +36,14 @@ const reviews: Review[] = [
     steps: [{ ...county, SHYJ: '坡体仍在变形，不予核销。' }],
     STATUS: '2',
   },
+  ...Array.from({ length: 7 }, (_, n): Review => ({ kind: '滑坡', at: n + 1, SJLY: '2', type: 'U', level: 3 })),
+  // The newest come first.
+  { kind: '斜坡', SJLY: '4', type: 'U', level: 3 },
+  { kind: '地裂缝', SJLY: '7', type: 'A', level: 3 },
+  { kind: '地面塌陷', SJLY: '6', type: 'D', level: 3 },
+  { kind: '泥石流', SJLY: '5', type: 'D', level: 3 },
+  { kind: '崩塌', SJLY: '3', type: 'D', level: 3 },
+  { kind: '滑坡', SJLY: '1', type: 'A', level: 3 },
 ]
 
 export function seedReviews(store: Store): void {

@@ -10,5 +10,7 @@ const options = (codes: (n: number) => string) => (names: string) =>
 export const letters = options((n) => String.fromCharCode(65 + n))
 /** Codes 0, 1, 2 and so on. */
 export const digits = options(String)
+/** Codes 1, 2, 3 and so on. */
+export const numbered = options((n) => String(n + 1))
 /** The names themselves are stored. */
 export const names = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))

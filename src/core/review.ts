@@ -1,7 +1,5 @@
 /* Codes that patrols, declarations, approvals and checks hand to each other. The app and its web maps both read them. */
-import { letters, type Option } from './options'
-
-const numbered = (names: string): Option[] => names.split(' ').map((value, n) => ({ key: String(n + 1), value }))
+import { letters, numbered } from './options'
 
 /** `HCZT`: how far a check on site has come. */
 export const checkStates = numbered('待核查 核查通过 核查不通过')

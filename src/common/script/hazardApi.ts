@@ -1,4 +1,4 @@
-import type { SaveResult } from '@/common/types'
+import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import { body, body200, endpoint } from './request'
@@ -179,7 +179,10 @@ export class hazardApi {
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
     body,
   )
-  static GetFlowList = endpoint<[queryJson: string, page: number, token: string], unknown>({
+  static GetFlowList = endpoint<
+    [queryJson: string, page: number, token: string],
+    HazardResult<HazardPage<Row>> | undefined
+  >({
     method: 'POST',
     path: '/api/TBL_AUDITINFOApi/GetFlowList',
     address: (queryJson) => [['queryJson', queryJson]],

@@ -1,7 +1,7 @@
 /* The filters of the hazard lists, section by section. */
 import { dictionary } from '@/common/script/dictionary'
-import type { Option } from '@/core/options'
-import type { FilterSection } from '@/record/list/table'
+import { names, type Option } from '@/core/options'
+import { orAll, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
 export const kindOptions = hazardKinds.map(({ name }): Option => ({ key: name, value: name }))
@@ -36,6 +36,15 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
 
 /** Lists of work, done or not. */
 export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [areas(depth), ...times, ...work(lists)]
+
+/** Declarations that wait for an approval or have had one. */
+export const AuditModal: FilterSection[] = [
+  { title: '灾害点名称', kind: 'text', field: 'DISASTERUNITNAME', placeholder: '请输入...' },
+  { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
+  { title: '开始时间', kind: 'time', field: 'STARTTIME', stamp: 'day' },
+  { title: '结束时间', kind: 'time', field: 'ENDTIME', stamp: 'day' },
+  { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(names('待审批 已审批'), '全部') },
+]
 
 /** Work and points to be downloaded. */
 export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)

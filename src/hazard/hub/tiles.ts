@@ -1,5 +1,5 @@
 /* The work pages of the hazard side, as the hub offers them. */
-import type { Route } from '@/platform/types'
+import type { PlainRoute, Route } from '@/platform/types'
 
 export interface Tile {
   /** Under the tile, and what the person's menu calls it. */
@@ -41,15 +41,17 @@ export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
 /** Pages without a tile, as plain rows under them. */
 export interface HubRow {
   title: string
-  route: Route
+  route: PlainRoute
   /** For whoever has one of these tiles. */
   needs?: string[]
   /** Also there without a network. */
   offline?: true
+  /** Tells how much is left to do there, and the page takes the number along. */
+  counts?: true
 }
 const REVIEW = ['审批', '核查', '巡排查']
 export const hubRows: HubRow[] = [
-  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW },
+  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW, counts: true },
   { title: '已处理', route: 'pages/user/processed/processed', needs: REVIEW },
   { title: '灾害地图', route: 'pages/application/hazardMap/hazardMap' },
   { title: '监测地图', route: 'pages/mapview/mapview' },

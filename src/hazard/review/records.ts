@@ -2,6 +2,7 @@
 import type { Answered } from '@/common/script/hazardCall'
 import { parseResult } from '@/common/script/request'
 import { sameCode } from '@/common/script/sameCode'
+import { numbered } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
@@ -12,6 +13,20 @@ export const accepted = (reply: Answered<unknown>): boolean => sameCode((reply?.
 export const auditStates = dict('SHZT')
 /** `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
 export const changeTypes = dict('XGLX')
+
+/** What a declaration under review came from: `SJLY`. */
+export const sourceOptions = numbered('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
+const COLOURS: [codes: string, colour: string][] = [
+  ['034', 'warn'],
+  ['17', 'good'],
+  ['26', 'bad'],
+  ['5', 'ink-2'],
+]
+/** Of an audit state. */
+export function colourOf(STATUS: unknown): string | undefined {
+  const colour = COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
+  return colour && `var(--${colour})`
+}
 
 /** One patrol, the answer to one task; what the server adds goes back to it unchanged. */
 export interface XCRecordDto extends Row {
@@ -71,13 +86,18 @@ export const emptyDeclaration = (): Row =>
       .map((field) => [field, '']),
   )
 
-/** Key of the task that a page was opened with: its JSON text, which some openers have encoded once more. */
-export function taskKeyOf(data = ''): string {
-  let task = parseResult(data)
+/** The record that a page was opened with: its JSON text, which some openers have encoded once more. */
+export function recordIn(data = ''): Row | undefined {
+  const record = parseResult(data)
+  if (record) return record
   try {
-    task ??= parseResult(decodeURIComponent(data))
+    return parseResult(decodeURIComponent(data))
   } catch {
     // No such text at all.
+    return undefined
   }
+}
+export function taskKeyOf(data?: string): string {
+  const task = recordIn(data)
   return String(task?.guid || task?.GUID || '')
 }

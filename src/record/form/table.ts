@@ -86,6 +86,8 @@ export type OpensRow = Of<
     query?: (form: FormState) => Row
     /** The event that brings the answer, or the key of the store under which it is left. */
     answer: { event: string } | { key: string }
+    /** An answer has to be removed before another is taken: the fields that this empties. */
+    removes?: string[]
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     take: (answer: any, form: FormState) => Row
   }

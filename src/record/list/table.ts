@@ -11,8 +11,9 @@ import type { Option } from '@/core/options'
 export type FilterSection = { title: string } & (
   | { kind: 'region'; depth: 3 | 4 }
   | { kind: 'options'; field: string; options: Option[] }
-  /** The day that was picked, with the time of the picking. */
-  | { kind: 'time'; field: string }
+  | { kind: 'text'; field: string; placeholder: string }
+  /** The day that was picked, with the time of the picking unless only the day is asked for. */
+  | { kind: 'time'; field: string; stamp?: 'day' }
   | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
 )
 
@@ -23,6 +24,8 @@ export interface Card {
   icon?: string
   badge?: string
   badgeColour?: string
+  /** The badge is a button. */
+  onBadge?: () => void
   lines?: (CardLine | false | undefined)[]
   buttons?: (CardButton | false | undefined)[]
 }
@@ -34,6 +37,8 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   menus?: Menu[]
   /** Behind the button "筛选". */
   drawer?: FilterSection[]
+  /** What its "重置" sets besides the fields of the drawer. */
+  resets?: Partial<Q>
   /** Days from and to; with `button` they are asked for by it, otherwise at once. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }

@@ -1,0 +1,106 @@
+/* The decision of one level of an approval. */
+import { auditInfoApi, type Decision } from '@/common/script/auditInfoApi'
+import { session } from '@/common/script/session'
+import { digits, names } from '@/core/options'
+import type { Row } from '@/platform/types'
+import { refused, type FormStore } from '@/record/form/store'
+import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
+import { named, plain, type ViewTable } from '@/record/view/table'
+import { accepted } from './records'
+
+/** What an approval has said. */
+export const opinion: ViewTable = {
+  sections: [
+    {
+      title: '',
+      rows: [
+        named('审核结果', 'auditstatus', digits('待审核 审核中 审核通过 审核不通过')),
+        plain('理由', 'auditReason'),
+        plain('审核意见', 'auditOpinion', { or: { text: '无' } }),
+      ],
+    },
+  ],
+}
+
+const PASSED = '通过'
+const passes = ({ ISTG }: Row) => ISTG === PASSED
+const wantsCheck = (record: Row) => passes(record) && record.ISHC === '1'
+
+/** An item under review: its own key, its data source, and the point. */
+export interface ReviewKeys {
+  GUID: string
+  type: string
+  UNIFIEDCODE: string
+}
+
+export const decisionForm = ({ type: SJLY, UNIFIEDCODE }: ReviewKeys): FormTable => ({
+  layout: 'cards',
+  sections: [
+    {
+      title: '',
+      rows: [
+        radio('审批结果', 'ISTG', names(`${PASSED} 不通过`), star),
+        multiline('审批意见', 'OPTION', { ...star, placeholder: '请输入' }),
+        ticks('现场核查', [['需要核查', 'ISHC']], ['1', '0'], { when: ({ record }) => passes(record) }),
+        {
+          ...opens('核查人', 'HCRREALNAME', {
+            route: 'pages/user/ShenPi/userSelect/userSelect',
+            query: () => ({ SJLY, UNIFIEDCODE }),
+            answer: { event: 'userData' },
+            take: ({ LOGINNAME, NAME }) => ({ HCR: LOGINNAME, HCRREALNAME: NAME }),
+            removes: ['HCR', 'HCRREALNAME'],
+          }),
+          ...star,
+          when: ({ record }) => wantsCheck(record),
+        },
+      ],
+    },
+  ],
+  checks: [
+    { field: 'ISTG', message: '请选择审批结果！' },
+    { field: 'OPTION', message: '请输入审批意见！' },
+    { field: 'HCRREALNAME', refuse: (record) => wantsCheck(record) && !record.HCR, message: '请选择核查人！' },
+  ],
+  saving: {
+    busy: '提交中...',
+    done: '提交成功！',
+    doneAt: 'bottom',
+    marked: true,
+    failed: '提交失败！',
+    again: '数据已提交，请勿频繁操作！',
+    tells: 'disasterAddSuccess',
+  },
+})
+
+/** Whoever is to check is sent only with a decision that asks for it. */
+export function decisionOf(record: Row): Decision {
+  const { OPTION } = record
+  if (!wantsCheck(record)) return { ISTG: passes(record) ? '1' : '0', ISHC: '0', HCR: '', HCRREALNAME: '', OPTION }
+  return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }
+}
+
+const token = () => session.hazard().token ?? ''
+/** The person's own opinion as the server has it. Nothing: no answer. */
+async function opinionThere({ GUID, UNIFIEDCODE }: ReviewKeys): Promise<{ SHYJ?: unknown } | undefined> {
+  const reply = await auditInfoApi.GetPageListJsonNew(1, 100, token(), { sidx: 'GUID', UNIFIEDCODE })
+  return reply?.Success ? (reply.Result.rows.find((item) => item.GUID === GUID) ?? {}) : undefined
+}
+
+export const decisionStore = (of: ReviewKeys): FormStore => ({
+  draft: `decision:${of.GUID}`,
+  open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' } }),
+  async save(record, { note, noted }) {
+    const decision = decisionOf(record)
+    const done = { ok: true, added: false, keys: [] } as const
+    if (noted('sent')) {
+      // The answer of the last try was lost, but the decision may have arrived.
+      const there = await opinionThere(of)
+      if (!there) return refused()
+      if (there.SHYJ === decision.OPTION) return { ...done, keys: [] }
+    }
+    note('sent', true)
+    const reply = await auditInfoApi.AuditComit(token(), decision, of)
+    if (reply) note('sent', undefined)
+    return accepted(reply) ? { ...done, keys: [] } : refused(reply?.Result?.message)
+  },
+})
