@@ -32,6 +32,8 @@ export const recordTab = (item: ReviewItem): Tab => ({
   title: SURVEY,
   load: recordViewOf(kindOrSlope(item.type)),
   props: surveyProps(item),
+  // It tells where the range lies.
+  early: true,
 })
 export const isRisk = ({ origin }: ReviewItem): boolean => origin === '7'
 /** The risk survey in its place. */
