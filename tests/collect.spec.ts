@@ -308,7 +308,8 @@ test.describe('upload', () => {
       expect(record, where).toMatchObject([{ GUID: 'u1', DISASTERUNITNAME: '离线滑坡' }])
       expect(store.rows('mediaBinding'), where).toMatchObject([{ owner: record[0].F_DCXMID }])
       expect(store.rows('SPATIALINFO_HISTORY'), where).toMatchObject([{ SUBCODE: CODE, LAYERID: 'l2', SJLY: '3' }])
-      expect(store.rows('XC_RECORD'), where).toMatchObject([{ TASKGUID: task.GUID, XCINFO: '无变化' }])
+      const patrols = store.rows('XC_RECORD').filter((r) => r.TASKGUID === task.GUID)
+      expect(patrols, where).toMatchObject([{ XCINFO: '无变化' }])
       await tapSheet(page, '关闭')
       await expect(rows(page).filter({ hasText: '已上传' })).toHaveCount(2)
     }

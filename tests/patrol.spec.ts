@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
-import { formOn } from './forms'
+import { formOn, giveCode, localRows } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
@@ -123,4 +123,129 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await form.save.click()
   await said(page, '保存成功！')
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
+})
+
+test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/hazardType/hazardType', { type: 'xpc', projectGUID: 'p1' })
+  await page.getByRole('button', { name: '滑坡', exact: true }).click()
+  const form = await fillRecord(page)
+  await tab(page, '申请表').click()
+  await giveCode(page, '510181019001')
+  await form.save.click()
+  await said(page, '请输入隐患点名称！')
+  const declared = form.form.getByRole('tabpanel', { name: '申请表' })
+  const row = (field: string) => declared.locator(`[data-field="${field}"]`)
+  await row('DISASTERUNITNAME').locator('input').fill('新滑坡')
+  await row('DISASTERLEVEL').click()
+  await page.getByRole('option', { name: '小型', exact: true }).click()
+  for (const field of ['WXHS', 'THREATENPEOPLE', 'THREATENASSETS']) await row(field).locator('input').fill('7')
+  await form.save.click()
+  // The survey has all that the declaration has told it; the rest is asked for.
+  await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
+  const survey = form.form.getByRole('tabpanel', { name: '调查表' })
+  await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText('510181019001')
+  await survey.locator('[data-field="TOWNNAME"]').click()
+  await page.getByRole('option').first().click()
+  for (const [field, text] of [
+    ['LONGITUDE', '103.6'],
+    ['LATITUDE', '31'],
+  ])
+    await survey.locator(`[data-field="${field}"]`).locator('input').fill(text!)
+
+  // Stored, but nobody hears of it.
+  server.fail('SaveWithSH', { status: 500, times: 1 })
+  await form.save.click()
+  await said(page, '网络异常，请稍后重试')
+  await form.save.click()
+  await said(page, '新增成功！')
+  expect(saves(server)).toEqual([
+    'XC_RECORD/SaveEntity_XZ',
+    'LANDSLIP_HISTORY/SaveWithSH',
+    'LANDSLIP_HISTORY/SaveWithSH',
+  ])
+  const declaration = find(server, 'DECLARE', 'DISASTERUNITNAME', '新滑坡')
+  expect(declaration).toMatchObject({ PROJECTGUID: 'p1', DISASTERLEVEL: 'D', THREATENASSETS: '7' })
+  expect(find(server, 'XC_RECORD', 'DECLAREGUID', declaration.GUID)).toMatchObject({ XCINFO: '裂缝加宽' })
+  expect(server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === declaration.GUID)).toMatchObject([
+    { DISASTERUNITNAME: '新滑坡', THREATENPEOPLE: '7', UNIFIEDCODE: '510181019001' },
+  ])
+})
+
+test('without a network patrols and checks wait on the phone', async ({ page, app, server }) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  const check = server.store.rows('HC')[0]!
+  const names = [server.store.find('TASK_ASSIGNMENT', 'GUID', task.GUID)!.DISASTERNAME, check.DISASTERUNITNAME]
+  await app.open('pages/application/downLoad/downLoad')
+  await page.getByRole('button', { name: '编辑', exact: true }).click()
+  for (const name of names) await page.getByRole('listitem').filter({ hasText: name }).first().click()
+  await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
+  await expect(page.getByText('下载完成')).toHaveCount(2)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await expect(page.getByText('申请表需要联网才能填写和提交。')).toBeVisible()
+  await tab(page, '巡排查记录').click()
+  await form.pick('ISYHDCHANGE', '无变化')
+  await form.addPhoto()
+  await form.save.click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  expect(await localRows(page, 'select STATUS from tbl_task_assignment')).toEqual([{ STATUS: '已巡查' }])
+
+  await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  await page.getByText('不通过', { exact: true }).click()
+  await page.getByPlaceholder('请输入').fill('位置不对')
+  await page.getByRole('button', { name: '提交', exact: true }).click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  expect(saves(server)).toEqual([])
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  // Stored, but nobody hears of it: the next upload finds it.
+  await page.route(
+    /AuditHcGL/,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await page.getByRole('button', { name: '继续上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ XCINFO: '裂缝加宽', ISYHDCHANGE: 1 })
+  expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
+  expect(server.store.rows('mediaBinding')).toHaveLength(1)
+  expect(check).toMatchObject({ HCYJ: '位置不对', HCZT: '3' })
+})
+
+test('a check on site is filed once', async ({ page, app, server }) => {
+  const check = server.store.rows('HC')[0]!
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  const submit = page.getByRole('button', { name: '提交', exact: true })
+  await submit.click()
+  await said(page, '请选择核查结果！')
+  await page.getByText('通过', { exact: true }).click()
+  await page.getByPlaceholder('请输入').fill('  ')
+  await submit.click()
+  await said(page, '请输入核查意见！')
+  await page.getByPlaceholder('请输入').fill(' 属实 ')
+  server.fail('AuditHcGL', { json: { Success: true, Result: null }, times: 1 })
+  await submit.click()
+  await said(page, '提交失败！')
+  server.fail('AuditHcGL', { delay: 800, times: 1 })
+  await submit.click()
+  await submit.click({ force: true })
+  await said(page, '提交成功！')
+  expect(server.calls('AuditHcGL').map(({ body }) => body)).toEqual(Array(2).fill({ ISTG: '1', OPTION: ' 属实 ' }))
+  expect(check.HCZT).toBe('2')
 })

@@ -233,12 +233,13 @@ const hazard: Family = (server) => {
     const points = server.store.rows(PROJECTTYPE === 'E' ? 'TASK_ASSIGNMENT' : 'HAZARDBASICINFO')
     const count = (id: string) => points.filter((r) => (r.PROJECTGUID ?? r.F_PROJECTID) === id).length
     const projects = server.store.rows('PROJECT').filter((p) => p.type === PROJECTTYPE && p.name.includes(PROJECTNAME))
-    const nodes = projects.map(({ id, name }) => ({
+    const nodes = projects.map(({ id, name }, n) => ({
       id,
       value: id,
       text: name,
       count: count(id),
       parentId: PROJECTTYPE,
+      AttributeValue: n % 2 ? '2' : '1',
     }))
     const total = nodes.reduce((sum, node) => sum + node.count, 0)
     const text = projectTypes[PROJECTTYPE as keyof typeof projectTypes] ?? ''

@@ -10,6 +10,8 @@ export interface ProjectNode {
   text: string
   count: number
   parentId: string
+  /** Of a patrol project: '1' goes on, '2' has ended. */
+  AttributeValue?: string
 }
 
 const FILTER = [

@@ -6,6 +6,8 @@ import { screenApi } from '@/common/script/screenApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { UNCHANGED } from '@/core/review'
+import { kindOf } from '@/hazard/kinds'
+import { readServerRecord } from '@/hazard/records'
 import { accepted } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
@@ -67,8 +69,12 @@ async function apply({ record, declaration, application, reached }: Patrol): Pro
       if (!accepted(reply)) return refused(reply?.Result?.message)
       made = reply!.Result.resultdata
     }
-    reached(made)
-    return { ok: true, added: true, keys: [made.DECLAREGUID], record: { GUID: made.DECLAREGUID } }
+    const { DECLAREGUID } = made
+    // The answer does not name the survey record that the server makes for a declaration.
+    const kind = kindOf(declared.DISASTERTYPE)
+    const survey = kind && (await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREGUID }))
+    reached({ ...made, ZhdGuid: String(survey?.record?.GUID ?? '') })
+    return { ok: true, added: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } }
   }
   const outcome = await declaration!.Savedata(send)
   if (!outcome.ok) return outcome
