@@ -29,6 +29,11 @@ async function colleague(origin: string) {
       }),
     )
   }
+  await fetch(`${origin}/api/im/account`, {
+    method: 'POST',
+    headers: { ...headers, 'content-type': 'application/json' },
+    body: JSON.stringify({ Identifier: field, Nick: '陈志强' }),
+  })
   await ask('login', { userId: userInfo.userId, userSig: Result.userSig })
   const { groupID } = await ask('createGroup', { name: '滑坡会商', members: [field] })
   return {

@@ -3,8 +3,10 @@
  * and sends {event: 'ready' | 'message' | 'kicked', data} by itself. A person proves who he is with a signature,
  * which is given for the caller's own identity only.
  *
- * login userId userSig since · profile nick · createGroup name members · group groupId · members groupId
- * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload
+ * login userId userSig since · ping · profile nick · createGroup name members key · group groupId · members groupId
+ * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload key
+ *
+ * `key` is the sender's own name for a thing: sent again after a lost answer, it is still one.
  */
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { WebSocket } from 'ws'
@@ -39,15 +41,28 @@ const messaging: Family = (server) => {
     if (!found?.members.includes(member)) throw new Error('您不是该群组成员')
     return found
   }
-  function deliver(to: string, from: string, payload: unknown): Rec {
+  /** People are invited by accounts that the service knows. */
+  function known(members: unknown[]): string[] {
+    const ids = members.map(String)
+    if (!ids.every((id) => store().find('imUser', 'userID', id))) throw new Error('用户账号不存在')
+    return ids
+  }
+  /** What this person has sent under that key before. */
+  const earlier = (rows: Rec[], by: string, me: string, key: unknown) =>
+    key ? rows.find((row) => row.key === key && row[by] === me) : undefined
+
+  function deliver(to: string, from: string, payload: unknown, key?: unknown): Rec {
     const target = store().find('imGroup', 'groupID', to)
     if (target) group(to, from)
+    const before = earlier(store().rows('imMessage'), 'from', from, key)
+    if (before) return before
     const message = {
       ID: randomUUID(),
       from,
       to,
       time: Math.floor(Date.now() / 1000),
       nick: profile(from).nick,
+      key,
       payload,
     }
     store().rows('imMessage').push(message)
@@ -65,18 +80,24 @@ const messaging: Family = (server) => {
 
   const does: Record<string, (me: string, ask: Rec) => unknown> = {
     profile: (me, { nick }) => store().put('imUser', 'userID', { userID: me, nick: String(nick ?? '') }),
-    createGroup(me, { name, members = [] }) {
+    ping: () => null,
+    createGroup(me, { name, members = [], key }) {
       if (!name) throw new Error('群组名称不能为空')
+      const all = [...new Set([me, ...known(members)])]
+      const before = earlier(store().rows('imGroup'), 'ownerID', me, key)
+      if (before) {
+        before.members = all
+        return { groupID: before.groupID }
+      }
       const groupID = `@TGS#${randomBytes(6).toString('hex')}`
-      const all = [...new Set([me, ...members.map(String)])]
-      store().rows('imGroup').push({ groupID, name, ownerID: me, members: all })
+      store().rows('imGroup').push({ groupID, name, ownerID: me, members: all, key })
       return { groupID }
     },
     group: (me, { groupId }) => group(groupId, me),
     members: (me, { groupId }) => group(groupId, me).members.map(profile),
     addMembers(me, { groupId, members }) {
       const target = group(groupId, me)
-      target.members = [...new Set([...target.members, ...members.map(String)])]
+      target.members = [...new Set([...target.members, ...known(members)])]
     },
     removeMembers(me, { groupId, members }) {
       const target = group(groupId, me)
@@ -92,7 +113,7 @@ const messaging: Family = (server) => {
       const start = Math.max(0, end - Number(count))
       return { messages: all.slice(start, end), mark: String(start), complete: start === 0 }
     },
-    send: (me, { to, payload }) => deliver(String(to), me, payload),
+    send: (me, { to, payload, key }) => deliver(String(to), me, payload, key),
   }
 
   server.on('GET', '/api/im/signature', (c) => {
@@ -132,7 +153,9 @@ const messaging: Family = (server) => {
           }
           me = ask.userId
           online.set(me, socket)
-          answer({ ok: true })
+          // Who signs in has an account from then on.
+          store().put('imUser', 'userID', { nick: '', ...profile(me) })
+          answer({ ok: true, data: { time: Math.floor(Date.now() / 1000) } })
           socket.send(JSON.stringify({ event: 'ready' }))
           const missed = ask.since ? since(me, Number(ask.since)) : []
           if (missed.length) socket.send(JSON.stringify({ event: 'message', data: missed }))

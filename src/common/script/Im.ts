@@ -1,12 +1,16 @@
+import { ref } from 'vue'
 import { bus } from '@/platform/bus'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { socketClient } from './im/socketClient'
 import type { ImClient } from './im/types'
 import { session } from './session'
 
-export type { ImClient, ImMember, ImMessage, MessagesReceived } from './im/types'
+export type { Done, ImClient, ImMember, ImMessage, MessagesReceived } from './im/types'
 
 let current: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
+
+/** 'lost' comes back by itself; 'ended' is what the service did, as when the person signed in on another phone. */
+export const connection = ref<'there' | 'lost' | 'ended'>('there')
 
 /** The session with the messaging service ends with the user's. */
 export function end(): void {
@@ -40,8 +44,13 @@ async function start(): Promise<ImClient | undefined> {
   const mine = { userID, client, ready: signIn(userID, client) }
   current = mine
   client.onMessage((received) => bus.emit('onMessageReceived', received))
+  client.onConnection((there) => {
+    if (current === mine) connection.value = there ? 'there' : 'lost'
+  })
   client.onKickedOut(() => {
-    if (current === mine) current = undefined
+    if (current !== mine) return
+    current = undefined
+    connection.value = 'ended'
   })
   return (await mine.ready) ? client : undefined
 }

@@ -14,8 +14,8 @@ function notEmpty(page: Teller, chosen: LocalFile[]): LocalFile[] {
 }
 
 /** Shrunk, unless they stay on the phone as they are. */
-export const pickImages = async (page: Teller, max: number, compressed = true) =>
-  notEmpty(page, await files.images({ max, compressed }))
+export const pickImages = async (page: Teller, max: number, compressed = true, from?: 'camera' | 'album') =>
+  notEmpty(page, await files.images({ max, compressed, from }))
 
 async function secondsOf(video: LocalFile): Promise<number> {
   const el = document.createElement('video')

@@ -11,6 +11,8 @@ export interface TableList<T, Q extends object> {
   /** Keys of the marked rows. */
   marked: Set<unknown>
   mark: (row: T) => void
+  /** Hands the marked rows over. */
+  hand: () => void
   /** Page 1 again. */
   restart: () => Promise<void>
 }
@@ -36,13 +38,14 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
     marked.add(key)
     rows.set(key, row)
   }
-  if (choose)
-    page.onTitleButton(() => {
-      for (const row of list.rows) rows.set(choose.key(row), row)
-      const chosen = [...marked].flatMap((key) => (rows.has(key) ? [rows.get(key)!] : []))
-      if (chosen.length || !choose.none) return choose.hand(chosen)
-      page.toast(choose.none)
-    })
+  function hand() {
+    if (!choose) return
+    for (const row of list.rows) rows.set(choose.key(row), row)
+    const chosen = [...marked].flatMap((key) => (rows.has(key) ? [rows.get(key)!] : []))
+    if (chosen.length || !choose.none) choose.hand(chosen)
+    else page.toast(choose.none)
+  }
+  if (choose) page.onTitleButton(hand)
 
-  return { table, list, marked, mark, restart: () => list.restart() }
+  return { table, list, marked, mark, hand, restart: () => list.restart() }
 }

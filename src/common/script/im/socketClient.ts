@@ -15,10 +15,15 @@ export interface Addresses {
   uploadAs: () => Credentials
 }
 type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
+type Lost = Extract<Done, { ok: false }>
 type Event = { event: 'message'; data: ImMessage[] } | { event: 'kicked' | 'ready' }
 
-const NO_ANSWER = '网络异常，请稍后重试'
+const NO_ANSWER: Lost = { ok: false, message: '网络异常，请稍后重试', lost: true }
+const TOO_LARGE: Lost = { ok: false, message: '图片超过服务器允许的大小' }
 const ANSWER_WITHIN = 15_000
+/** A phone that changes its network is not told that the connection is dead. */
+const LOOK_EVERY = 25_000
+const ALIVE_WITHIN = 5000
 const RETRY_AFTER = [1, 2, 5, 10, 30]
 
 export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
@@ -47,6 +52,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   const waiting = new Map<number, (answer: Done<never>) => void>()
   const heard: ((m: MessagesReceived) => void)[] = []
   const kicked: (() => void)[] = []
+  const connected: ((there: boolean) => void)[] = []
 
   function receive(text: string) {
     const given = JSON.parse(text) as Answer | Event
@@ -66,47 +72,66 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     }
   }
 
+  /** What was asked on it will not be answered any more. */
+  function drop(mine: WebSocket | undefined) {
+    if (!mine || socket !== mine) return
+    socket = undefined
+    mine.close()
+    for (const answer of [...waiting.values()]) answer(NO_ANSWER)
+    if (over || !identity) return
+    connected.forEach((f) => f(false))
+    retry = setTimeout(() => void signIn(), RETRY_AFTER[Math.min(failures++, RETRY_AFTER.length - 1)]! * 1000)
+  }
+
   function connect(): Promise<boolean> {
     clearTimeout(retry)
     return new Promise((done) => {
       const mine = new WebSocket(messagingUrl.replace(/^http/, 'ws'))
       socket = mine
-      mine.onopen = () => done(true)
+      const limit = setTimeout(() => mine.close(), ANSWER_WITHIN)
+      mine.onopen = () => {
+        clearTimeout(limit)
+        done(true)
+      }
       mine.onmessage = (e) => receive(String(e.data))
       mine.onclose = () => {
+        clearTimeout(limit)
         done(false)
-        if (socket !== mine) return
-        socket = undefined
-        for (const answer of [...waiting.values()]) answer({ ok: false, message: NO_ANSWER })
-        if (over || !identity) return
-        retry = setTimeout(() => void signIn(), RETRY_AFTER[Math.min(failures++, RETRY_AFTER.length - 1)]! * 1000)
+        drop(mine)
       }
     })
   }
 
-  function ask<T>(name: string, args: object): Promise<Done<T>> {
+  function ask<T>(name: string, args: object = {}, within = ANSWER_WITHIN): Promise<Done<T>> {
     return new Promise((done) => {
-      if (socket?.readyState !== WebSocket.OPEN) return done({ ok: false, message: NO_ANSWER })
+      const mine = socket
+      if (mine?.readyState !== WebSocket.OPEN) return done(NO_ANSWER)
       const id = ++calls
       const finish = (answer: Done<never>) => {
         clearTimeout(limit)
         waiting.delete(id)
         done(answer)
       }
-      const limit = setTimeout(() => finish({ ok: false, message: NO_ANSWER }), ANSWER_WITHIN)
+      const limit = setTimeout(() => drop(mine), within)
       waiting.set(id, finish)
-      socket.send(JSON.stringify({ id, do: name, ...args }))
+      mine.send(JSON.stringify({ id, do: name, ...args }))
     })
   }
 
   let signingIn: Promise<Done> | undefined
   function signIn(): Promise<Done> {
     return (signingIn ??= (async () => {
-      if (socket?.readyState !== WebSocket.OPEN && !(await connect())) return { ok: false, message: NO_ANSWER } as const
-      const answer = await ask('login', { ...identity, since: since || undefined })
+      if (socket?.readyState !== WebSocket.OPEN && !(await connect())) return NO_ANSWER
+      const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
-        since ||= Math.floor(Date.now() / 1000)
+        // The service's own clock: the phone's may be wrong by minutes.
+        since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
+        connected.forEach((f) => f(true))
+      } else if (since && !answer.lost) {
+        // The signature has run out while the app was open: the next session begins with another.
+        logout()
+        kicked.forEach((f) => f())
       }
       return answer
     })().finally(() => (signingIn = undefined)))
@@ -122,9 +147,25 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     return ask<T>(name, args)
   }
 
+  /** Whether the connection still lives; a lost one is made anew at once. */
+  function look() {
+    if (over || !identity || signingIn || document.hidden) return
+    if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, ALIVE_WITHIN)
+    else void signIn()
+  }
+  const gone = () => drop(socket)
+  const looking = setInterval(look, LOOK_EVERY)
+  addEventListener('online', look)
+  addEventListener('offline', gone)
+  document.addEventListener('visibilitychange', look)
+
   function logout() {
     over = true
     clearTimeout(retry)
+    clearInterval(looking)
+    removeEventListener('online', look)
+    removeEventListener('offline', gone)
+    document.removeEventListener('visibilitychange', look)
     socket?.close()
     heard.length = 0
   }
@@ -142,7 +183,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     introduce: (profile) => call('profile', profile),
     async importAccount({ userID, nick }) {
       const reply = await importOne({ Identifier: userID, Nick: nick, FaceUrl: '' })
-      return reply?.Success ? { ok: true, data: undefined } : { ok: false, message: reply?.Message ?? NO_ANSWER }
+      if (!reply) return NO_ANSWER
+      return reply.Success ? { ok: true, data: undefined } : { ok: false, message: reply.Message ?? '' }
     },
     async createGroup(group) {
       const made = await call<{ groupID: string }>('createGroup', group)
@@ -164,14 +206,16 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       if (!page.ok) return page
       return { ok: true, data: { list: page.data.messages, next: page.data.mark, complete: page.data.complete } }
     },
-    sendText: (to, text) => call('send', { to, payload: { text } }),
-    async sendPicture(to, picture) {
+    sendText: (to, text, key) => call('send', { to, key, payload: { text } }),
+    async sendPicture(to, picture, key) {
       const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadAs()))
       const path: unknown = reply?.data?.data?.link
-      if (reply?.statusCode !== 200 || !path) return { ok: false, message: NO_ANSWER }
-      return call('send', { to, payload: { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] } })
+      if (reply?.statusCode === 413) return TOO_LARGE
+      if (reply?.statusCode !== 200 || !path) return NO_ANSWER
+      return call('send', { to, key, payload: { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] } })
     },
     onMessage: (f) => void heard.push(f),
+    onConnection: (f) => void connected.push(f),
     onKickedOut: (f) => void kicked.push(f),
   }
 }

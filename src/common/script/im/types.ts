@@ -1,8 +1,8 @@
 /* The messaging service as pages see it. A deployment puts its own service behind `ImClient`. */
 import type { LocalFile } from '@/platform/types'
 
-/** A refusal carries the service's reason; pages may show it. */
-export type Done<T = unknown> = { ok: true; data: T } | { ok: false; message: string }
+/** A refusal carries the service's reason; pages may show it. `lost`: no answer, so nobody knows whether it was done. */
+export type Done<T = unknown> = { ok: true; data: T } | { ok: false; message: string; lost?: true }
 
 export interface ImMessage {
   ID: string
@@ -12,6 +12,8 @@ export interface ImMessage {
   nick: string
   /** Whole seconds since 1970. */
   time: number
+  /** The sender's own name for it: what is sent twice under one name is one message. */
+  key?: string
   payload: {
     text?: string
     imageInfoArray?: { url: string }[]
@@ -50,8 +52,8 @@ export interface ImClient {
   introduce(profile: ImProfile): Promise<Done>
   /** Has the server make the account of a person who never signed in. */
   importAccount(person: ImMember): Promise<Done>
-  /** A work group; the result is its id. */
-  createGroup(group: { name: string; owner: string; members: string[] }): Promise<Done<string>>
+  /** A work group; the result is its id. Asked for again under the same key it is the same group, with these members. */
+  createGroup(group: { name: string; owner: string; members: string[]; key?: string }): Promise<Done<string>>
   groupProfile(groupID: string): Promise<Done<{ ownerID: string; name: string }>>
   members(groupID: string, count?: number, offset?: number): Promise<Done<ImMember[]>>
   addMembers(groupID: string, userIDs: string[]): Promise<Done>
@@ -63,9 +65,11 @@ export interface ImClient {
     count?: number,
   ): Promise<Done<{ list: ImMessage[]; next: string; complete: boolean }>>
   /** Resolve with the message as sent. */
-  sendText(groupID: string, text: string): Promise<Done<ImMessage>>
-  sendPicture(groupID: string, picture: LocalFile): Promise<Done<ImMessage>>
+  sendText(groupID: string, text: string, key?: string): Promise<Done<ImMessage>>
+  sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<Done<ImMessage>>
   onMessage(f: (received: MessagesReceived) => void): void
+  /** The connection was lost, or is there again; it comes back by itself. */
+  onConnection(f: (there: boolean) => void): void
   /** The service ended this session because the identity signed in elsewhere. */
   onKickedOut(f: () => void): void
 }

@@ -1,0 +1,43 @@
+import { imClient, type Done, type ImClient } from '@/common/script/Im'
+import { session } from '@/common/script/session'
+import { NO_ANSWER } from '@/common/script/submit'
+import type { Person } from '@/common/script/consultationApi'
+
+export const lost = { ok: false, message: NO_ANSWER, lost: true } as const
+
+/** One operation on the messaging service, whose session may have to begin first. */
+export async function im<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
+  const client = await imClient()
+  return client ? ask(client) : lost
+}
+
+/** Before a group is changed the person signs in anew, under the name of the account. */
+export const changing = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
+  im(async (client) => {
+    const { userId, userName = '' } = session.user()
+    const signature = await client.genTestUserSig(String(userId))
+    if (!signature) return lost
+    const signedIn = await client.login(String(userId), signature.userSig)
+    if (!signedIn.ok) return signedIn
+    const named = await client.introduce({
+      nick: userName,
+      avatar: '',
+      gender: 'male',
+      motto: '我的个性签名',
+      friendRequests: 'any',
+    })
+    return named.ok ? change(client) : named
+  })
+
+const imported = new Set<string>()
+/** Has accounts made for people who never used the service: only those can be invited. */
+export async function importAccounts(people: Person[]): Promise<void> {
+  const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
+  await Promise.all(
+    missing.map(async ({ F_UserId, F_RealName }) => {
+      const made = await im((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
+      if (made.ok) imported.add(F_UserId)
+      else console.warn('Messaging: no account for', F_UserId, made.message)
+    }),
+  )
+}

@@ -1,0 +1,30 @@
+import type { ImMessage } from '@/common/script/Im'
+import { files } from '@/platform/files'
+import type { Page } from '@/platform/types'
+import { addressOf } from './chat'
+
+/** The name that the sender gave it, without any folders. */
+export const fileName = ({ payload }: ImMessage): string => payload.fileName?.split(/[\\/]/).at(-1) || '文件'
+
+/** Opens what somebody sent. It is fetched once; the copy goes by the message, since two files may have one name. */
+export async function openFile(page: Page, message: ImMessage): Promise<void> {
+  const name = fileName(message)
+  const ext = /\.(\w{1,8})$/.exec(name)?.[1] ?? ''
+  const path = `_doc/chat/m-${encodeURIComponent(message.ID)}${ext && `.${ext}`}`
+  if (!(await files.read(path))) {
+    const address = addressOf(message.payload.fileUrl)
+    let release = page.loading('正在加载')
+    const fetched =
+      address &&
+      (await files.download(address, path, (percent) => {
+        const whole = Math.floor(percent)
+        if (!whole || whole % 10) return
+        const before = release
+        release = page.loading(`已加载${whole}%`)
+        before()
+      }))
+    release()
+    if (!fetched) return page.toast('文件打开失败，请检查网络后重试')
+  }
+  files.open({ path, name, ext, type: '', size: 0 })
+}

@@ -1,0 +1,157 @@
+/* The talk of one group: its messages, and what this person adds to it. */
+import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { connection, type ImMessage, type MessagesReceived } from '@/common/script/Im'
+import { whenHidden } from '@/common/script/leaving'
+import { session } from '@/common/script/session'
+import { pickImages } from '@/components/m-video/pick'
+import { NewGuid } from '@/core/ids'
+import { files } from '@/platform/files'
+import { usePage } from '@/platform/pages'
+import { kindOf, news, silences, withNewest } from './chat'
+import { im } from './messaging'
+import { unsentOf, type WaitingPicture } from './unsent'
+
+const NO_MEMBER = '您不是该群组成员，无法参与会商！'
+
+/** `toEnd`: brings the newest message into sight. */
+export function useChat(group: string, ended: boolean, toEnd: () => void) {
+  const page = usePage()
+  const me = String(session.user().userId)
+  const unsent = unsentOf(group)
+  const { text, pictures } = unsent
+
+  const list = shallowRef<ImMessage[]>([])
+  const state = ref<'loading' | 'ready' | 'failed'>('loading')
+  /** Of the earlier messages. */
+  const earlier = ref<'more' | 'loading' | 'failed' | 'end'>('more')
+  let mark = ''
+  let muted = false
+
+  function add(messages: ImMessage[]) {
+    const fresh = news(list.value, messages)
+    if (!fresh.length) return
+    list.value = [...list.value, ...fresh]
+    toEnd()
+  }
+
+  async function load() {
+    if (state.value === 'failed') state.value = 'loading'
+    const newest = await im((client) => client.messages(group))
+    if (!newest.ok) {
+      if (state.value === 'loading') state.value = 'failed'
+      return
+    }
+    const { list: messages, next, complete } = newest.data
+    const joined = withNewest(list.value, messages)
+    if (joined.gap) {
+      mark = next
+      earlier.value = complete ? 'end' : 'more'
+    }
+    const more = joined.gap || news(list.value, messages).length
+    list.value = joined.list
+    unsent.arrived(messages.filter(({ from }) => from === me))
+    state.value = 'ready'
+    if (more) toEnd()
+  }
+
+  async function loadEarlier() {
+    if (state.value !== 'ready' || earlier.value === 'loading' || earlier.value === 'end') return
+    earlier.value = 'loading'
+    const from = mark
+    const older = await im((client) => client.messages(group, from))
+    // The list was begun anew meanwhile.
+    if (from !== mark) return
+    if (!older.ok) return void (earlier.value = 'failed')
+    const { list: messages, next, complete } = older.data
+    mark = next
+    list.value = [...news(list.value, messages).filter(kindOf), ...list.value]
+    earlier.value = complete ? 'end' : 'more'
+  }
+
+  async function leaveUnlessMember() {
+    const profile = await im((client) => client.groupProfile(group))
+    const members = profile.ok ? await im((client) => client.members(group)) : profile
+    // Without an answer nothing is known about it.
+    if (members.ok || members.lost) return
+    page.toast(profile.ok ? members.message : NO_MEMBER)
+    page.back()
+  }
+
+  // The latest chat that was opened is the one that hears.
+  page.bus.on(
+    'onMessageReceived',
+    ({ data }: MessagesReceived) => {
+      const mine = data.filter(({ to }) => to === group)
+      for (const message of mine) muted = silences(message, me) ?? muted
+      add(mine)
+    },
+    { exclusive: true },
+  )
+  // What this person sent as the connection broke is not told again by itself.
+  watch(connection, (now) => now === 'there' && void load())
+  void load()
+  void leaveUnlessMember()
+  whenHidden(() => void unsent.keepNow())
+  onBeforeUnmount(() => void unsent.keepNow())
+
+  function maySend(): boolean {
+    if (muted) page.toast('禁言中!')
+    return !muted && !ended
+  }
+
+  const sending = ref(false)
+  async function say() {
+    const said = text.value
+    if (sending.value || !maySend() || !said) return
+    sending.value = true
+    const key = unsent.keyOf(said)
+    void unsent.keepNow()
+    const sent = await im((client) => client.sendText(group, said, key)).finally(() => (sending.value = false))
+    if (!sent.ok) return page.toast(`发送失败！${sent.message}`)
+    add([sent.data])
+    unsent.arrived([{ ...sent.data, key }])
+  }
+
+  async function send(picture: WaitingPicture) {
+    picture.state = 'sending'
+    const file = { ...picture, type: '', size: 0 }
+    const sent = await im((client) => client.sendPicture(group, file, picture.key))
+    if (!sent.ok) {
+      picture.state = 'failed'
+      return page.toast(`图片发送失败！${sent.message}`)
+    }
+    add([sent.data])
+    unsent.arrived([{ ...sent.data, key: picture.key }])
+  }
+  async function sendPicture(from: 'album' | 'camera') {
+    if (!maySend()) return
+    const [chosen] = await pickImages(page, 1, true, from)
+    if (!chosen) return
+    try {
+      const { path, name, ext } = await files.keep(chosen, 'waiting')
+      pictures.push({ key: NewGuid(), path, name, ext, state: 'sending' })
+    } catch {
+      return page.toast('图片没有保存，请检查手机的存储空间')
+    }
+    toEnd()
+    const picture = pictures.at(-1)!
+    await unsent.keepNow()
+    await send(picture)
+  }
+
+  return {
+    me,
+    list,
+    state,
+    earlier,
+    load,
+    loadEarlier,
+    text,
+    pictures,
+    sending,
+    say,
+    sendPicture,
+    again: (picture: WaitingPicture) => void (picture.state === 'failed' && maySend() && send(picture)),
+    drop: unsent.drop,
+  }
+}

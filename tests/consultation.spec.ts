@@ -1,0 +1,200 @@
+import type { Browser, Page, WebSocketRoute } from '@playwright/test'
+import { openSession } from '../backend/client'
+import { demoPassword, people } from '../backend/seed/accounts'
+import type { StandIn } from '../backend/server'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+const idOf = (account: string) => people.find((person) => person.account === account)!.userId
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const input = (page: Page) => top(page).getByRole('textbox', { name: '消息' })
+const talk = (page: Page) => top(page).getByRole('log')
+const demo = { id: '@TGS#demo1', hsId: '796a6873-0000-4000-8000-000000000001', hsname: '青龙嘴滑坡应急会商', STATUS: 0 }
+const CHAT = 'pages/application/consultation/conversationDetail'
+
+async function say(page: Page, text: string) {
+  await input(page).fill(text)
+  await button(page, '发送').click()
+}
+async function choosePicture(page: Page) {
+  const chooser = page.waitForEvent('filechooser')
+  await button(page, '从相册选择图片').click()
+  await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+}
+
+/** Another person with a phone of his own. */
+async function another(browser: Browser, { origin }: StandIn, account: string) {
+  const session = await openSession(origin, account, demoPassword)
+  const localStorage = Object.entries(session).map(([name, value]) => ({
+    name: `app:${name}`,
+    value: JSON.stringify(value),
+  }))
+  const context = await browser.newContext({ storageState: { cookies: [], origins: [{ origin, localStorage }] } })
+  const page = await context.newPage()
+  return page
+}
+
+test('two people set up a consultation, talk, and end it', async ({ page, app, server, browser }) => {
+  await app.signIn('field')
+  await app.open('pages/application/consultation/consultationList')
+  await expect(page.getByText('技术会商（3）')).toBeVisible()
+  await button(page, '新增').click()
+  const form = formOn(page, 'pages/application/consultation/addConversation')
+  await form.fill('HSNAME', '银杏街道裂缝加宽会商')
+  await button(page, '添加参会人员').click()
+  // Who was ticked stays ticked while others are looked for.
+  await top(page).getByRole('checkbox', { name: '赵敏' }).click()
+  await top(page).getByPlaceholder('搜索').fill('刘')
+  await button(page, '搜索').click()
+  await top(page).getByRole('checkbox', { name: '刘芳' }).click()
+  await button(page, '确定（2）').click()
+  await expect(top(page).getByText('赵敏')).toBeVisible()
+  // The group is there, the record is not: another try makes no second group.
+  server.fail('SaveYJHSForm', { json: { Success: false }, times: 1 })
+  await button(page, '创建').click()
+  await expect(page.getByText('保存失败!')).toBeVisible()
+  await button(page, '创建').click()
+  await expect(page.getByText('技术会商（4）')).toBeVisible()
+  const record = server.store.find('YJHS', 'HSNAME', '银杏街道裂缝加宽会商')!
+  const groups = server.store.rows('imGroup').filter(({ name }) => name === '银杏街道裂缝加宽')
+  expect(groups).toMatchObject([
+    { groupID: record.CHATID, members: [idOf('diaocha'), idOf('kaoping2'), idOf('shiji')] },
+  ])
+
+  const other = await another(browser, server, 'shiji')
+  await other.goto(`${server.origin}/#/pages/application/consultation/consultationList`)
+  for (const one of [page, other]) await top(one).getByText('银杏街道裂缝加宽会商').click()
+  await expect(talk(other).getByText('还没有人发言')).toBeVisible()
+  await say(page, '裂缝<b>12</b>厘米')
+  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 1000 })
+  await expect(input(page)).toHaveValue('')
+  await choosePicture(other)
+  await expect(button(page, '查看图片')).toBeVisible()
+  await expect(button(other, '查看图片')).toHaveCount(1)
+
+  await button(page, '详情').click()
+  await expect(top(page).getByRole('heading', { name: '会商详情' })).toBeVisible()
+  await top(page).getByText('赵敏').click()
+  await button(page, '移除赵敏').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(top(page).getByText('赵敏')).toHaveCount(0)
+  // What the server refuses has not ended.
+  server.fail('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
+  await button(page, '结束会商').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.getByText('保存失败!')).toBeVisible()
+  await button(page, '结束会商').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(top(page).getByText('已结束')).toHaveCount(2)
+  await top(page).getByText('银杏街道裂缝加宽会商').click()
+  await expect(input(page)).toBeDisabled()
+  await expect(talk(page).getByText('裂缝<b>12</b>厘米')).toBeVisible()
+  await other.context().close()
+})
+
+test('what is written without a network stays, outlives the app, and is sent once', async ({ page, app, server }) => {
+  const lines: WebSocketRoute[] = []
+  let dead = false
+  await page.routeWebSocket(/\/im$/, (line) => {
+    if (dead) return void line.close({ code: 4000 })
+    const there = line.connectToServer()
+    // The service hears everything; its answers get lost.
+    there.onMessage((message) => dead || line.send(message))
+    lines.push(line)
+  })
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  dead = true
+  await say(page, '第二次读数：33.0')
+  await expect
+    .poll(
+      () =>
+        server.store.find('imMessage', 'from', idOf('diaocha')) && server.store.rows('imMessage').at(-1)!.payload.text,
+    )
+    .toBe('第二次读数：33.0')
+  await lines.at(-1)!.close({ code: 4000 })
+  await expect(page.getByText('发送失败！网络异常')).toBeVisible()
+  await expect(input(page)).toHaveValue('第二次读数：33.0')
+  await expect(page.getByText('网络已断开，正在重新连接...')).toBeVisible()
+  await choosePicture(page)
+  await expect(page.getByText('图片发送失败！')).toBeVisible()
+  await expect(button(page, '重新发送图片')).toBeVisible()
+
+  // Back again, the chat finds its text among the messages.
+  dead = false
+  await page.reload()
+  await expect(talk(page).getByText('第二次读数：33.0')).toBeVisible()
+  await expect(input(page)).toHaveValue('')
+  await button(page, '重新发送图片').click()
+  await expect(button(page, '查看图片')).toBeVisible()
+  await expect(button(page, '重新发送图片')).toHaveCount(0)
+  expect(server.store.rows('imMessage').filter(({ key }) => key)).toHaveLength(2)
+})
+
+test('earlier messages come while scrolling up; notices silence a person; files open', async ({
+  page,
+  app,
+  server,
+  browser,
+}) => {
+  const messages = server.store.rows('imMessage')
+  const said = (n: number, text: string) => ({
+    ...{ ID: `old-${n}`, from: idOf('shiji'), to: demo.id, nick: '刘芳', time: 1_700_000_000 + n * 200 },
+    payload: { text },
+  })
+  messages.unshift(...Array.from({ length: 40 }, (_, n) => said(n, `读数${n}号`)))
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  const file = talk(page).getByRole('button', { name: '青龙嘴滑坡剖面.pdf' })
+  await expect(file).toBeInViewport()
+  await expect(talk(page).getByText('读数10号')).toHaveCount(0)
+  await expect(async () => {
+    await talk(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
+    await expect(talk(page).getByText('读数0号')).toBeInViewport({ timeout: 200 })
+  }).toPass()
+  expect(
+    await talk(page)
+      .getByText(/^读数\d+号$/)
+      .allInnerTexts(),
+  ).toEqual(Array.from({ length: 40 }, (_, n) => `读数${n}号`))
+
+  for (const opened of [1, 1]) {
+    const shown = page
+      .context()
+      .waitForEvent('page')
+      .catch(() => undefined)
+    const saved = page.waitForEvent('download').catch(() => undefined)
+    await file.click()
+    await Promise.race([shown, saved])
+    expect(server.calls('mediaminio')).toHaveLength(opened)
+  }
+
+  const other = await another(browser, server, 'shiji')
+  await other.goto(`${server.origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`)
+  await say(other, `陈志强(${idOf('diaocha')})被禁言`)
+  await expect(talk(page).getByText('被禁言')).toBeVisible()
+  await say(page, '听得到吗')
+  await expect(page.getByText('禁言中!')).toBeVisible()
+  await say(other, `陈志强(${idOf('diaocha')})解除禁言`)
+  await expect(talk(page).getByText('解除禁言')).toBeVisible()
+  await button(page, '发送').click()
+  await expect(talk(other).getByText('听得到吗')).toBeVisible()
+  await other.context().close()
+})
+
+test('without a connection the pages say so, and who is no member is sent back', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/application/consultation/consultationList')
+  await top(page).getByText('省级专家组例会').click()
+  await expect(page.getByText('您不是该群组成员，无法参与会商！')).toBeVisible()
+  await expect(page.getByText('技术会商（3）')).toBeVisible()
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  for (const route of ['consultationList', 'addConversation', 'Contacts', 'conversationDetail']) {
+    await app.open(`pages/application/consultation/${route}`)
+    await expect(top(page).getByText('技术会商需要网络连接')).toBeVisible()
+  }
+  expect(server.calls('im/signature?userid=').every(({ query }) => query.userId === idOf('diaocha'))).toBe(true)
+})
