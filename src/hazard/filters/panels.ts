@@ -49,6 +49,31 @@ export const AuditModal: FilterSection[] = [
 /** Work and points to be downloaded. */
 export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 
+/** Points with documents. */
+export const qcqfModal = (): FilterSection[] => [
+  {
+    title: '行政区划',
+    kind: 'region',
+    depth: 4,
+    fields: ['PROVINCE', 'CITY', 'COUNTY', 'TOWN'],
+    town: '请选择街道',
+  },
+  { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
+  {
+    title: '灾害类型',
+    kind: 'options',
+    field: 'DISASTERTYPE',
+    // The server is asked by name.
+    options: orAll(
+      dictionary.options('HazardType').map(({ value }) => ({ key: value, value })),
+      '全部',
+    ),
+  },
+  { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
+  { title: '监测责任人', kind: 'text', field: 'MONITORRESPONSIBLE', placeholder: '请输入...' },
+  { title: '群测群防人员', kind: 'text', field: 'GROUPMONITORINGSTAFF', placeholder: '请输入...' },
+]
+
 /** Lists of hazard points. */
 export const filtrate_new = (): FilterSection[] => [
   areas(4),

@@ -7,9 +7,12 @@ import type { Menu } from '@/components/list/DropdownBar.vue'
 import type { CardButton, CardLine } from '@/components/list/RowCard.vue'
 import type { Option } from '@/core/options'
 
-/** `field`: where the list's filter keeps what was chosen. */
+/**
+ * `field`: where the list's filter keeps what was chosen. Of a region `fields` do, when the list spells them otherwise,
+ * and `town` is what the last level is called.
+ */
 export type FilterSection = { title: string } & (
-  | { kind: 'region'; depth: 3 | 4 }
+  | { kind: 'region'; depth: 3 | 4; fields?: string[]; town?: string }
   | { kind: 'options'; field: string; options: Option[] }
   | { kind: 'text'; field: string; placeholder: string }
   /** The day that was picked, with the time of the picking unless only the day is asked for. */

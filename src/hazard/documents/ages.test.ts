@@ -1,0 +1,17 @@
+import { expect, test } from 'vitest'
+import { agesOf, birthDatesOf } from './ages'
+
+test.each<[string, object, object]>([
+  ['a typed age', { AGE11: '30' }, { AGE11: '30', AGE18: '' }],
+  ['a birth date alone', { AGE8: '1990-05-06 00:00:00' }, { AGE18: '34', AGE11: '' }],
+  ['neither', { AGE3: null }, { AGE13: '' }],
+  ['a newborn', { AGE12: 0, AGE2: '1990-01-01' }, { AGE12: 0 }],
+])('ages of a card with %s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
+
+test('a save works all birth dates out of the ages, each of its own member', () => {
+  const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
+  expect(birthDatesOf(card, 2024)).toMatchObject({
+    ...{ AGE1: '1994-01-01', AGE8: '2022-01-01' },
+    ...{ AGE2: '', AGE3: '2021-01-01' },
+  })
+})

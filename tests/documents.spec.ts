@@ -1,0 +1,208 @@
+/* The documents of a hazard point: read, written, and never written over by what was not read. */
+import type { Page } from '@playwright/test'
+import type { StandIn } from '../backend/server'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+const TABS = 'pages/application/disasterreport/disasterdetailtabs/qfqcTab'
+const LIST = 'pages/application/qcqf/qcqfList'
+const EDITOR = 'pages/application/qcqf/LkybManage/LkybManage'
+const CARD = 'pages/application/qcqf/BZDetail/BZDetail'
+const [PLANS, WORKS, CARDS] = ['QCQF_DISASTERPREVENTIO', 'QCQF_WORKUNDERSTANDCARD', 'QCQF_ESCUNDERSTANDCARD']
+
+const codeOf = (server: StandIn) => String(server.store.rows(PLANS)[0].UNIFIEDCODE)
+const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
+const said = (page: Page, text: string) => expect(page.getByText(text, { exact: true }).first()).toBeVisible()
+const saves = (server: StandIn) => server.calls('QCQFSaveForm').map(({ body }) => body)
+
+test('a household is read beside the documents that were seen before it', async ({ page, app, server }) => {
+  const code = codeOf(server)
+  server.store.find(CARDS, 'UNIFIEDCODE', code)!.ADDRESS = 'A&B=C#1 组'
+  await app.signIn('field')
+  await app.open(TABS, { UNIFIEDCODE: code, type: 'detail' })
+  await said(page, '人员撤离路线')
+  await tab(page, '工作明白卡').click()
+  await said(page, '治安保卫单位')
+  await tab(page, '避灾明白卡').click()
+  await expect(page.getByRole('listitem')).toHaveCount(12)
+  await page.getByText('张世明').click()
+  await said(page, 'A&B=C#1 组')
+  const value = (label: string) =>
+    page.locator('dl > div', { has: page.getByText(label, { exact: true }) }).locator('dd')
+  await expect(value('年龄1')).toHaveText('52')
+  await expect(value('预警信号')).toHaveText('连续急促锣声')
+  await expect(value('救护单位')).toHaveText('镇卫生院')
+})
+
+test('what could not be read is not written over; both records go back whole, each with its own photos', async ({
+  page,
+  app,
+  server,
+}) => {
+  const code = codeOf(server)
+  server.store.find(WORKS, 'UNIFIEDCODE', code)!.OWNFIELD = 'kept'
+  server.fail('WORKUNDERSTANDCARDApi/GetEntity', { status: 500, times: 1 })
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: code, type: 'edit' })
+  const form = formOn(page, EDITOR)
+  const again = page.getByRole('button', { name: /重试|重新加载/ }).first()
+  await expect(again).toBeVisible()
+  await form.save.click()
+  await again.click()
+
+  await form.section('防灾预案信息').click()
+  await form.fill('plan.ALARMSIGNAL', '三声长锣')
+  await form.addPhoto('附件')
+  await tab(page, '工作明白卡').click()
+  await form.section('监测预报').click()
+  await form.fill('work.MONITORMAJORSIGNS', '井水变浑')
+  await form.addPhoto('附件')
+  await form.save.dblclick()
+  await said(page, '保存成功！')
+  expect(saves(server)).toEqual([
+    {
+      UNIFIEDCODE: code,
+      entity: expect.objectContaining({ ALARMSIGNAL: '三声长锣' }),
+      entity2: expect.objectContaining({ MONITORMAJORSIGNS: '井水变浑', OWNFIELD: 'kept' }),
+    },
+  ])
+  const owners = () =>
+    server
+      .calls('BusinessFileinfoRelate')
+      .flatMap(({ body }) => body.map((file: { belongobjectid: string }) => file.belongobjectid))
+  const keys = [PLANS, WORKS].map((table) => server.store.find(table, 'UNIFIEDCODE', code)!.GUID)
+  await expect.poll(() => owners().sort()).toEqual(keys.sort())
+})
+
+test('a new set takes its point and people out of lists; a lost answer does not make a second one', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(LIST)
+  await page.getByRole('button', { name: '新增', exact: true }).click()
+  const form = formOn(page, EDITOR)
+  await expect(form.row('basic.UNIFIEDCODE')).toBeVisible()
+  await tab(page, '工作明白卡').click()
+  await form.save.click()
+  await said(page, '请选择统一编号！')
+
+  const choose = async (route: string) => page.locator(`.page[data-route="${route}"] .row-card`).first().click()
+  await form.row('basic.UNIFIEDCODE').click()
+  await choose('pages/application/qcqf/selectBH/selectBH')
+  await expect(form.row('basic.DISASTERNAME')).toContainText(/\S{6}/)
+  await form.section('防灾预案信息').click()
+  await form.row('plan.MONITORRESPONSIBLE').click()
+  await choose('pages/application/qcqf/selectZRR/selectZRR')
+  await form.row('plan.GROUPMONITORINGSTAFF').click()
+  await choose('pages/application/qcqf/selectQCQFR/selectQCQFR')
+  await expect(form.row('plan.GROUPMONITORINGSTAFFTEL').locator('input')).toHaveValue(/^139/)
+
+  // Stored, but the answer does not get back.
+  const [plans, works] = [PLANS, WORKS].map((table) => server.store.rows(table).length)
+  await page.route(
+    '**/QCQFSaveForm*',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await form.save.click()
+  await said(page, '网络异常，请稍后重试')
+  await form.save.click()
+  await expect(page.getByText(/^两卡一表（\d+）$/)).toBeVisible()
+  const [first, second] = saves(server)
+  expect(first.entity).toMatchObject({ UNIFIEDCODE: first.UNIFIEDCODE, GUID: '', MONITORMETHOD: '' })
+  expect(first.entity2).toMatchObject({
+    UNIFIEDCODE: '',
+    GUID: '',
+    PROVINCE: /^\d{6}$/.exec(first.entity2.PROVINCE)?.[0],
+  })
+  expect(second.entity.GUID).toBe(server.store.find(PLANS, 'UNIFIEDCODE', first.UNIFIEDCODE)!.GUID)
+  expect([PLANS, WORKS].map((table) => server.store.rows(table).length)).toEqual([plans + 1, works + 1])
+})
+
+test('a new household copies the documents as they stand in the editor, and is in the list afterwards', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: codeOf(server), type: 'edit' })
+  const editor = formOn(page, EDITOR)
+  await editor.section('防灾预案信息').click()
+  await editor.fill('plan.ALARMSIGNAL', '三声长锣')
+  await tab(page, '避灾明白卡').click()
+  await expect(editor.form.locator('.row-card')).toHaveCount(12)
+  await editor.form.getByRole('button', { name: '新增', exact: true }).click()
+  const card = formOn(page, CARD)
+  await card.save.click()
+  await said(page, '请输入户主姓名！')
+  await card.fill('HOUSEHOLDERNAME', '冯大山')
+  await card.section('家庭成员基本情况').click()
+  await card.fill('AGE18', '30')
+  await card.save.click()
+  await expect(editor.form.getByText('冯大山')).toBeVisible()
+  expect(server.store.find(CARDS, 'HOUSEHOLDERNAME', '冯大山')).toMatchObject({
+    ...{ UNIFIEDCODE: codeOf(server), ALARMSIGNAL: '三声长锣', MEDICALCAREUNIT: '镇卫生院' },
+    ...{ AGE18: '30', AGE8: `${new Date().getFullYear() - 30}-01-01`, AGE1: '' },
+  })
+
+  // Another card would open in place of the editor.
+  await editor.form.getByRole('button', { name: '详情' }).first().click()
+  await page.getByRole('button', { name: '继续填写' }).click()
+  await tab(page, '防灾预案表').click()
+  await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
+})
+
+test('the list asks with all its fields; what was changed in the drawer without "确定" is forgotten', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(LIST)
+  const asked = () => JSON.parse(server.calls('GetPageListJsonQCQFSearchNew').at(-1)!.body.queryJson)
+  const open = () => page.getByRole('button', { name: '筛选' }).click()
+  const tile = (name: string) => page.getByRole('dialog').getByRole('button', { name, exact: true })
+  await expect(page.getByText('两卡一表（14）')).toBeVisible()
+  const blank = Object.fromEntries(
+    [
+      ...['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LOCATION', 'MONITORRESPONSIBLE', 'GROUPMONITORINGSTAFF'],
+      ...['PROVINCE', 'CITY', 'COUNTY', 'TOWN'],
+    ].map((field) => [field, '']),
+  )
+  expect(asked()).toEqual(blank)
+
+  await open()
+  await tile('滑坡').click()
+  await tile('北京市').click()
+  await tile('市辖区').click()
+  await tile('确定').click()
+  await expect.poll(asked).toEqual({ ...blank, DISASTERTYPE: '滑坡', PROVINCE: '110000', CITY: '110100' })
+  await open()
+  await tile('天津市').click()
+  await tile('全部').click()
+  await page.goBack()
+  await open()
+  for (const name of ['滑坡', '北京市', '市辖区']) await expect(tile(name)).toHaveAttribute('aria-pressed', 'true')
+  await page.getByPlaceholder('请输入灾害点名称').evaluate((box: HTMLInputElement) => {
+    box.value = '青龙嘴'
+    box.dispatchEvent(new Event('input', { bubbles: true }))
+  })
+  await tile('重置').click()
+  await expect.poll(asked).toEqual(blank)
+  await expect(page.getByText('两卡一表（14）')).toBeVisible()
+
+  server.fail('RemoveFormTwo', { json: { Success: false }, times: 1 })
+  const remove = async () => {
+    await page.getByRole('button', { name: '删除' }).first().click()
+    await page.getByRole('button', { name: '确定', exact: true }).click()
+  }
+  await remove()
+  await said(page, '删除失败！')
+  await remove()
+  await expect(page.getByText('两卡一表（13）')).toBeVisible()
+})
