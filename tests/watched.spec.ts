@@ -40,6 +40,10 @@ test('a patrol with a new crack is filed once, whichever answer was lost', async
   await submit(page)
   await expect(page.getByText('新增失败!')).toHaveCount(1)
   await expect.poll(() => own('QCQF_MONITORRECORD').length).toBe(patrols + 1)
+  // The phone closes the app before the next try.
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(form.form.getByLabel('裂缝宽度(mm)').first()).toHaveValue('31.5')
   await submit(page)
   await expect(top(page).getByText('群测群防巡查（14）')).toBeVisible()
 

@@ -1,7 +1,9 @@
 /* Where new records of watched points go: to the server, or nowhere. */
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
-import type { FormStore } from '@/record/form/store'
+import { stopped, type FormStore } from '@/record/form/store'
+
+const OFFLINE = '离线状态不能填报，请恢复在线后再试'
 
 /** A new record with these fields. Without a network it says so before anything is typed; a draft waits meanwhile. */
 export const reportStore = (
@@ -10,9 +12,6 @@ export const reportStore = (
   save: FormStore['save'],
 ): FormStore => ({
   draft,
-  open: async (id) =>
-    session.mode === 'online'
-      ? { record: await blank(id), isNew: true }
-      : { refused: '离线状态不能填报，请恢复在线后再试' },
-  save,
+  open: async (id) => (session.mode === 'online' ? { record: await blank(id), isNew: true } : { refused: OFFLINE }),
+  save: async (record, saving) => (session.mode === 'online' ? save(record, saving) : stopped(OFFLINE)),
 })

@@ -72,11 +72,13 @@ export async function register(record: Row, { note, noted }: Saving): Promise<Ro
   return keys
 }
 
-/** One reading for each crack, measured or not. */
-export const readingsOf = (record: Row, keys: Row): Row[] =>
-  ((record.cracks ?? []) as CrackRow[]).map((crack) => ({
+/** The patrol with one reading for each crack, measured or not, in place of what the form holds of them. */
+export function withReadings({ cracks = [], cracksOf: _, ...record }: Row, keys: Row): Row {
+  const values = (cracks as CrackRow[]).map((crack) => ({
     GUID: crack.MONITORGUID ?? keys[crack.id],
     MONITORPOINTTYPE: record[placeOf(crack)],
     MONITORPOINTCODE: record[codeOf(crack)],
     MONITORVALUE: record[widthOf(crack)] || 0,
   }))
+  return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
+}

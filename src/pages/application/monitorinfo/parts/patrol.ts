@@ -3,6 +3,7 @@ import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/script/hazardCall'
 import { monitorRecordApi } from '@/common/script/monitorRecordApi'
 import { saved } from '@/common/script/request'
+import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
@@ -57,9 +58,9 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
 
 /** The patrol that an earlier try made although its answer was lost; false: it did not. Nothing: nobody knows. */
 async function findMade({ UNIFIEDCODE, MONITORTIME, UPLOADID }: Row): Promise<string | false | undefined> {
-  const { success, data } = await monitorRecordApi.getWarnlist(1, 10, session.hazard().token ?? '', UNIFIEDCODE)
+  const { success, data } = await monitorRecordApi.getWarnlist(1, 50, session.hazard().token ?? '', UNIFIEDCODE)
   if (!success || !data.Success) return undefined
-  const made = data.Result.rows.find((row) => row.MONITORTIME === MONITORTIME && String(row.UPLOADID) === UPLOADID)
+  const made = data.Result.rows.find((row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, UPLOADID))
   return made?.GUID ?? false
 }
 
@@ -74,15 +75,18 @@ export const patrolStore = (
   async function save(typed: Row, saving: Saving): Promise<Outcome> {
     const against = await tooFar(typed.LONGITUDE)
     if (against) return stopped(against)
+    const UPLOADID = session.userId()
+    const record = await complete({ ...typed, GUID: '', UPLOADID, UPLOADNAME: session.user().RealName }, saving)
+    if (!record) return refused()
+
+    const { UNIFIEDCODE, MONITORTIME } = record
+    // What was changed since an earlier try is a patrol of its own; another time alone comes from opening a draft.
+    const content = JSON.stringify({ ...record, MONITORTIME: '' })
     const before = saving.noted<Row>('sent')
-    const made = before ? await findMade(before) : false
+    const made = before?.content === content ? await findMade(before) : false
     if (made === undefined) return refused()
     if (made) return { ok: true, added: true, keys: [made] }
-    const { userId, RealName } = session.user()
-    const record = await complete({ ...typed, GUID: '', UPLOADID: userId, UPLOADNAME: RealName }, saving)
-    if (!record) return refused()
-    const { UNIFIEDCODE, MONITORTIME } = record
-    saving.note('sent', { UNIFIEDCODE, MONITORTIME, UPLOADID: String(userId) })
+    saving.note('sent', { UNIFIEDCODE, MONITORTIME, UPLOADID, content })
     const { success, data } = await send(session.hazard().token ?? '', record)
     if (!success) return refused()
     saving.note('sent', undefined)

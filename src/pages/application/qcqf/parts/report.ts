@@ -22,10 +22,11 @@ export const saving: SaveWords = {
 export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS')] })
 
 /** Who reports, and when. */
-export const reporter = (): Row => {
-  const { RealName, userId } = session.user()
-  return { MONITORTIME: timeText(), UPLOADNAME: RealName, UPLOADID: userId }
-}
+export const reporter = (): Row => ({
+  MONITORTIME: timeText(),
+  UPLOADNAME: session.user().RealName,
+  UPLOADID: session.userId(),
+})
 
 /** Photos of what was seen at a point; a danger has a module of its own. */
 export const WATCHED = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
