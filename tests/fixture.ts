@@ -14,6 +14,7 @@ const people = {
   trainee: ['xueyuan', shared.XYD],
   examiner: ['kaoping', shared.KPYD],
   field: ['diaocha', shared.XYD],
+  county: ['xianji', shared.XYD],
 } as const
 
 export interface App {

@@ -1,0 +1,110 @@
+import type { Page } from '@playwright/test'
+import type { Row } from '../src/platform/types'
+import { expect, test } from './fixture'
+
+const LIST = 'pages/application/AuditList/AuditList'
+const top = (page: Page) => page.locator('.page:not([inert])')
+const cards = (page: Page) => top(page).locator('.row-card')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
+const tab = (page: Page, name: string) => top(page).getByRole('tab', { name, exact: true })
+const title = (page: Page) => top(page).getByRole('heading', { level: 1 })
+const query = (call?: { body?: unknown }): Row => JSON.parse((call!.body as Row).queryJson)
+
+test('declarations are searched, filtered and set back', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(LIST)
+  await expect(title(page)).toHaveText('审批（17）')
+  const asked = () => query(server.calls('AUDITINFOApi/GetPageListJson').at(-1))
+
+  await top(page).getByText('修改类型').click()
+  await page.getByRole('menuitem', { name: '核销' }).click()
+  await expect(title(page)).toHaveText('审批（4）')
+  await top(page).getByRole('button', { name: '筛选' }).click()
+  await expect(page.getByRole('button', { name: '全部', pressed: true })).toBeVisible()
+  await page.getByRole('button', { name: '已审批' }).click()
+  await page.getByPlaceholder('请输入...').first().fill('斜坡')
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(title(page)).toHaveText('审批（1）')
+  expect(asked()).toMatchObject({ UPDATETYPE: 'D', SPSTATUS: '已审批', DISASTERUNITNAME: '斜坡', sidx: 'GUID' })
+  await expect(top(page).getByRole('searchbox')).toHaveValue('斜坡')
+
+  await top(page).getByRole('button', { name: '筛选' }).click()
+  await page.getByRole('button', { name: '重置' }).click()
+  await expect(title(page)).toHaveText('审批（17）')
+  expect(Object.values(asked()).filter(Boolean)).toEqual(['GUID'])
+})
+
+test('a declaration is judged by its records and decided once, also when the answer was lost', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.setTimeout(180_000)
+  await app.signIn('county')
+  await app.open(LIST)
+  const report = cards(page).filter({ hasText: '速报' }).first()
+  await report.getByRole('button', { name: '详情' }).click()
+  await expect(tab(page, '速报')).toHaveAttribute('aria-selected', 'true')
+  await expect(top(page).getByText('都江堰市自然资源局')).toBeVisible()
+  await tab(page, '调查表').click()
+  await expect(top(page).getByText('粉质粘土夹碎石').first()).toBeAttached()
+  await tab(page, '灾害点范围').click()
+  await expect(page.locator('.webview iframe')).toBeVisible()
+
+  await tab(page, '审批').click()
+  await expect(page.locator('.webview iframe')).toBeHidden()
+  await button(page, '提交').click()
+  await expect(page.getByText('请选择审批结果！')).toBeVisible()
+  await top(page).getByText('通过', { exact: true }).click()
+  await top(page).locator('textarea').fill('请到现场核实')
+  await top(page).getByText('需要核查').click()
+  await button(page, '提交').click()
+  await expect(page.getByText('请选择核查人！')).toBeVisible()
+  await top(page).getByRole('button', { name: '核查人' }).click()
+  await cards(page).filter({ hasText: '刘芳' }).click()
+  await button(page, '移除核查人').click()
+  await top(page).getByRole('button', { name: '核查人' }).click()
+  await cards(page).filter({ hasText: '陈志强' }).click()
+
+  // The server takes the decision, and its answer is lost on the way.
+  await page.route(/AuditComit/, async (route) => void (await route.fetch(), await route.abort()), { times: 1 })
+  await button(page, '提交').click()
+  await expect(page.getByText('提交失败！')).toBeVisible()
+  await button(page, '提交').click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  expect(server.calls('AuditComit')).toHaveLength(1)
+  expect(server.calls('AuditComit')[0]!.body).toEqual({
+    ...{ ISTG: '1', ISHC: '1', HCR: 'diaocha', HCRREALNAME: '陈志强', OPTION: '请到现场核实', HCDATE: '' },
+  })
+
+  // The list below has heard of it.
+  await expect(report.getByRole('button', { name: '核查中' })).toBeVisible()
+  await expect(page.locator('.webview')).toHaveCount(0)
+  await report.getByRole('button', { name: '审批', exact: true }).click()
+  await expect(page.getByText('当前数据您已审批！')).toBeVisible()
+  await report.getByRole('button', { name: '核查中' }).click()
+  await expect(top(page).getByRole('listitem').filter({ hasText: '县级审批人' })).toContainText(
+    '处置意见：请到现场核实',
+  )
+  await expect(top(page).getByRole('listitem').first()).toContainText('何敏')
+
+  // Who was asked to check finds it among his work, and later among what he has done.
+  const check = server.store.rows('HC').at(-1)!
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/examine/examine', {
+    ...{ sjly: check.SJLYID, origin: check.SJLY, type: check.DISASTERTYPE, UNIFIEDCODE: check.UNIFIEDCODE },
+    ...{ GUID: check.GUID, HCYJ: '', UPDATETYPE: check.UPDATETYPE, DISASTERNAME: check.DISASTERUNITNAME },
+  })
+  await tab(page, '核查').click()
+  await top(page).getByText('不通过', { exact: true }).click()
+  await top(page).locator('textarea').fill('位置不符')
+  await button(page, '提交').click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
+
+  await app.open('pages/user/processed/processed')
+  await top(page).getByText('处理类型').click()
+  await page.getByRole('menuitem', { name: '核查' }).click()
+  await expect(cards(page)).toHaveCount(1)
+  await cards(page).getByRole('button', { name: '核查' }).click()
+  await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
+})
