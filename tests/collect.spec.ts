@@ -295,7 +295,7 @@ test.describe('upload', () => {
       await route.abort()
     })
     for (let total = 1; broken <= total; broken++) {
-      if (broken) await fresh()
+      await fresh()
       calls = 0
       await start(page)
       if (!broken) total = calls

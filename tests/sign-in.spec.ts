@@ -89,6 +89,33 @@ for (const [name, failure] of Object.entries({
     expect(await stored(page, 'access_token')).toBe('')
   })
 
+test('a sign-in without any answer names the network and leads on to the offline one', async ({
+  page,
+  app,
+  server,
+}) => {
+  const offered = page.getByRole('status').filter({ hasText: '连接不上服务器' })
+  await app.open('pages/login/login')
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await expect(offered).toBeHidden()
+  server.fail('/oauth/token', { silent: true, times: 1 })
+  await signIn(page)
+  await expect(page.getByText('登陆失败')).toBeVisible()
+  await offered.getByRole('button', { name: '离线登录' }).click()
+  await expect(button(page, '离 线 登 录')).toBeVisible()
+  await expect(page.locator('.page:not([inert])').getByPlaceholder('请输入用户名或手机号')).toHaveValue('xueyuan')
+  await page.goBack()
+  // The server is back, and refuses: that is no matter of the network.
+  await signIn(page, 'xueyuan', 'demo@2025')
+  await expect(page.getByText('用户名或密码错误')).toBeVisible()
+  await expect(offered).toBeHidden()
+
+  // Without a server there is no captcha either, and none can be typed.
+  server.fail('/oauth/captcha', { silent: true })
+  await app.open('pages/login/login')
+  await expect(offered).toBeVisible()
+})
+
 test('a weak password leads to a new one, and no session is opened', async ({ page, app }) => {
   await app.open('pages/login/login')
   await signIn(page, 'ruomima', '123456')

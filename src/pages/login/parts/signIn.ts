@@ -1,3 +1,4 @@
+import { ref } from 'vue'
 import { versionManager } from '@/common/script/version-manager'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
@@ -24,14 +25,18 @@ export function useSignInPage() {
   const page = usePage()
   const low = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
   const middle = (text: string) => page.toast(text, { at: 'centre', ms: 2000 })
+  /** The last call got no answer: the form names the network and offers to go on without it. */
+  const unanswered = ref(false)
   page.expose({ FaceMessage: middle })
   void versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') })
   return {
     low,
     middle,
+    unanswered,
     /** Runs a sign-in under its indicator, which goes on every outcome. */
     async signingIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
       const done = page.loading('正在登录...')
+      unanswered.value = false
       try {
         return await attempt()
       } catch (error) {
