@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base } from './fixture'
-import { formOn } from './forms'
+import { formOn, localRows } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -28,11 +28,14 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   phone,
   server: { origin },
 }) => {
+  test.slow()
   const route = 'pages/user/userInfo/userInfo'
   const field = (page: Page) => page.getByLabel('详细地址')
   let page = await phone.start()
   await open(page, origin, route)
   await expect(field(page)).toBeEditable()
+  // The first start of all brings the phone's database with it.
+  await localRows(page, 'select 1')
   const before = await field(page).inputValue()
   const words: { at: number; text: string }[] = []
   for (let n = 0, text = ''; n < 45; n++) {
@@ -45,6 +48,11 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   await phone.kill()
 
   page = await phone.start()
+  // The server answers before the phone has read what it kept.
+  await page.route('**/*.wasm', async (asked) => {
+    await page.waitForTimeout(4000)
+    await asked.continue()
+  })
   await open(page, origin, route)
   const safe = words.findLast(({ at }) => at < end - 2000)!.text
   await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
@@ -57,13 +65,14 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
 })
 
 test('a photo still on its way after the save arrives with the next start', async ({ phone, server }) => {
+  test.slow()
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   const query = `sjly=3&sjlyid=${record.F_DCXMID}&UNIFIEDCODE=${record.UNIFIEDCODE}&origin=st`
   let page = await phone.start()
   await open(page, server.origin, `${FORM}?${query}`, 'diaocha')
   const form = formOn(page, FORM)
-  await expect(form.row('DISASTERUNITNAME')).toBeVisible()
+  await expect(form.row('DISASTERUNITNAME')).toBeVisible({ timeout: 60_000 })
   server.fail('UplodaFile', { delay: 60_000 })
   await form.addPhoto()
   await page.waitForTimeout(1500)

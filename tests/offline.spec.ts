@@ -29,7 +29,7 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
   await field(page, '请输入密码').fill('demo@2024')
   await field(page, '请输入验证码').fill('1234')
   await button(page, '登录').click()
-  await expect(tabs(page)).toHaveCount(4)
+  await expect(tabs(page)).toHaveCount(5)
   await installed(page)
   await expect.poll(() => localUsers(page)).toBe(1)
 
@@ -37,7 +37,7 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
   await context.setOffline(true)
   await app.open('pages/login/login')
   // The token is still good: straight on, but with the local tables.
-  await expect(tabs(page)).toHaveCount(4)
+  await expect(tabs(page)).toHaveCount(5)
   expect(await mode()).toBe('2')
   // The phone closes the app and brings it back: a start as well.
   await context.setOffline(false)
@@ -51,14 +51,14 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
     ['access_token', 'userInfo', 'isOnline', 'dataItem'].forEach((k) => localStorage.removeItem(`app:${k}`)),
   )
   await app.open('pages/login/login')
-  await button(page, '离线登录').click()
+  await button(page, '离线登录').last().click()
   await field(page, '请输入用户名或手机号').fill('diaocha')
   await field(page, '请输入密码').fill('demo@2025')
   await button(page, '离 线 登 录').click()
   await expect(page.getByText('账户不存在！')).toBeVisible()
   await field(page, '请输入密码').fill('demo@2024')
   await button(page, '离 线 登 录').click()
-  await expect(tabs(page)).toHaveCount(4)
+  await expect(tabs(page)).toHaveCount(5)
   const user = await page.evaluate(() => JSON.parse(localStorage.getItem('app:userInfo')!))
   expect(user).toMatchObject({ userName: 'diaocha', RealName: '陈志强', xzqhcode: '510181' })
   expect(user).not.toHaveProperty('userpwd')

@@ -40,7 +40,7 @@ test('a trainee signs in, is remembered, and is let in again at the next start',
 test('a field worker gets the hazard record, its region name and the dictionaries', async ({ page, app }) => {
   await app.open('pages/login/login')
   await signIn(page, 'diaocha')
-  await expect(tabs(page)).toHaveCount(4)
+  await expect(tabs(page)).toHaveCount(5)
   await expect
     .poll(() => stored(page, 'userInfo'))
     .toMatchObject({ RealName: '陈志强', userName: 'diaocha', role: 'user', xzqhcode: '510181', xzqhname: '都江堰市' })

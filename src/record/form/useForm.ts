@@ -126,13 +126,14 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
         get value() {
           return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
         },
-        // Over what the server answers.
+        // Over what the server answers, which may have been quicker than the phone's own store.
         set value(typed) {
-          const stop = watch(state, (now) => {
-            if (now !== 'ready') return
+          const restore = () => {
+            if (state.value !== 'ready') return
             form.restore(typed)
             void nextTick(() => stop())
-          })
+          }
+          const stop = watch(state, restore, { immediate: true })
         },
       },
     })
