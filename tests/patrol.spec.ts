@@ -249,3 +249,65 @@ test('a check on site is filed once', async ({ page, app, server }) => {
   expect(server.calls('AuditHcGL').map(({ body }) => body)).toEqual(Array(2).fill({ ISTG: '1', OPTION: ' 属实 ' }))
   expect(check.HCZT).toBe('2')
 })
+
+test('the phone closes the app at any moment: nothing typed is lost, nothing is filed twice', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  let form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  const village = () =>
+    form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"]').locator('input, textarea')
+  await tab(page, '调查表').click()
+  await village().fill('新村')
+
+  /** One question for all that the page held. */
+  async function restart() {
+    await page.waitForTimeout(800)
+    await page.reload()
+    await page.getByRole('button', { name: '恢复', exact: true }).click()
+    form = formOn(page, ROUTE)
+    await tab(page, '隐患点变更').click()
+    await expect(form.row('WXHS').locator('input')).toHaveValue('12')
+    await tab(page, '调查表').click()
+    await expect(village()).toHaveValue('新村')
+    await expect(page.getByRole('alertdialog')).toHaveCount(0)
+  }
+  await restart()
+  server.fail('XC_RECORDApi/SaveEntity', { status: 500, times: 1 })
+  await form.save.click()
+  await said(page, '网络异常，请稍后重试')
+  await restart()
+  await form.save.click()
+  await said(page, '保存成功！')
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const declared = server.store.rows('DECLARE').filter((r) => r.WXHS === '12')
+  expect(declared).toMatchObject([{ GUID: DECLAREGUID, UNIFIEDCODE: task.UNIFIEDCODE }])
+  const surveys = server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === DECLAREGUID)
+  expect(surveys).toHaveLength(1)
+  expect(surveys[0]!.VILLAGE).toBe('新村')
+
+  // Nothing is left to be asked about.
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'x', ISYHDCHANGE: 2 })
+  await expect(tab(page, '隐患点变更')).toBeVisible()
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+})
+
+test('the network goes while a patrol is saved: it goes on on the phone', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page)
+  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  const rows = await localRows(page, 'select TASKGUID, XCINFO from tbl_xc_record')
+  expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
+})

@@ -22,7 +22,7 @@ export const checkForm: FormTable = {
         multiline('核查意见', 'OPTION', { ...star, placeholder: '请输入' }),
       ],
     },
-    { title: '现场照片', rows: 'media' },
+    { title: '', rows: 'media' },
   ],
   checks: [
     { field: 'ISTG', message: '请选择核查结果！' },

@@ -10,6 +10,8 @@ export interface HostKeys {
   MODIFYTYPE?: string
   /** The declaration that it goes with: the survey is found by it. */
   DECLAREID?: string
+  /** Names what is typed, for a record that gets its key while it is filled in. */
+  draft?: string
 }
 
 /** The whole record as it is saved; fields that no row shows go along as they came. */

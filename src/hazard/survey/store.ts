@@ -29,7 +29,7 @@ export function surveyStore(
 ): FormStore {
   const { kind } = form
   const family = familyOf(target.sjly)
-  const named = target.sjlyid || target.UNIFIEDCODE || `new ${text(preset.F_PROJECTID)}`
+  const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${text(preset.F_PROJECTID)}`
 
   async function saveOnline(record: Row, { opened, note, noted }: Saving): Promise<Outcome> {
     const body = recordToSave(record, target, host())
