@@ -5,13 +5,16 @@ import { stopped, type FormStore } from '@/record/form/store'
 
 const OFFLINE = '离线状态不能填报，请恢复在线后再试'
 
-/** A new record with these fields. Without a network it says so before anything is typed; a draft waits meanwhile. */
+/** Without a network it says so before anything is typed; a draft waits meanwhile. */
+export const onlineStore = (store: FormStore): FormStore => ({
+  draft: store.draft,
+  open: async (id) => (session.mode === 'online' ? store.open(id) : { refused: OFFLINE }),
+  save: async (record, saving) => (session.mode === 'online' ? store.save(record, saving) : stopped(OFFLINE)),
+})
+
+/** A new record with these fields. */
 export const reportStore = (
   draft: string,
   blank: (id: string) => Row | Promise<Row>,
   save: FormStore['save'],
-): FormStore => ({
-  draft,
-  open: async (id) => (session.mode === 'online' ? { record: await blank(id), isNew: true } : { refused: OFFLINE }),
-  save: async (record, saving) => (session.mode === 'online' ? save(record, saving) : stopped(OFFLINE)),
-})
+): FormStore => onlineStore({ draft, open: async (id) => ({ record: await blank(id), isNew: true }), save })

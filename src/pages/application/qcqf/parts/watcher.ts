@@ -2,6 +2,7 @@
 import { qcqfApi } from '@/common/script/qcqfApi'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
+import { reportStore } from '@/hazard/watched/reportStore'
 import type { Page, Row } from '@/platform/types'
 import { refused, type FormStore, type Outcome } from '@/record/form/store'
 import { region, star, text, type FormTable } from '@/record/form/table'
@@ -69,27 +70,28 @@ const BLANK: Row = {
   ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
 }
 
-export const watcherStore = (told: () => void): FormStore => ({
-  draft: 'watcher:new',
-  open: async () => ({ record: { ...BLANK }, isNew: true }),
-  async save({ REGION: _, ...person }, saving) {
-    const token = session.hazard().token ?? ''
-    const done = (): Outcome => {
-      told()
-      return { ok: true, added: true, keys: [] }
-    }
-    const lost = unanswered<Row>(saving)
-    if (lost) {
-      const there = await qcqfApi.GetQCQFR(1, 10, token, { NAME: lost.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
-      if (!there?.Success) return refused()
-      const same = (one: Row) =>
-        ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every(
-          (field) => one[field] === lost[field] && one[field] === person[field],
-        )
-      if (there.Result?.rows.some(same)) return done()
-    }
-    const reply = await noting(saving, person, () => qcqfApi.addQCQFR(token, person))
-    if (!reply) return refused()
-    return saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
-  },
-})
+export const watcherStore = (told: () => void): FormStore =>
+  reportStore(
+    'watcher:new',
+    () => ({ ...BLANK }),
+    async ({ REGION: _, ...person }, saving) => {
+      const token = session.hazard().token ?? ''
+      const done = (): Outcome => {
+        told()
+        return { ok: true, added: true, keys: [] }
+      }
+      const lost = unanswered<Row>(saving)
+      if (lost) {
+        const there = await qcqfApi.GetQCQFR(1, 10, token, { NAME: lost.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
+        if (!there?.Success) return refused()
+        const same = (one: Row) =>
+          ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every(
+            (field) => one[field] === lost[field] && one[field] === person[field],
+          )
+        if (there.Result?.rows.some(same)) return done()
+      }
+      const reply = await noting(saving, person, () => qcqfApi.addQCQFR(token, person))
+      if (!reply) return refused()
+      return saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
+    },
+  )
