@@ -1,4 +1,4 @@
-import type { Browser, Page, WebSocketRoute } from '@playwright/test'
+import type { Browser, Page, Route, WebSocketRoute } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword, people } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
@@ -32,11 +32,10 @@ async function another(browser: Browser, { origin }: StandIn, account: string) {
     value: JSON.stringify(value),
   }))
   const context = await browser.newContext({ storageState: { cookies: [], origins: [{ origin, localStorage }] } })
-  const page = await context.newPage()
-  return page
+  return context.newPage()
 }
 
-test('two people set up a consultation, talk, and end it', async ({ page, app, server, browser }) => {
+test('a consultation is set up with its members, changed, and ended', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')
   await expect(page.getByText('技术会商（3）')).toBeVisible()
@@ -51,8 +50,12 @@ test('two people set up a consultation, talk, and end it', async ({ page, app, s
   await top(page).getByRole('checkbox', { name: '刘芳' }).click()
   await button(page, '确定（2）').click()
   await expect(top(page).getByText('赵敏')).toBeVisible()
-  // The group is there, the record is not: another try makes no second group.
-  server.fail('SaveYJHSForm', { json: { Success: false }, times: 1 })
+  // The server has both, and its answer is lost: another try makes no second group and no second record.
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/SaveYJHSForm*', loseAnswer, { times: 1 })
   await button(page, '创建').click()
   await expect(page.getByText('保存失败!')).toBeVisible()
   await button(page, '创建').click()
@@ -63,23 +66,22 @@ test('two people set up a consultation, talk, and end it', async ({ page, app, s
     { groupID: record.CHATID, members: [idOf('diaocha'), idOf('kaoping2'), idOf('shiji')] },
   ])
 
-  const other = await another(browser, server, 'shiji')
-  await other.goto(`${server.origin}/#/pages/application/consultation/consultationList`)
-  for (const one of [page, other]) await top(one).getByText('银杏街道裂缝加宽会商').click()
-  await expect(talk(other).getByText('还没有人发言')).toBeVisible()
-  await say(page, '裂缝<b>12</b>厘米')
-  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 1000 })
-  await expect(input(page)).toHaveValue('')
-  await choosePicture(other)
-  await expect(button(page, '查看图片')).toBeVisible()
-  await expect(button(other, '查看图片')).toHaveCount(1)
-
+  await top(page).getByText('银杏街道裂缝加宽会商').click()
+  await expect(talk(page).getByText('还没有人发言')).toBeVisible()
   await button(page, '详情').click()
-  await expect(top(page).getByRole('heading', { name: '会商详情' })).toBeVisible()
   await top(page).getByText('赵敏').click()
   await button(page, '移除赵敏').click()
   await page.getByRole('button', { name: '确定' }).click()
   await expect(top(page).getByText('赵敏')).toHaveCount(0)
+  await form.fill('HSNAME', '银杏街道撤离会商')
+  await button(page, '添加参会人员').click()
+  await top(page).getByRole('checkbox', { name: '周伟' }).click()
+  await button(page, '确定（1）').click()
+  await button(page, '保存').click()
+  await expect
+    .poll(() => server.store.find('imGroup', 'groupID', record.CHATID)!.members)
+    .toEqual([idOf('diaocha'), idOf('shiji'), idOf('shengji')])
+  await expect(form.row('HSNAME').locator('input')).toHaveValue('银杏街道撤离会商')
   // What the server refuses has not ended.
   server.fail('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
   await button(page, '结束会商').click()
@@ -88,10 +90,39 @@ test('two people set up a consultation, talk, and end it', async ({ page, app, s
   await button(page, '结束会商').click()
   await page.getByRole('button', { name: '确定' }).click()
   await expect(top(page).getByText('已结束')).toHaveCount(2)
-  await top(page).getByText('银杏街道裂缝加宽会商').click()
+  await top(page).getByText('银杏街道撤离会商').click()
   await expect(input(page)).toBeDisabled()
-  await expect(talk(page).getByText('裂缝<b>12</b>厘米')).toBeVisible()
-  await other.context().close()
+})
+
+test('people see each other at once; who went on with another phone can come back', async ({
+  page,
+  app,
+  server,
+  browser,
+}) => {
+  const address = `${server.origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  const other = await another(browser, server, 'shiji')
+  await other.goto(address)
+  for (const one of [page, other]) await expect(talk(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  await say(page, '裂缝<b>12</b>厘米')
+  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 1000 })
+  await expect(input(page)).toHaveValue('')
+  await choosePicture(other)
+  await expect(button(page, '查看图片')).toBeVisible()
+  await expect(button(other, '查看图片')).toHaveCount(1)
+
+  const twin = await another(browser, server, 'diaocha')
+  await twin.goto(address)
+  const comeBack = button(page, '会商已在别处登录，点击在这里继续')
+  await expect(comeBack).toBeVisible()
+  await say(other, '还在吗')
+  await expect(talk(twin).getByText('还在吗')).toBeVisible()
+  await comeBack.click()
+  await expect(talk(page).getByText('还在吗')).toBeVisible()
+  await expect(comeBack).toHaveCount(0)
+  for (const one of [other, twin]) await one.context().close()
 })
 
 test('what is written without a network stays, outlives the app, and is sent once', async ({ page, app, server }) => {

@@ -45,6 +45,7 @@ async function colleague(origin: string) {
 }
 
 test('signing in opens the messaging session under the own name', async ({ page, app, server }) => {
+  server.store.drop('imUser', 'userID', field)
   await app.open('pages/login/login')
   await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
   await page.getByPlaceholder('请输入密码').fill(demoPassword)

@@ -446,7 +446,9 @@ test.describe('attachments', () => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
       frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<Ran>
-    await run('create table if not exists mediaTable (id INTEGER PRIMARY KEY, unifiedcode, typeCode, fileName, ext, path)')
+    await run(
+      'create table if not exists mediaTable (id INTEGER PRIMARY KEY, unifiedcode, typeCode, fileName, ext, path)',
+    )
     const photos = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
     await run(`insert into mediaTable values (1, 'record-3', '${photos}', '坡脚.docx', 'docx', '_doc/waiting/1.docx')`)
     await press(frame, '离线')

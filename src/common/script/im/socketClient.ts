@@ -15,15 +15,15 @@ export interface Addresses {
   uploadAs: () => Credentials
 }
 type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
-type Lost = Extract<Done, { ok: false }>
+type Refusal = Extract<Done, { ok: false }>
 type Event = { event: 'message'; data: ImMessage[] } | { event: 'kicked' | 'ready' }
 
-const NO_ANSWER: Lost = { ok: false, message: '网络异常，请稍后重试', lost: true }
-const TOO_LARGE: Lost = { ok: false, message: '图片超过服务器允许的大小' }
+const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', lost: true }
+const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
 const ANSWER_WITHIN = 15_000
 /** A phone that changes its network is not told that the connection is dead. */
 const LOOK_EVERY = 25_000
-const ALIVE_WITHIN = 5000
+const ALIVE_WITHIN = 8000
 const RETRY_AFTER = [1, 2, 5, 10, 30]
 
 export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {

@@ -71,14 +71,16 @@ export function newConsultation(): FormStore {
         reason = made.message
       })
       if (!group) return refused(reason)
-      // An earlier try had no answer: the server may have the record all the same.
+      // An earlier try may have had no answer, and the server the record all the same.
+      let known = ''
       if (noted('sent')) {
-        const found = await consultationApi.getConsultation(1, 10, token(), '')
-        if (!found?.Success) return refused(NO_ANSWER)
-        if (found.Result.rows.some(({ CHATID }) => CHATID === group.id)) return { ok: true, added: true, keys: [] }
+        const newest = await consultationApi.getConsultation(1, 10, token(), '')
+        if (!newest?.Success) return refused(NO_ANSWER)
+        known = newest.Result.rows.find(({ CHATID }) => CHATID === group.id)?.YJHSID ?? ''
       }
       note('sent', true)
-      return answer(await consultationApi.SaveYJHSForm(token(), { ...record, CHATID: group.id }, ''), '')
+      const sent = { ...record, YJHSID: known, CHATID: group.id }
+      return answer(await consultationApi.SaveYJHSForm(token(), sent, known), known)
     },
   }
 }
