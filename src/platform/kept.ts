@@ -1,18 +1,21 @@
 /* What must outlive the app: drafts, hand-overs, what waits for sending. It lies in the device's database, since
    browsers write their own storage late, and an empty battery then takes the last minute with it. */
 import { database } from './db'
+import { wasMade } from './db.made'
 import type { Database, Row, Statement } from './types'
 
 const TABLE: Statement = { sql: 'create table if not exists kept (key text primary key, value text) without rowid' }
 const WITH_PREFIX = 'substr(key, 1, length(?1)) = ?1'
 
-export function makeKept(db: Database) {
+/** `isThere`: false while nothing can have been kept yet; then nobody waits for the database. */
+export function makeKept(db: Database, isThere = () => true) {
   const ask = async (sql: string, ...values: unknown[]): Promise<Row[] | undefined> => {
     const ran = await db.batch([TABLE, { sql, values }])
     return ran.ok ? ran.rows : undefined
   }
   return {
     async get<T>(key: string): Promise<T | undefined> {
+      if (!isThere()) return undefined
       const found = await ask('select value from kept where key = ?', key)
       return found?.length ? (JSON.parse(found[0]!.value) as T) : undefined
     },
@@ -28,7 +31,7 @@ export function makeKept(db: Database) {
   }
 }
 /** Framed web pages make their own over the database of their bridge. */
-export const kept = makeKept(database)
+export const kept = makeKept(database, wasMade)
 
 /** While somebody types without a pause there is still one write in this time. */
 const WRITE_AFTER = 600
