@@ -65,6 +65,50 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
   await expect(rows(page)).toHaveCount(1)
 })
 
+test('a row far down shows on the map, and is still there after a look at its record', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await expect(rows(page).first()).toBeVisible()
+  const toEnd = () =>
+    frame(page)
+      .locator('.map-list')
+      .evaluate((list) => list.scrollTo(0, 1e6))
+  const sheet = frame(page).locator('.bottom-sheet')
+  const height = async () => (await sheet.boundingBox())!.height
+  const half = await height()
+  await frame(page)
+    .locator('.bottom-sheet > header')
+    .evaluate((header) => {
+      const touch = (type: string, clientY: number) =>
+        header.dispatchEvent(
+          new TouchEvent(type, { changedTouches: [new Touch({ identifier: 0, target: header, clientY })] }),
+        )
+      touch('touchstart', 500)
+      touch('touchend', 300)
+    })
+  await expect.poll(height).toBeGreaterThan(half + 100)
+  const asked = () => server.calls('WorkProgressList').length
+  await expect(async () => {
+    await toEnd()
+    expect(asked()).toBeGreaterThan(2)
+  }).toPass()
+  await rows(page).last().getByText('地理位置：').click()
+  await expect.poll(height).toBe(half)
+  const name = await frame(page).locator('.chosen b').innerText()
+
+  const before = asked()
+  await frame(page).locator('.chosen').getByRole('button', { name: '详情' }).click()
+  await expect(page.locator('.webview')).toBeHidden()
+  await page.goBack()
+  await expect.poll(asked).toBeGreaterThan(before + 2)
+  await expect(frame(page).locator('.chosen')).toContainText(name)
+  await expect(frame(page).locator('.chosen')).toBeInViewport()
+})
+
 test('a patrol that has its record is handed in from the list, once', async ({ page, app, server }) => {
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   task.XCRECORDGUID = 'record & 1'

@@ -13,7 +13,7 @@ export interface View {
   readonly owner?: Entry
   readonly address: string
   readonly bridge: FrameBridge
-  readonly state: { shown: boolean; everShown: boolean; style: WebviewStyle }
+  readonly state: { shown: boolean; style: WebviewStyle }
   frame?: BridgeFrame
   /** Handlers until the first load, undefined afterwards. */
   waiting?: (() => void)[]
@@ -29,13 +29,13 @@ const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.
 function create(path: string, id: string, style: WebviewStyle, extras: object): Webview {
   webviews.byId(id)?.close()
   const open: (() => void)[] = []
-  const state = reactive({ shown: false, everShown: false, style: { ...style } })
+  const state = reactive({ shown: false, style: { ...style } })
   const self: Webview = {
     id,
     extras: copy(extras),
     options: {},
     show() {
-      Object.assign(state, { shown: true, everShown: true })
+      state.shown = true
     },
     hide() {
       state.shown = false

@@ -44,3 +44,18 @@ it('keeps rows when only a refresh of them fails', async () => {
   await list.reload()
   expect([list.state, list.rows]).toEqual(['failed', []])
 })
+
+it('brings back as many rows as stood there, all at once', async () => {
+  const ask = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
+  const arrived = vi.fn()
+  const list = mapRows(10, ask, arrived)
+  await list.reload()
+  await list.next()
+  const refresh = list.reload(true)
+  expect(list.rows).toHaveLength(20)
+  await refresh
+  expect([list.state, list.rows.length]).toEqual(['more', 20])
+  expect(arrived).toHaveBeenLastCalledWith(expect.objectContaining({ rows: list.rows }), 0, true)
+  await list.next()
+  expect(ask.mock.calls.flat()).toEqual([1, 2, 1, 2, 3])
+})

@@ -12,22 +12,23 @@ export interface MapRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
-  /** Page 1 anew. Rows of the same question stay when no answer comes. */
+  /** Anew from page 1. The same question brings as many rows as stand there, which stay until all have come. */
   reload(sameQuestion?: boolean): Promise<void>
   /** The page after the last one that arrived; after a failure that page again. */
   next(): Promise<void>
   clear(): void
 }
 
-/** `arrived` hears each page with the place of its first row in the list. */
+/** `arrived` hears what came with the place of its first row in the list, and whether they take the place of their like. */
 export function mapRows<A extends Answer>(
   size: number,
   /** Undefined: refused, or no answer. */
   ask: (page: number) => Promise<A | undefined>,
-  arrived: (answer: A, from: number) => void,
+  arrived: (answer: A, from: number, again: boolean) => void,
 ): MapRows {
   let turn = 0
   let loaded = 0
+  const isLast = (answer: A) => answer.whole || answer.rows.length < size
   const list = shallowReactive({
     rows: [] as Row[],
     total: 0,
@@ -36,19 +37,26 @@ export function mapRows<A extends Answer>(
     async load(page: number, keep = false) {
       const mine = ++turn
       list.state = 'loading'
-      const answer = await ask(page).catch(() => undefined)
-      if (mine !== turn) return
-      if (!answer) {
-        if (page === 1 && !keep) list.rows = []
-        list.state = 'failed'
-        return
-      }
       const from = page === 1 ? 0 : list.rows.length
-      loaded = page
+      const wanted = keep ? list.rows.length : 0
+      const rows: Row[] = []
+      let answer: A | undefined
+      do {
+        answer = await ask(page).catch(() => undefined)
+        if (mine !== turn) return
+        if (!answer) {
+          if (page === 1 && !keep) list.rows = []
+          list.state = 'failed'
+          return
+        }
+        rows.push(...answer.rows)
+        page++
+      } while (rows.length < wanted && !isLast(answer))
+      loaded = page - 1
       list.total = answer.total
-      list.rows = [...list.rows.slice(0, from), ...answer.rows]
-      list.state = answer.whole || answer.rows.length < size ? 'end' : 'more'
-      arrived(answer, from)
+      list.rows = [...list.rows.slice(0, from), ...rows]
+      list.state = isLast(answer) ? 'end' : 'more'
+      arrived({ ...answer, rows }, from, wanted > 0)
     },
     reload(sameQuestion?: boolean) {
       loaded = 0
