@@ -8,6 +8,7 @@ import { letters } from '@/core/options'
 import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
+import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore, type Saving } from '@/record/form/store'
 import { date, decimal, integer, long, own, phone, pick, region, shown, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
@@ -103,27 +104,24 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
   return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
 }
 
-/** The report that an earlier try made although its answer was lost. */
-async function findMade(title: string, ALARMTIME: string): Promise<string | undefined | false> {
+/** The newest reports of that title. */
+async function reportsNamed(title: string): Promise<Row[] | undefined> {
   const filter = { sidx: 'OCCURTIME', DANGECASETITLE: title, ALARMLEVEL: '', DISASTRETYPE: '' }
   const reply = await hazardApi.gethomeList(1, 10, session.hazard().token ?? '', '', filter)
-  if (!reply?.Success) return undefined
-  return reply.Result.rows.find((row) => row.ALARMTIME === ALARMTIME)?.GUID ?? false
+  return reply?.Success ? reply.Result.rows : undefined
 }
 
-async function save(record: Row, { note, noted }: Saving) {
-  const before = noted<{ title: string; at: string }>('sent')
-  const made = before ? await findMade(before.title, before.at) : false
-  if (made === undefined) return refused()
-  if (made) return { ok: true as const, added: true, keys: [made] }
-  const at = timeText()
-  note('sent', { title: record.DANGECASETITLE, at })
-  const reply = await hazardApi.saveDisaster(session.hazard().token ?? '', reportBody(record, at))
-  if (!reply) return refused()
-  note('sent', undefined)
-  if (!saved(reply)) return refused(reply.Result?.message)
-  return { ok: true as const, added: true, keys: [String(reply.Result.resultdata)] }
-}
+const save = (record: Row, saving: Saving) =>
+  addOnce(
+    saving,
+    record,
+    async (at) => keyIn(await reportsNamed(record.DANGECASETITLE), ({ ALARMTIME }) => ALARMTIME === at),
+    async (at) => {
+      const reply = await hazardApi.saveDisaster(session.hazard().token ?? '', reportBody(record, at))
+      if (!saved(reply)) return refused(reply?.Result?.message)
+      return { ok: true, added: true, keys: [String(reply!.Result.resultdata)] }
+    },
+  )
 
 /** `data`: the hazard point that it is about, as text. */
 export const reportStore = (data?: string): FormStore => {

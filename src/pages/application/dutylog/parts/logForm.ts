@@ -1,8 +1,10 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/script/dutyApi'
 import { saved } from '@/common/script/request'
+import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
+import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore } from '@/record/form/store'
 import { date, multiline, opens, phone, star, text, type FormTable } from '@/record/form/table'
 
@@ -81,8 +83,18 @@ export const logStore: FormStore = {
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
     isNew: true,
   }),
-  async save(record) {
-    const reply = await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })
-    return saved(reply) ? { ok: true, added: true, keys: [] } : refused()
-  },
+  save: (record, saving) =>
+    addOnce(
+      saving,
+      record,
+      async () => {
+        const reply = await dutyApi.getduty(1, 10, session.hazard().token ?? '', record.DUTYNAME)
+        const logs = reply?.Success ? reply.Result.rows : undefined
+        return keyIn(logs, (log) => log.DUTYDATE === record.DUTYDATE && log.DUTYNAME === record.DUTYNAME)
+      },
+      async () => {
+        const reply = await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })
+        return saved(reply) ? { ok: true, added: true, keys: [] } : refused()
+      },
+    ),
 }

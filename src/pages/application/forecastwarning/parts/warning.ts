@@ -4,6 +4,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
+import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 
@@ -39,9 +40,23 @@ export const warningStore: FormStore = {
     record: { DISASTERNAME: '', UNIFIEDCODE: '', WARNINGTIME: timeText(), WARNINGLEVEL: '', WARNINGCONTENT: '' },
     isNew: true,
   }),
-  async save(record) {
-    const reply = await forecastApi.addwaring(session.hazard().token ?? '', record)
-    const done = reply.success && saved(reply.data)
-    return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+  save(record, saving) {
+    const token = session.hazard().token ?? ''
+    return addOnce(
+      saving,
+      record,
+      async () => {
+        const { data } = await forecastApi.getWarnlist(1, 10, token, record.DISASTERNAME)
+        return keyIn(
+          data.Result?.rows,
+          (row) => row.WARNINGTIME === record.WARNINGTIME && row.WARNINGLEVEL === record.WARNINGLEVEL,
+        )
+      },
+      async () => {
+        const reply = await forecastApi.addwaring(token, record)
+        const done = reply.success && saved(reply.data)
+        return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+      },
+    )
   },
 }

@@ -2,7 +2,7 @@ import { knowledgeApi } from '@/common/script/knowledgeApi'
 import { post, type KeptFile } from '@/common/script/outbox'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { timeText } from '@/core/dates'
+import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 
@@ -32,11 +32,27 @@ const FILES = {
 export const articleStore: FormStore = {
   draft: 'knowledge:new',
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
-  async save({ TITLE, CONTEND, PHOTOS }) {
-    const reply = await knowledgeApi.getreport(session.hazard().token ?? '', { TITLE, CONTEND, SENDTIME: timeText() })
-    if (!reply || !saved(reply.data)) return refused(reply?.data?.Result?.message)
-    const owner = String(reply.data.Result?.resultdata ?? '')
+  async save({ TITLE, CONTEND, PHOTOS }, saving) {
+    const token = session.hazard().token ?? ''
+    const made = await addOnce(
+      saving,
+      { TITLE, CONTEND },
+      async (at) => {
+        const reply = await knowledgeApi.getlist(1, 10, token)
+        return keyIn(
+          reply?.Success ? reply.Result.rows : undefined,
+          (row) => row.TITLE === TITLE && row.SENDTIME === at,
+        )
+      },
+      async (SENDTIME) => {
+        const reply = await knowledgeApi.getreport(token, { TITLE, CONTEND, SENDTIME })
+        if (!reply || !saved(reply.data)) return refused(reply?.data?.Result?.message)
+        return { ok: true, added: true, keys: [String(reply.data.Result?.resultdata ?? '')] }
+      },
+    )
+    if (!made.ok) return made
+    const owner = made.keys[0]!
     await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, ...FILES })))
-    return { ok: true, added: true, keys: [] }
+    return made
   },
 }

@@ -2,6 +2,7 @@ import { infoDisclosure } from '@/common/script/infoDisclosure'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
+import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 
@@ -38,14 +39,31 @@ export const noticeStore: FormStore = {
     record: { F_FullHead: '', F_AuthorName: '', F_CreateDate: timeText(), text: '' },
     isNew: true,
   }),
-  async save({ text, ...record }) {
-    const reply = await infoDisclosure.SaveForm(session.hazard().token ?? '', {
-      ...record,
-      F_NewsContent: paragraph(text),
-      F_Category: CATEGORY,
-      F_CategoryId: CATEGORY,
-    })
-    const done = reply.success && saved(reply.data)
-    return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+  save(written, saving) {
+    const token = session.hazard().token ?? ''
+    const { text, ...record } = written
+    return addOnce(
+      saving,
+      written,
+      async () => {
+        const { data } = await infoDisclosure.getNewsList(1, 10, token, { CategoryId: CATEGORY })
+        const { F_FullHead, F_CreateDate } = record
+        return keyIn(
+          data.Result?.rows,
+          (news) => news.F_FullHead === F_FullHead && news.F_CreateDate === F_CreateDate,
+          'F_NewsId',
+        )
+      },
+      async () => {
+        const reply = await infoDisclosure.SaveForm(token, {
+          ...record,
+          F_NewsContent: paragraph(text),
+          F_Category: CATEGORY,
+          F_CategoryId: CATEGORY,
+        })
+        const done = reply.success && saved(reply.data)
+        return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
+      },
+    )
   },
 }
