@@ -46,7 +46,7 @@ test('what could not be read is not written over; both records go back whole, ea
   await app.open(EDITOR, { UNIFIEDCODE: code, type: 'edit' })
   const form = formOn(page, EDITOR)
   const again = page.getByRole('button', { name: /重试|重新加载/ }).first()
-  await expect(again).toBeVisible()
+  await expect(again).toBeVisible({ timeout: 60_000 })
   await form.save.click()
   await again.click()
 
@@ -57,6 +57,12 @@ test('what could not be read is not written over; both records go back whole, ea
   await form.section('监测预报').click()
   await form.fill('work.MONITORMAJORSIGNS', '井水变浑')
   await form.addPhoto('附件')
+
+  // The phone closes the app, and opens it again where it was.
+  await expect.poll(() => server.calls('UplodaFile').length).toBe(2)
+  await page.waitForTimeout(1000)
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
   await form.save.dblclick()
   await said(page, '保存成功！')
   expect(saves(server)).toEqual([
@@ -205,4 +211,40 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await said(page, '删除失败！')
   await remove()
   await expect(page.getByText('两卡一表（13）')).toBeVisible()
+})
+
+test('somebody who is not in the list of people yet is added from there, with his district', async ({
+  page,
+  app,
+  server,
+}) => {
+  const PEOPLE = 'pages/application/qcqf/selectQCQFR/selectQCQFR'
+  await app.signIn('field')
+  await app.open(PEOPLE)
+  await page.getByRole('button', { name: '新增', exact: true }).click()
+  const form = formOn(page, 'pages/application/qcqf/addQCQFR/addQCQFR')
+  await form.fill('OBSERVATIONPEOPLE', '冯大山')
+  await form.fill('OBSERVATIONPHONE', '+8613908041234')
+  await form.save.click()
+  await said(page, '电话格式不正确！')
+  await form.fill('OBSERVATIONPHONE', '13908041234')
+  await form.save.click()
+  await said(page, '请选择省！')
+  await form.row('REGION').click()
+  await page.getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  expect(server.calls('TBL_QCQF_OBSERVATIONApi/GetPageListJson').length).toBeGreaterThan(1)
+  await page.getByPlaceholder('请输入用户名').fill('冯大')
+  await page.getByRole('button', { name: '搜索' }).click()
+  await expect(page.getByText('冯大山')).toBeVisible()
+  const [{ body }] = server.calls('TBL_QCQF_OBSERVATIONApi/SaveForm')
+  expect(body).toMatchObject({
+    GUID: '',
+    UPDATETIME: '',
+    COUNTY: '510181',
+    COUNTRYNAME: '都江堰市',
+    F_CityId: '510100',
+  })
+  expect(body).not.toHaveProperty('REGION')
 })

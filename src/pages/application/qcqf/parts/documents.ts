@@ -193,6 +193,9 @@ const blankPlan = () => blank('plan')
 /** Both are told by others, or join the card when they are typed. */
 const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 
+/** A point has one plan and one work card: a second one would hide what a colleague wrote. */
+const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写，请从列表打开后修改'
+
 const token = () => session.hazard().token ?? ''
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. `told`: what follows a save, before the page goes. */
@@ -218,13 +221,16 @@ export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore
   },
   async save(record, saving) {
     const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
-    if (unanswered(saving)) {
+    if (!plan.GUID || !work.GUID) {
       const there = await Promise.all(
         [qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity].map((read) => read(token(), plan.UNIFIEDCODE)),
       )
-      if (there.some((answer) => !answer?.Success)) return refused()
-      plan.GUID ||= there[0]!.Result?.GUID ?? ''
-      work.GUID ||= there[1]!.Result?.GUID ?? ''
+      const [planKey, workKey] = there.map((answer) => answer?.Result?.GUID ?? '')
+      if (unanswered(saving)) {
+        if (there.some((answer) => !answer?.Success)) return refused()
+        plan.GUID ||= planKey
+        work.GUID ||= workKey
+      } else if ((!plan.GUID && planKey) || (!work.GUID && workKey)) return refused(WRITTEN_MEANWHILE)
     }
     const reply = await noting(saving, true, () => qcqfApi.QCQFSaveForm(token(), plan, work))
     if (!reply) return refused()
