@@ -43,6 +43,16 @@ it('takes a declaration through all levels, with a check on site on the way', as
   // The second time after an answer that was lost.
   expect([await commit(), await commit()]).toEqual([1, 1])
 
+  // The patrol that it was filed with leads to it.
+  const task = server.store.rows('TASK_ASSIGNMENT')[0]!
+  await surveyor!.call('TBL_XC_RECORDApi/SaveEntity?keyValue=', {
+    TASKGUID: task.GUID,
+    ISYHDCHANGE: 3,
+    DECLAREGUID: key,
+  })
+  const patrol = (await surveyor!.work('巡排查')).find(({ guid }) => guid === task.GUID)!
+  expect(patrol).toMatchObject({ sjlyid: key, businessid: key, updatetype: 'D' })
+
   const find = { DISASTERUNITNAME: '新申报' }
   expect(await surveyor!.reviews(find)).toHaveLength(0)
   expect(await city!.reviews(find)).toHaveLength(0)

@@ -42,7 +42,7 @@ const workflow: Family = (server) => {
 
   // ---- the way of an item
   /** One that was refused may be declared again. */
-  const lastOf = (declaration: string) => store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
+  const lastOf = (declaration: unknown) => store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
   const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
   const opinionOf = (who: Account, item: Rec): string | null =>
     stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
@@ -191,7 +191,10 @@ const workflow: Family = (server) => {
     requireHazard(c)
     const key = c.query('auditGuid')
     const check = store.find('HC', 'GUID', key)
-    const item = store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key)
+    const item =
+      store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key) ??
+      // A patrol is asked for by its task.
+      lastOf(store.find('TASK_ASSIGNMENT', 'GUID', key)?.DECLAREGUID)
     if (!item) return saveResult([])
     const checkers = store.rows('HC').filter(({ AUDITGUID }) => AUDITGUID === item.GUID)
     const levels = [COUNTY, 2, PROVINCE].map((SHJB) => ({
@@ -228,7 +231,9 @@ const workflow: Family = (server) => {
         category: '巡排查',
         disasterunitname: task.DISASTERNAME,
         sbsj: task.TASKTIME,
-        ...{ sjly: '2', sjlyid: task.GUID, updatetype: 'U' },
+        // What was declared of the point, once there is such a thing.
+        ...{ sjly: '2', sjlyid: task.DECLAREGUID || task.GUID, businessid: task.DECLAREGUID },
+        updatetype: String(task.ISYHDCHANGE) === '3' ? 'D' : 'U',
       })),
       ...checks.map((check) => ({ ...lower(check), category: '核查' })),
       ...reviewsOf(who, done).map((item) => ({ ...lower(item), category: '审批' })),
