@@ -2,24 +2,22 @@
 import { CHANGED, patrolAnswers, patrolLevels, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 
-const open = { browseLocks: true } as const
-
 /** Flags: `asks` whether the point has changed, and `fixed`: the answer is known. */
 export const patrolForm: FormTable = {
+  browse: 'all',
   sections: [
     {
       title: '基本信息',
       rows: [
-        pick('巡查级别', 'XCLEVEL', patrolLevels, { ...open, ...star }),
-        date('时间', 'XCTIME', { ...open, stamp: 'minute' }),
-        text('单位', 'XCUNITNAME', { ...open, placeholder: '请输入单位' }),
-        text('人员', 'XCPEOPLE', { ...open, ...star, placeholder: '请输入人员' }),
-        multiline('巡查情况1', 'XCINFO', { ...open, ...star, placeholder: '请输入巡查情况' }),
-        multiline('存在问题(灾害点变化情况)', 'STAYQUESTION', { ...open, placeholder: '请输入存在问题', above: true }),
-        multiline('处理措施', 'DEALWAY', { ...open, placeholder: '请输入处理措施' }),
-        multiline('备注', 'NOTE', { ...open, placeholder: '请输入备注' }),
+        pick('巡查级别', 'XCLEVEL', patrolLevels, star),
+        date('时间', 'XCTIME', { stamp: 'minute' }),
+        text('单位', 'XCUNITNAME', { placeholder: '请输入单位' }),
+        text('人员', 'XCPEOPLE', { ...star, placeholder: '请输入人员' }),
+        multiline('巡查情况1', 'XCINFO', { ...star, placeholder: '请输入巡查情况' }),
+        multiline('存在问题(灾害点变化情况)', 'STAYQUESTION', { placeholder: '请输入存在问题', above: true }),
+        multiline('处理措施', 'DEALWAY', { placeholder: '请输入处理措施' }),
+        multiline('备注', 'NOTE', { placeholder: '请输入备注' }),
         pick('隐患点情况是否发生变化', 'ISYHDCHANGE', patrolAnswers, {
-          ...open,
           above: true,
           when: ({ flags }) => !!flags.asks,
           lockedWhen: ({ flags }) => !!flags.fixed,
