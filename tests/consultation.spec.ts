@@ -13,6 +13,7 @@ const input = (page: Page) => top(page).getByRole('textbox', { name: '消息' })
 const talk = (page: Page) => top(page).getByRole('log')
 const demo = { id: '@TGS#demo1', hsId: '796a6873-0000-4000-8000-000000000001', hsname: '青龙嘴滑坡应急会商', STATUS: 0 }
 const CHAT = 'pages/application/consultation/conversationDetail'
+const addressOf = ({ origin }: StandIn) => `${origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`
 
 async function say(page: Page, text: string) {
   await input(page).fill(text)
@@ -94,17 +95,11 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await expect(input(page)).toBeDisabled()
 })
 
-test('people see each other at once; who went on with another phone can come back', async ({
-  page,
-  app,
-  server,
-  browser,
-}) => {
-  const address = `${server.origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`
+test('two people see each other at once', async ({ page, app, server, browser }) => {
   await app.signIn('field')
   await app.open(CHAT, demo)
   const other = await another(browser, server, 'shiji')
-  await other.goto(address)
+  await other.goto(addressOf(server))
   for (const one of [page, other]) await expect(talk(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
   await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 1000 })
@@ -112,17 +107,23 @@ test('people see each other at once; who went on with another phone can come bac
   await choosePicture(other)
   await expect(button(page, '查看图片')).toBeVisible()
   await expect(button(other, '查看图片')).toHaveCount(1)
+  await other.context().close()
+})
 
+test('whoever went on with another phone can come back', async ({ page, app, server, browser }) => {
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   const twin = await another(browser, server, 'diaocha')
-  await twin.goto(address)
+  await twin.goto(addressOf(server))
   const comeBack = button(page, '会商已在别处登录，点击在这里继续')
   await expect(comeBack).toBeVisible()
-  await say(other, '还在吗')
-  await expect(talk(twin).getByText('还在吗')).toBeVisible()
+  await say(twin, '换了一部手机')
+  await expect(talk(twin).getByText('换了一部手机')).toBeVisible()
   await comeBack.click()
-  await expect(talk(page).getByText('还在吗')).toBeVisible()
+  await expect(talk(page).getByText('换了一部手机')).toBeVisible()
   await expect(comeBack).toHaveCount(0)
-  for (const one of [other, twin]) await one.context().close()
+  await twin.context().close()
 })
 
 test('what is written without a network stays, outlives the app, and is sent once', async ({ page, app, server }) => {
@@ -204,7 +205,7 @@ test('earlier messages come while scrolling up; notices silence a person; files 
   }
 
   const other = await another(browser, server, 'shiji')
-  await other.goto(`${server.origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`)
+  await other.goto(addressOf(server))
   await say(other, `陈志强(${idOf('diaocha')})被禁言`)
   await expect(talk(page).getByText('被禁言')).toBeVisible()
   await say(page, '听得到吗')
