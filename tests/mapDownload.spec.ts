@@ -33,7 +33,6 @@ test('tiles come onto the phone once and lie under every map when the network is
     await download(page).getByLabel(name, { exact: true }).fill(value)
     await download(page).getByLabel(name, { exact: true }).blur()
   }
-  await page.screenshot({ path: '/tmp/mapweb/download.png' })
   const fill = async () => {
     await download(page).getByPlaceholder('请输入...').fill('都江堰')
     for (const [side, value] of [
@@ -54,7 +53,6 @@ test('tiles come onto the phone once and lie under every map when the network is
   await expect(dialog(page)).toContainText('有 1 张瓦片没有下载成功')
   await confirm(page)
   await expect(button(page, '在线地图')).toBeVisible()
-  await page.screenshot({ path: '/tmp/mapweb/downloaded.png' })
 
   const before = server.calls('/wmts').length
   await fill()
@@ -79,7 +77,31 @@ test('tiles come onto the phone once and lie under every map when the network is
         return canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3]
       })
   await expect.poll(painted).toBe(255)
-  await page.screenshot({ path: '/tmp/mapweb/offline.png' })
+})
+
+test('the back key closes what is open over a web page, then the page', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/user/myTodo/myTodo')
+  await view(page).getByText('筛选').click()
+  const drawer = view(page).getByRole('button', { name: '重置' })
+  const wheels = view(page).locator('.van-picker')
+  await view(page).getByRole('button', { name: '请选择...' }).first().click()
+  await expect(wheels).toBeVisible()
+  await page.goBack()
+  await expect(wheels).toBeHidden()
+  await expect(drawer).toBeVisible()
+  await page.goBack()
+  await expect(drawer).toBeHidden()
+
+  await openDownload(page)
+  await download(page).getByPlaceholder('请输入...').fill('都江堰')
+  await button(page, '行政区划').click()
+  await expect(download(page).getByText('行政区划选择')).toBeVisible()
+  await page.goBack()
+  await expect(download(page).getByText('行政区划选择')).toBeHidden()
+  await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('都江堰')
+  await page.goBack()
+  await expect(view(page).locator('iframe')).toHaveCount(0)
 })
 
 test('the back key breaks a download off', async ({ page, app, server }) => {
@@ -90,7 +112,6 @@ test('the back key breaks a download off', async ({ page, app, server }) => {
   server.fail('/wmts', { delay: 300 })
   await button(page, '下载').click()
   await expect(download(page).getByText(/^3 \/ 340/)).toBeVisible()
-  await page.screenshot({ path: '/tmp/mapweb/running.png' })
   await page.goBack()
   await expect(page.getByText('已停止下载')).toBeVisible()
   await expect(button(page, '已下载（1）')).toBeVisible()
