@@ -109,6 +109,9 @@ test.describe('form', () => {
     await people.pressSequentially('人7')
     await expect(people).toHaveValue('1257')
     const assets = page.getByLabel('威胁资产')
+    // A thumb that meets only the label means the field.
+    await page.getByText('威胁资产', { exact: true }).click()
+    await expect(assets).toBeFocused()
     await assets.pressSequentially('-12.3.4a')
     await expect(assets).toHaveValue('12.34')
     // Typed into the middle, the caret stays there.
