@@ -256,6 +256,7 @@ export function seedHazards(store: Store): void {
           TASKUSERNAME: surveyor.name,
           DCRNAME: surveyor.name,
           PROJECTGUID: projects.at(-2)!.id,
+          PROJECTNAME: projects.at(-2)!.name,
         })
       else
         store.rows('HC').push({
