@@ -177,17 +177,10 @@ export const documents: FormTable = {
 
 /** A record that nobody has written yet holds empty texts. */
 const blank = (name: string, ...less: string[]): Row => {
-  const fields = Object.keys(
-    apart(
-      Object.fromEntries(
-        allRows(documents)
-          .flatMap(fieldsOf)
-          .map((f) => [f, '']),
-      ),
-      name,
-    ),
-  )
-  return Object.fromEntries([...fields, 'UNIFIEDCODE', 'GUID'].filter((f) => !less.includes(f)).map((f) => [f, '']))
+  const all = Object.fromEntries(allRows(documents).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
+  const record: Row = { ...apart(all, name), UNIFIEDCODE: '', GUID: '' }
+  for (const field of less) delete record[field]
+  return record
 }
 const blankPlan = () => blank('plan')
 /** Both are told by others, or join the card when they are typed. */
@@ -197,15 +190,15 @@ const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写，请从列表打开后修改'
 
 const token = () => session.hazard().token ?? ''
+const read = (code: string, ...asked: (typeof qcqfApi.getJBEntity)[]) =>
+  Promise.all(asked.map((ask) => ask(token(), code)))
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. `told`: what follows a save, before the page goes. */
 export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore => ({
   draft: `documents:${UNIFIEDCODE || 'new'}`,
   async open() {
     if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
-    const answers = await Promise.all(
-      [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity].map((read) => read(token(), UNIFIEDCODE)),
-    )
+    const answers = await read(UNIFIEDCODE, qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
     // What was not read must not be written: a blank card would take the place of the one that is there.
     if (answers.some((answer) => !answer)) return undefined
     if (answers.some((answer) => !answer!.Success)) return { refused: '加载失败' }
@@ -222,17 +215,15 @@ export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore
   async save(record, saving) {
     const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
     if (!plan.GUID || !work.GUID) {
-      const there = await Promise.all(
-        [qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity].map((read) => read(token(), plan.UNIFIEDCODE)),
-      )
+      const there = await read(plan.UNIFIEDCODE, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
       const [planKey, workKey] = there.map((answer) => answer?.Result?.GUID ?? '')
-      if (unanswered(saving)) {
+      if (unanswered(saving) === plan.UNIFIEDCODE) {
         if (there.some((answer) => !answer?.Success)) return refused()
         plan.GUID ||= planKey
         work.GUID ||= workKey
       } else if ((!plan.GUID && planKey) || (!work.GUID && workKey)) return refused(WRITTEN_MEANWHILE)
     }
-    const reply = await noting(saving, true, () => qcqfApi.QCQFSaveForm(token(), plan, work))
+    const reply = await noting(saving, plan.UNIFIEDCODE, () => qcqfApi.QCQFSaveForm(token(), plan, work))
     if (!reply) return refused()
     if (!saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
     told()

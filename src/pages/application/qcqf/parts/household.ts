@@ -124,8 +124,12 @@ export function cardOf(query: Query): Row {
   return card
 }
 
+/** Whether it is the card that was sent. The server may write dates in its own way. */
 const same = (sent: Row, there: Row) =>
-  Object.entries(sent).every(([field, value]) => field === 'GUID' || String(there[field] ?? '') === String(value ?? ''))
+  Object.entries(sent).every(
+    ([field, value]) =>
+      /^(GUID|UPDATETIME|AGE[1-8])$/.test(field) || String(there[field] ?? '') === String(value ?? ''),
+  )
 
 export function householdStore(query: Query): FormStore {
   const card = cardOf(query)

@@ -1,0 +1,50 @@
+import { expect, test, vi } from 'vitest'
+import { qcqfApi } from '@/common/script/qcqfApi'
+import type { Row } from '@/platform/types'
+import type { Saving } from '@/record/form/store'
+import { cardOf, householdStore } from './household'
+
+vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
+vi.mock('@/common/script/qcqfApi', () => ({ qcqfApi: {} }))
+
+const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
+const FZYAData = JSON.stringify({ ALARMSIGNAL: '长锣', ALARMTEL: null })
+
+test('a card takes up the documents as they are now; one that did not come leaves what it holds', () => {
+  const data = JSON.stringify({
+    GUID: 'g',
+    ALARMSIGNAL: '哨',
+    ALARMTEL: '1',
+    RISKUNIT: '中队',
+    OUTDOORCODE: 'own',
+    AGE2: '1990',
+  })
+  const card = cardOf({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
+  expect(card).toMatchObject({ ALARMSIGNAL: '长锣', ALARMTEL: '', RISKUNIT: '中队', OUTDOORCODE: 'own' })
+  expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
+  expect(cardOf({ JBData, type: 'news' })).toMatchObject({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1', NAME1: '' })
+})
+
+test('a new card whose answer was lost is changed by the next try, not made again', async () => {
+  const stored: Row[] = [{ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' }]
+  let lost = true
+  Object.assign(qcqfApi, {
+    getBZList: async () => ({ Success: true, Result: stored }),
+    async saveBZMB(_: string, card: Row) {
+      const GUID = card.GUID || `new${stored.length}`
+      const there = stored.find((one) => one.GUID === GUID)
+      if (there) Object.assign(there, card)
+      else stored.push({ ...card, GUID, UPDATETIME: '2024-05-06 00:00:00' })
+      return lost ? undefined : { Success: true, Result: { type: 1, message: '', resultdata: { GUID } } }
+    },
+  })
+  const notes: Row = {}
+  const saving = { note: (name: string, value: unknown) => (notes[name] = value), noted: (name: string) => notes[name] }
+  const store = householdStore({ JBData, type: 'news' })
+  const record = { ...(await store.open(''))!.record!, HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
+  expect(await store.save(record, saving as unknown as Saving)).toMatchObject({ ok: false })
+  lost = false
+  const again = await store.save({ ...record, ADDRESS: '三组' }, saving as unknown as Saving)
+  expect(again).toMatchObject({ ok: true, keys: ['new1'] })
+  expect(stored.map(({ ADDRESS }) => ADDRESS)).toEqual(['二组', '三组'])
+})
