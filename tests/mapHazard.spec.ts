@@ -84,7 +84,10 @@ test('points are bubbles from afar and markers from near, and the list shows wha
 
 test('what lies around a case, in a circle of its own size', async ({ page, app, server }) => {
   await app.signIn('field')
+  server.fail('DANGECASEINFOApi/GetPageListJson', { status: 500, times: 1 })
   await app.open(MAP, { activeIndex: 2 })
+  await expect(page.getByText('灾险情没有加载出来，请再点一次图层')).toBeVisible()
+  await button(page, '灾险情').click()
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(10)
   const cases = await shapes(page, MARKERS)
   await openList(page)
