@@ -94,3 +94,14 @@ test('a record that is only on the server is saved on the phone, and goes up whe
     DISASTERUNITNAME: name,
   })
 })
+
+test('the hub offers what works without a network', async ({ page, app, context }) => {
+  await app.open('pages/application/application')
+  const tiles = page.getByRole('navigation', { name: '应用' }).getByRole('button')
+  await tiles.filter({ hasText: '值班表' }).click()
+  await expect(page.getByRole('heading', { name: '值班表（8）' })).toBeVisible()
+  await context.setOffline(true)
+  await page.goBack()
+  await answer(page, '网络已断开', '离线继续')
+  await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
+})

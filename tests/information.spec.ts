@@ -64,6 +64,13 @@ test('a question is asked and answered; a refused one keeps its text', async ({ 
 test('a notice is published as it was typed, and stands among the news', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/noticemessage/noticemessagelist')
+  await page.getByText('请选择时间').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByRole('button', { name: '查询' }).click()
+  await expect(page.getByText('暂无数据')).toBeVisible()
+  await page.getByRole('button', { name: '清除日期' }).click()
+  await expect(page.getByText('七月值班安排')).toBeVisible()
+
   await page.getByRole('button', { name: '新增' }).click()
   const notice = formOn(page, 'pages/application/noticemessage/addnoticemessage')
   await notice.fill('F_FullHead', '<i>停电</i>通知')

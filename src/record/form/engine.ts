@@ -176,6 +176,11 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     missing,
     save,
     changed: (): Row => changes(record, base),
+    /** As if the form had been opened with them. */
+    setBack(fields: Row) {
+      Object.assign(record, fields)
+      Object.assign(base, fields)
+    },
     /** What was typed at another time goes over what was opened. */
     restore(fields: Row, before: Achieved = nothing()) {
       Object.assign(record, fields)
