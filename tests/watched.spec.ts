@@ -58,6 +58,9 @@ test('a patrol with a new crack is filed once, whichever answer was lost', async
     ['LF03', 0],
     ['LF09', 0],
   ])
+
+  await app.open(`${M}/monitorinfodetailHP`, { GUID: made.GUID })
+  await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
 test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {

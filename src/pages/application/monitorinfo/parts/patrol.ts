@@ -18,10 +18,6 @@ import { date, pick, star, type Check, type SaveWords, type Section } from '@/re
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
 const fromPoint = (point: Row | Query): Row => Object.fromEntries(POINT.map((field) => [field, point[field] ?? '']))
 
-const WEATHER = ['晴天', '阴天', '多云', '小雨', '中雨', '大雨', '暴雨', '大暴雨', '特大暴雨']
-export const weatherNames: Option[] = WEATHER.map((name) => ({ key: name, value: name }))
-export const weatherLetters: Option[] = WEATHER.map((name, n) => ({ key: 'ABCDEFGHI'[n]!, value: name }))
-
 export const basics = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
   title: '基本信息',
   rows: [

@@ -1,9 +1,14 @@
 import { letters } from '@/core/options'
 import { list, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 import { flowSigns } from '../signs'
+import { weatherLetters } from '../weather'
 
 const seen = (label: string, field: string): ViewRow => named(label, field, letters('是 否'), { unknown: 'itself' })
-const head = [plain('隐患点名称', 'DISASTERNAME'), plain('巡查时间', 'MONITORTIME'), plain('天气', 'WEATHER')]
+const head = [
+  plain('隐患点名称', 'DISASTERNAME'),
+  plain('巡查时间', 'MONITORTIME'),
+  named('天气', 'WEATHER', weatherLetters, { unknown: 'itself' }),
+]
 
 export const flowPatrol: ViewTable = {
   sections: [
