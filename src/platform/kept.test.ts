@@ -3,8 +3,12 @@ import { memoryDatabase } from './db.memory'
 
 vi.mock('./db', () => ({ database: undefined }))
 const { keepWriting, makeKept } = await import('./kept')
+const { early, noteMade } = await import('./db.made')
 
-afterEach(() => void vi.useRealTimers())
+afterEach(() => {
+  vi.useRealTimers()
+  vi.unstubAllGlobals()
+})
 
 test('values come back as they were, and a prefix names exactly its own', async () => {
   const kept = makeKept(await memoryDatabase())
@@ -41,4 +45,23 @@ test('typing without a pause is written all the same; what ended is not written 
   draft.now()
   await vi.advanceTimersByTimeAsync(2000)
   expect(await kept.get('k')).toBeUndefined()
+})
+
+test('a draft outlives an app that ended before its database was there', async () => {
+  const texts = new Map<string, string>()
+  vi.stubGlobal('localStorage', {
+    getItem: (key: string) => texts.get(key) ?? null,
+    setItem: (key: string, text: string) => void texts.set(key, text),
+  })
+  const never = { batch: () => new Promise(() => {}) } as unknown as Awaited<ReturnType<typeof memoryDatabase>>
+  void makeKept(never, early).set('draft:1', 'typed')
+
+  const kept = makeKept(await memoryDatabase(), early)
+  expect(await kept.get('draft:1')).toBe('typed')
+  noteMade()
+  expect(await kept.get('draft:1')).toBe('typed')
+  await kept.set('draft:1', 'more')
+  expect(await kept.get('draft:1')).toBe('more')
+  await kept.remove('draft:1')
+  expect(await kept.get('draft:1')).toBeUndefined()
 })

@@ -1,29 +1,37 @@
 /* What must outlive the app: drafts, hand-overs, what waits for sending. It lies in the device's database, since
    browsers write their own storage late, and an empty battery then takes the last minute with it. */
 import { database } from './db'
-import { wasMade } from './db.made'
+import { early, wasMade } from './db.made'
 import type { Database, Row, Statement } from './types'
 
 const TABLE: Statement = { sql: 'create table if not exists kept (key text primary key, value text) without rowid' }
 const WITH_PREFIX = 'substr(key, 1, length(?1)) = ?1'
 
-/** `isThere`: false while nothing can have been kept yet; then nobody waits for the database. */
-export function makeKept(db: Database, isThere = () => true) {
+/** `first`: holds what is kept until the database is there for the first time; then nobody waits for it. */
+export function makeKept(db: Database, first?: typeof early) {
   const ask = async (sql: string, ...values: unknown[]): Promise<Row[] | undefined> => {
     const ran = await db.batch([TABLE, { sql, values }])
     return ran.ok ? ran.rows : undefined
   }
   return {
     async get<T>(key: string): Promise<T | undefined> {
-      if (!isThere()) return undefined
+      const waiting = first?.get(key)
+      if (waiting !== undefined) return waiting as T
+      if (first && !wasMade()) return undefined
       const found = await ask('select value from kept where key = ?', key)
       return found?.length ? (JSON.parse(found[0]!.value) as T) : undefined
     },
     /** As JSON. Resolves when it is on the disk; false: it could not be written. Later calls never overtake earlier ones. */
     async set(key: string, value: unknown): Promise<boolean> {
-      return !!(await ask('insert or replace into kept values (?, ?)', key, JSON.stringify(value ?? null)))
+      if (first && !wasMade()) first.set(key, value)
+      const done = !!(await ask('insert or replace into kept values (?, ?)', key, JSON.stringify(value ?? null)))
+      if (done) first?.set(key)
+      return done
     },
-    remove: async (key: string): Promise<boolean> => !!(await ask('delete from kept where key = ?', key)),
+    async remove(key: string): Promise<boolean> {
+      first?.set(key)
+      return !!(await ask('delete from kept where key = ?', key))
+    },
     keys: async (prefix = ''): Promise<string[]> =>
       (await ask(`select key from kept where ${WITH_PREFIX} order by key`, prefix))?.map(({ key }) => key) ?? [],
     /** All whose keys begin so. */
@@ -31,7 +39,7 @@ export function makeKept(db: Database, isThere = () => true) {
   }
 }
 /** Framed web pages make their own over the database of their bridge. */
-export const kept = makeKept(database, wasMade)
+export const kept = makeKept(database, early)
 
 /** While somebody types without a pause there is still one write in this time. */
 const WRITE_AFTER = 600
