@@ -279,8 +279,9 @@ test.describe('upload', () => {
       await sql(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
       await sql(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
       await sql(page, 'update mediaTable set fileKey = null, sent = null')
-      await sql(page, 'delete from local_extra where guid <> ?', [downloaded.GUID])
-      await sql(page, `delete from local_downloads where guid <> ?`, [downloaded.GUID])
+      // Of what was made here; the downloaded point and its record stay as they came.
+      for (const table of ['local_extra', 'local_downloads'])
+        await sql(page, `delete from ${table} where guid in ('u1', 'r1', 'x1')`)
       for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
       for (const table of ['mediaBinding', 'mediaFile', 'SPATIALINFO_HISTORY', 'XC_RECORD'])
         store.rows(table).length = 0
@@ -300,7 +301,10 @@ test.describe('upload', () => {
       await start(page)
       if (!broken) total = calls
       else {
-        await tapSheet(page, '继续上传')
+        const goOn = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
+        // Without some answers, as that of a background call, it goes on by itself.
+        await expect(goOn.or(page.getByText('全部上传完成。'))).toBeVisible()
+        if (await goOn.isVisible()) await goOn.click()
         await expect(page.getByText('全部上传完成。')).toBeVisible()
       }
       const record = store.rows('DCXM_LANDSLIP').filter((r) => r.UNIFIEDCODE === CODE)
@@ -476,7 +480,8 @@ test.describe('without a network', () => {
       ['access_token', 'userInfo', 'isOnline'].forEach((k) => localStorage.removeItem(`app:${k}`)),
     )
     await app.open('pages/login/login')
-    await tap(page, '离线登录')
+    // The page may have noticed by itself, and then offers it twice.
+    await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
     await app.open(`${LISTS}/selectXM`)
