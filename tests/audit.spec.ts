@@ -74,7 +74,12 @@ test('a declaration is judged by its records and decided once, also when the ans
   await expect(page.getByText('提交成功！')).toBeVisible()
   expect(server.calls('AuditComit')).toHaveLength(1)
   expect(server.calls('AuditComit')[0]!.body).toEqual({
-    ...{ ISTG: '1', ISHC: '1', HCR: 'diaocha', HCRREALNAME: '陈志强', OPTION: '请到现场核实', HCDATE: '' },
+    ISTG: '1',
+    ISHC: '1',
+    HCR: 'diaocha',
+    HCRREALNAME: '陈志强',
+    OPTION: '请到现场核实',
+    HCDATE: '',
   })
 
   // The list below has heard of it.
@@ -92,8 +97,14 @@ test('a declaration is judged by its records and decided once, also when the ans
   const check = server.store.rows('HC').at(-1)!
   await app.signIn('field')
   await app.open('pages/application/onCheck/examine/examine', {
-    ...{ sjly: check.SJLYID, origin: check.SJLY, type: check.DISASTERTYPE, UNIFIEDCODE: check.UNIFIEDCODE },
-    ...{ GUID: check.GUID, HCYJ: '', UPDATETYPE: check.UPDATETYPE, DISASTERNAME: check.DISASTERUNITNAME },
+    sjly: check.SJLYID,
+    origin: check.SJLY,
+    type: check.DISASTERTYPE,
+    UNIFIEDCODE: check.UNIFIEDCODE,
+    GUID: check.GUID,
+    HCYJ: '',
+    UPDATETYPE: check.UPDATETYPE,
+    DISASTERNAME: check.DISASTERUNITNAME,
   })
   await tab(page, '核查').click()
   await top(page).getByText('不通过', { exact: true }).click()

@@ -67,8 +67,13 @@ test('a registration broken off at the camera leaves nothing for the next person
   const kept = () => sql(page, 'select * from kept')
   await app.open('pages/register/register')
   const values = {
-    ...{ 用户名: 'xinxueyuan', 手机号: '13912345678', 短信验证码: '123456', 姓名: '新学员', 证件号码: identity },
-    ...{ 设置密码: 'Xin&2024ab', 确认密码: 'Xin&2024ab' },
+    用户名: 'xinxueyuan',
+    手机号: '13912345678',
+    短信验证码: '123456',
+    姓名: '新学员',
+    证件号码: identity,
+    设置密码: 'Xin&2024ab',
+    确认密码: 'Xin&2024ab',
   }
   for (const [name, value] of Object.entries(values))
     await top(page).getByRole('textbox', { name, exact: true }).fill(value)

@@ -220,8 +220,14 @@ test.describe('upload', () => {
     await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
     await insert(page, 'tbl_spatialinfo_history', {
-      ...{ GUID: 'r1', SPATIALID: 'r1', SUBCODE: CODE, SPATIALNAME: '威胁范围', LAYERID: 'l2' },
-      ...{ BOUNDARY: '[{"GeoType":"Point"}]', ISUPLOAD: '1', DATASTATUS: '1' },
+      GUID: 'r1',
+      SPATIALID: 'r1',
+      SUBCODE: CODE,
+      SPATIALNAME: '威胁范围',
+      LAYERID: 'l2',
+      BOUNDARY: '[{"GeoType":"Point"}]',
+      ISUPLOAD: '1',
+      DATASTATUS: '1',
     })
     await insert(page, 'tbl_xc_record', { GUID: 'x1', TASKGUID: task.GUID, XCINFO: '无变化', ISUPLOAD: '1' })
     await page.evaluate(async (data) => {

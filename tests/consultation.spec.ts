@@ -174,7 +174,11 @@ test('earlier messages come while scrolling up; notices silence a person; files 
 }) => {
   const messages = server.store.rows('imMessage')
   const said = (n: number, text: string) => ({
-    ...{ ID: `old-${n}`, from: idOf('shiji'), to: demo.id, nick: '刘芳', time: 1_700_000_000 + n * 200 },
+    ID: `old-${n}`,
+    from: idOf('shiji'),
+    to: demo.id,
+    nick: '刘芳',
+    time: 1_700_000_000 + n * 200,
     payload: { text },
   })
   messages.unshift(...Array.from({ length: 40 }, (_, n) => said(n, `读数${n}号`)))

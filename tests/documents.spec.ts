@@ -152,8 +152,12 @@ test('a new household copies the documents as they stand in the editor, and is i
   await card.save.click()
   await expect(editor.form.getByText('冯大山')).toBeVisible()
   expect(server.store.find(CARDS, 'HOUSEHOLDERNAME', '冯大山')).toMatchObject({
-    ...{ UNIFIEDCODE: codeOf(server), ALARMSIGNAL: '三声长锣', MEDICALCAREUNIT: '镇卫生院' },
-    ...{ AGE18: '30', AGE8: `${new Date().getFullYear() - 30}-01-01`, AGE1: '' },
+    UNIFIEDCODE: codeOf(server),
+    ALARMSIGNAL: '三声长锣',
+    MEDICALCAREUNIT: '镇卫生院',
+    AGE18: '30',
+    AGE8: `${new Date().getFullYear() - 30}-01-01`,
+    AGE1: '',
   })
 
   // Another card would open in place of the editor.

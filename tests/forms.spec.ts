@@ -12,8 +12,12 @@ declare const t: {
 }
 
 const region = {
-  ...{ PROVINCE: '510000', PROVINCENAME: '四川省', CITY: '510100', CITYNAME: '成都市' },
-  ...{ COUNTY: '510181', COUNTYNAME: '都江堰市' },
+  PROVINCE: '510000',
+  PROVINCENAME: '四川省',
+  CITY: '510100',
+  CITYNAME: '成都市',
+  COUNTY: '510181',
+  COUNTYNAME: '都江堰市',
 }
 const form = (page: Page) => page.locator('.page:has(.record-form)')
 const row = (page: Page, field: string) => form(page).locator(`[data-field="${field}"]`)

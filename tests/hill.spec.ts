@@ -90,7 +90,9 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   await tap(page, '上传')
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   expect(server.store.find('DCXM_LANDSLIP', 'F_DCXMID', before.F_DCXMID)).toMatchObject({
-    ...{ OWN: 'kept', THREATENPEOPLE: '7', LOCATION: before.LOCATION },
+    OWN: 'kept',
+    THREATENPEOPLE: '7',
+    LOCATION: before.LOCATION,
     DISASTERUNITNAME: name,
   })
 })

@@ -44,7 +44,11 @@ test('a patrol without a change is one record, and its task is done', async ({ p
   await said(page, '保存成功！')
   expect(saves(server)).toEqual(['XC_RECORD/SaveEntity'])
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({
-    ...{ XCLEVEL: 'B', XCINFO: '裂缝加宽', XCPEOPLE: '陈志强', ISYHDCHANGE: 1, DECLAREGUID: '' },
+    XCLEVEL: 'B',
+    XCINFO: '裂缝加宽',
+    XCPEOPLE: '陈志强',
+    ISYHDCHANGE: 1,
+    DECLAREGUID: '',
   })
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
 })
@@ -89,7 +93,11 @@ test('a change: declaration, record and survey in one go; a failure repeats only
   expect(record.ISYHDCHANGE).toBe(2)
   const declaration = find(server, 'DECLARE', 'GUID', record.DECLAREGUID)
   expect(declaration).toMatchObject({
-    ...{ WXHS: '12', STATETYPE: 'U', DISASTERNAME: '老鹰岩滑坡', AUDITSTATUS: '3', ISTASKASSIGNMENT: '1' },
+    WXHS: '12',
+    STATETYPE: 'U',
+    DISASTERNAME: '老鹰岩滑坡',
+    AUDITSTATUS: '3',
+    ISTASKASSIGNMENT: '1',
     orzLongitude: { degree: expect.any(Number) },
   })
   expect(declaration).not.toHaveProperty('place')

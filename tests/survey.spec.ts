@@ -31,7 +31,10 @@ const save = (page: Page) => on(page).save
 const pick = (page: Page, field: string, ...names: string[]) => on(page).pick(field, ...names)
 const addPhoto = (page: Page) => on(page).addPhoto()
 const ofList = (record: Row) => ({
-  ...{ sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' },
+  sjly: '3',
+  sjlyid: record.F_DCXMID,
+  UNIFIEDCODE: record.UNIFIEDCODE,
+  origin: 'st',
 })
 
 test('a record that nobody touched goes back as it came', async ({ page, app, server }) => {
@@ -104,9 +107,16 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   expect(server.calls('SaveBySH')).toHaveLength(2)
   const point = server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', '510181019001')!
   expect(point).toMatchObject({
-    ...{ DISASTERUNITNAME: '新滑坡', F_PROJECTID: 'p', DISTRICTCODE: '510181', TOWNNAME: '银杏街道' },
-    ...{ THREATENOBJECT: 'A,L', THREATENPEOPLE: '125', THREATENASSETS: '12.34', ZHDADDREASON: '群众报告' },
-    ...{ DISASTERLEVEL: 'D', SURFACETYPE1: '' },
+    DISASTERUNITNAME: '新滑坡',
+    F_PROJECTID: 'p',
+    DISTRICTCODE: '510181',
+    TOWNNAME: '银杏街道',
+    THREATENOBJECT: 'A,L',
+    THREATENPEOPLE: '125',
+    THREATENASSETS: '12.34',
+    ZHDADDREASON: '群众报告',
+    DISASTERLEVEL: 'D',
+    SURFACETYPE1: '',
   })
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
 })
@@ -305,8 +315,12 @@ test('within a patrol: the record of the point is read, the patrol saves its own
     return host.form.value.Savedata()
   })
   expect(server.store.find('LANDSLIP_HISTORY', 'GUID', 'history-1')).toMatchObject({
-    ...{ UNIFIEDCODE: record.UNIFIEDCODE, DISASTERUNITNAME: '声明里的名称', DISASTERLEVEL: 'A', LONGITUDE: '103.7' },
-    ...{ THREATENPEOPLE: record.THREATENPEOPLE, SJLY: '2' },
+    UNIFIEDCODE: record.UNIFIEDCODE,
+    DISASTERUNITNAME: '声明里的名称',
+    DISASTERLEVEL: 'A',
+    LONGITUDE: '103.7',
+    THREATENPEOPLE: record.THREATENPEOPLE,
+    SJLY: '2',
   })
   await expect(name).toBeVisible()
 

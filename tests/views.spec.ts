@@ -64,7 +64,10 @@ test('the survey record of every kind, and its files when they are reached', asy
     await test.step(directory, async () => {
       const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows(`DCXM_${table}`)[0]!
       await app.open(`pages/application/AuditList/common/${directory}/${directory}`, {
-        ...{ sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' },
+        sjly: SJLY,
+        sjlyid: SJLYID,
+        UNIFIEDCODE,
+        origin: 'st',
       })
       await expect(line(page, label).first().locator('dd')).toHaveText(value)
       const files = () => server.calls('GetNodeANDFilebyMark').length

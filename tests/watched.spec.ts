@@ -147,8 +147,13 @@ test('a danger names who received it and who is to know', async ({ page, app, se
   await expect(page.getByText('保存成功!')).toBeVisible()
   const made = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')
   expect(made).toMatchObject({
-    ...{ RECEIVEPERSON: '何敏', JSR: '何敏,杨兰', JSDW: '都江堰市规划和自然资源局,龙池镇人民政府', ALARMLEVEL: 2 },
-    ...{ DISASTERCODE: point.UNIFIEDCODE, DISASTRENAME: point.DISASTERNAME, ISZAIQINGORXIANQING: '2' },
+    RECEIVEPERSON: '何敏',
+    JSR: '何敏,杨兰',
+    JSDW: '都江堰市规划和自然资源局,龙池镇人民政府',
+    ALARMLEVEL: 2,
+    DISASTERCODE: point.UNIFIEDCODE,
+    DISASTRENAME: point.DISASTERNAME,
+    ISZAIQINGORXIANQING: '2',
   })
 })
 

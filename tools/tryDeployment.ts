@@ -96,7 +96,8 @@ try {
     const address = await upload(name, type, data)
     const reply = await other.goto(address)
     expect(reply?.headers()).toMatchObject({ 'content-type': type, 'x-content-type-options': 'nosniff' })
-    if (name === 'a.pdf') await expect.poll(() => other.frames()[1]?.url()).toMatch(/^chrome-extension:/) // its viewer
+    if (name === 'a.pdf')
+      await expect.poll(() => other.frames()[1]?.url()).toMatch(/^chrome-extension:/) // its viewer
     else expect(await other.evaluate(() => self.origin)).toBe('null')
     if (name === 'a.png') expect(await other.evaluate(() => document.images[0]!.naturalWidth)).toBe(192)
     await other.close()

@@ -31,9 +31,19 @@ const family: Family = (server) => {
     const add = (n: number, HSNAME: string, STATUS: number, ago: number, REMARKS: string, members: string[]) => {
       const CHATID = `@TGS#demo${n}`
       all().push({
-        ...{ YJHSID: `796a6873-0000-4000-8000-00000000000${n}`, CHATID, HSNAME, STATUS, REMARKS },
-        ...{ HSTIME: timeText(-ago * minute), LONGITUDE: 103.6213, LATITUDE: 31.0492 },
-        ...{ DISASTERNAME: '', DISTRICTCODE: '', DISTRICTNAME: '', LOCATION: '', LEADINGFACTORS: '' },
+        YJHSID: `796a6873-0000-4000-8000-00000000000${n}`,
+        CHATID,
+        HSNAME,
+        STATUS,
+        REMARKS,
+        HSTIME: timeText(-ago * minute),
+        LONGITUDE: 103.6213,
+        LATITUDE: 31.0492,
+        DISASTERNAME: '',
+        DISTRICTCODE: '',
+        DISTRICTNAME: '',
+        LOCATION: '',
+        LEADINGFACTORS: '',
       })
       store.rows('imGroup').push({ groupID: CHATID, name: HSNAME.slice(0, 8), ownerID: city.userId, members })
       return CHATID
@@ -55,7 +65,10 @@ const family: Family = (server) => {
     const messages: typeof said = [...said, [19, province, { fileUrl: file, fileName: name }]]
     messages.forEach(([ago, { userId, name: nick }, payload], n) =>
       store.rows('imMessage').push({
-        ...{ ID: `demo-${n}`, from: userId, to: group, nick },
+        ID: `demo-${n}`,
+        from: userId,
+        to: group,
+        nick,
         time: Math.floor((Date.now() - ago * minute) / 1000),
         payload: typeof payload === 'string' ? { text: payload } : payload,
       }),

@@ -26,34 +26,52 @@ const duty: Family = (server) => {
   server.seed(() => {
     staff.forEach((NAME, n) =>
       store.rows('DUTYPEOPLE').push({
-        ...{ GUID: `70656f70-0000-4000-8000-0000000000${String(n).padStart(2, '0')}`, NAME, SEX: n % 3 ? 1 : 2 },
-        ...{ DEPTNAME: n % 2 ? '应急值班室' : '地质环境监测站', TEL: n === 2 ? '' : `028-8710${1000 + n}` },
+        GUID: `70656f70-0000-4000-8000-0000000000${String(n).padStart(2, '0')}`,
+        NAME,
+        SEX: n % 3 ? 1 : 2,
+        DEPTNAME: n % 2 ? '应急值班室' : '地质环境监测站',
+        TEL: n === 2 ? '' : `028-8710${1000 + n}`,
         MOBILE: `1390000${1000 + n}`,
       }),
     )
     for (let back = 0; back < 20; back++)
       store.rows('DUTYLEADER').push({
-        ...{ GUID: randomUUID(), DUTYDATE: `${dayOf(back)} 08:30:00`, PERSONDAILY: staff[back % staff.length] },
-        ...{ DUTYLEADER: staff[(back + 5) % staff.length], DAILYDUTYPHONE: '028-87101000' },
+        GUID: randomUUID(),
+        DUTYDATE: `${dayOf(back)} 08:30:00`,
+        PERSONDAILY: staff[back % staff.length],
+        DUTYLEADER: staff[(back + 5) % staff.length],
+        DAILYDUTYPHONE: '028-87101000',
       })
     for (let back = 1; back < 4; back++)
       store.rows('DUTYRECORD').push({
-        ...{ GUID: randomUUID(), DUTYNAME: staff[back], DUTYDATE: `${dayOf(back)} 08:30:00`, DUTYTEL: '028-87101000' },
-        ...{ WEATHER: '小雨', PERSONJJ: staff[back + 1], PERSONJB: staff[back + 2], RBJS: '都江堰市' },
-        ...{ DUTYRECORDS: '巡查电话抽查12个点，全部在岗。', RESULTS: '无' },
+        GUID: randomUUID(),
+        DUTYNAME: staff[back],
+        DUTYDATE: `${dayOf(back)} 08:30:00`,
+        DUTYTEL: '028-87101000',
+        WEATHER: '小雨',
+        PERSONJJ: staff[back + 1],
+        PERSONJB: staff[back + 2],
+        RBJS: '都江堰市',
+        DUTYRECORDS: '巡查电话抽查12个点，全部在岗。',
+        RESULTS: '无',
       })
     store.rows('QCQF_YJYB').push({
-      ...{
-        GUID: randomUUID(),
-        UNIFIEDCODE: '510181010001',
-        DISASTERNAME: '青龙嘴滑坡',
-        WARNINGTIME: `${dayOf(2)} 10:12:00`,
-      },
-      ...{ WARNINGLEVEL: '橙色预警', WARNINGCONTENT: '后缘裂缝加宽，今晚有雨，请提前转移。' },
+      GUID: randomUUID(),
+      UNIFIEDCODE: '510181010001',
+      DISASTERNAME: '青龙嘴滑坡',
+      WARNINGTIME: `${dayOf(2)} 10:12:00`,
+      WARNINGLEVEL: '橙色预警',
+      WARNINGCONTENT: '后缘裂缝加宽，今晚有雨，请提前转移。',
     })
     store.rows('QIANDAO').push({
-      ...{ GUID: randomUUID(), NAME: '陈志强', LoginName: 'diaocha', ADDTIME: `${dayOf(1)} 08:02:11`, STATUS: 1 },
-      ...{ LOCATION: '四川省成都市都江堰市银杏街道', LONGITUDE: '103.600000', LATITUDE: '31.050000' },
+      GUID: randomUUID(),
+      NAME: '陈志强',
+      LoginName: 'diaocha',
+      ADDTIME: `${dayOf(1)} 08:02:11`,
+      STATUS: 1,
+      LOCATION: '四川省成都市都江堰市银杏街道',
+      LONGITUDE: '103.600000',
+      LATITUDE: '31.050000',
     })
   })
 

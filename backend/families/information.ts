@@ -34,20 +34,33 @@ const family: Family = (server) => {
     const question = '71756573-0000-4000-8000-000000000001'
     const by = { USERNAME: '陈志强', DISTRCITCODE: '510181', DISTRCITNAME: '都江堰市', TELEPHONE: '13800000004' }
     store.rows('QUESTION').push({
-      ...{ GUID: question, PROBLEMNAME: '裂缝计被牲畜碰歪怎么处理？', PEOBLEMTYPE: '', CREATEDATE: day(1), ...by },
+      GUID: question,
+      PROBLEMNAME: '裂缝计被牲畜碰歪怎么处理？',
+      PEOBLEMTYPE: '',
+      CREATEDATE: day(1),
+      ...by,
       DESCRIBTION: '青龙嘴3号裂缝计昨晚被牛碰歪，读数跳了20毫米，是自己扶正还是等维护人员？',
     })
     store.rows('ANSWER').push({
-      ...{ GUID: '616e7377-0000-4000-8000-000000000001', PEOBLEMGUID: question, ANSWERTIME: day(0) },
-      ...{ ...by, USERNAME: '刘芳', DISTRCITNAME: '成都市' },
+      GUID: '616e7377-0000-4000-8000-000000000001',
+      PEOBLEMGUID: question,
+      ANSWERTIME: day(0),
+      ...by,
+      USERNAME: '刘芳',
+      DISTRCITNAME: '成都市',
       ANSWER: '先拍照，不要自己扶正，打设备上的维护电话，当天人工量测一次代替。',
     })
     Object.entries(news).forEach(([category, titles], c) =>
       titles.forEach((F_FullHead, n) =>
         store.rows('NEWS').push({
-          ...{ F_NewsId: `6e657773-0000-4000-8000-0000000000${c}${n}`, F_FullHead, F_AuthorName: '成都市自然资源局' },
-          ...{ F_CreateDate: day(c + n), F_ReleaseTime: day(c + n), F_Image: '' },
-          ...{ F_Category: category, F_CategoryId: category },
+          F_NewsId: `6e657773-0000-4000-8000-0000000000${c}${n}`,
+          F_FullHead,
+          F_AuthorName: '成都市自然资源局',
+          F_CreateDate: day(c + n),
+          F_ReleaseTime: day(c + n),
+          F_Image: '',
+          F_Category: category,
+          F_CategoryId: category,
           F_NewsContent: `<p>${F_FullHead}。</p><p>请各乡镇、各监测点负责人知悉，并结合本辖区情况落实到人。</p>`,
         }),
       ),

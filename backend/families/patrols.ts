@@ -133,7 +133,14 @@ const patrols: Family = (server) => {
     const known = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
     const TASKGUID = known?.TASKGUID || randomUUID()
     store.put('TASK_ASSIGNMENT', 'GUID', {
-      ...{ GUID: TASKGUID, UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION, PROJECTGUID },
+      GUID: TASKGUID,
+      UNIFIEDCODE,
+      DISASTERTYPE,
+      DISASTERNAME,
+      LONGITUDE,
+      LATITUDE,
+      LOCATION,
+      PROJECTGUID,
       TASKTIME: timeText(),
       STATUS: '待巡查',
       TASKTYPE: '巡排查',

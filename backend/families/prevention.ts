@@ -228,8 +228,11 @@ function seed(store: Store) {
   )
   watchers.forEach((OBSERVATIONPEOPLE, n) =>
     store.rows(WATCHER).push({
-      ...{ GUID: guid('77617463', n), OBSERVATIONPEOPLE, OBSERVATIONPHONE: phone(50 + n) },
-      ...{ ...home, DEPTNAME: towns[n % towns.length] },
+      GUID: guid('77617463', n),
+      OBSERVATIONPEOPLE,
+      OBSERVATIONPHONE: phone(50 + n),
+      ...home,
+      DEPTNAME: towns[n % towns.length],
     }),
   )
 }

@@ -50,8 +50,12 @@ const workflow: Family = (server) => {
     store.rows('AUDITFLOW').push({
       GUID: randomUUID(),
       AUDITGUID: item.GUID,
-      ...{ SHJB, SHYJ, SHRESULT: passes ? '1' : '2', AUDITTIME: timeText() },
-      ...{ NAME: who.name, ACCOUNT: who.account },
+      SHJB,
+      SHYJ,
+      SHRESULT: passes ? '1' : '2',
+      AUDITTIME: timeText(),
+      NAME: who.name,
+      ACCOUNT: who.account,
     })
 
   function settle(item: Rec, status: string) {
@@ -85,8 +89,13 @@ const workflow: Family = (server) => {
       GUID: randomUUID(),
       BUSINESSID: declared.GUID,
       DISASTERUNITNAME: declared.DISASTERUNITNAME,
-      ...{ SJLY: '2', SJLYID: declared.GUID, UPDATETYPE: declared.STATETYPE || 'U', SHRESULT: '' },
-      ...{ SBSJ: timeText(), REPORTER: who.account, REPORTERNAME: who.name },
+      SJLY: '2',
+      SJLYID: declared.GUID,
+      UPDATETYPE: declared.STATETYPE || 'U',
+      SHRESULT: '',
+      SBSJ: timeText(),
+      REPORTER: who.account,
+      REPORTERNAME: who.name,
     }
     item.LEVEL = levelFrom(item, COUNTY)
     store.rows('AUDITINFO').push(item)
@@ -172,7 +181,10 @@ const workflow: Family = (server) => {
     const rows = staff(point)
       .filter(({ name }) => name.includes(NAME))
       .map((a) => ({
-        ...{ GUID: a.userId, NAME: a.name, LOGINNAME: a.account, PROVINCE: PROVINCENAME },
+        GUID: a.userId,
+        NAME: a.name,
+        LOGINNAME: a.account,
+        PROVINCE: PROVINCENAME,
         CITY: areaOf(a).length > 2 ? CITYNAME : '',
         COUNTY: areaOf(a).length > 4 ? COUNTYNAME : '',
       }))
@@ -232,7 +244,9 @@ const workflow: Family = (server) => {
         disasterunitname: task.DISASTERNAME,
         sbsj: task.TASKTIME,
         // What was declared of the point, once there is such a thing.
-        ...{ sjly: '2', sjlyid: task.DECLAREGUID || task.GUID, businessid: task.DECLAREGUID },
+        sjly: '2',
+        sjlyid: task.DECLAREGUID || task.GUID,
+        businessid: task.DECLAREGUID,
         updatetype: String(task.ISYHDCHANGE) === '3' ? 'D' : 'U',
       })),
       ...checks.map((check) => ({ ...lower(check), category: '核查' })),

@@ -78,8 +78,16 @@ export function seedReviews(store: Store): void {
       ...about,
       GUID: key('review00'),
       BUSINESSID: declared,
-      ...{ SJLY, SJLYID: SJLYID ?? declared, UPDATETYPE: type, LEVEL: level, STATUS, AUDITSTATUS: STATUS },
-      ...{ SHRESULT: STATUS === '1' ? '1' : '', SBSJ: `${day} 09:30:00`, REPORTER: '', REPORTERNAME: '何敏' },
+      SJLY,
+      SJLYID: SJLYID ?? declared,
+      UPDATETYPE: type,
+      LEVEL: level,
+      STATUS,
+      AUDITSTATUS: STATUS,
+      SHRESULT: STATUS === '1' ? '1' : '',
+      SBSJ: `${day} 09:30:00`,
+      REPORTER: '',
+      REPORTERNAME: '何敏',
     })
     steps.forEach((step, s) =>
       store.rows('AUDITFLOW').push({

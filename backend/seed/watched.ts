@@ -41,7 +41,11 @@ function patrols(store: Store, point: Rec, at: number) {
     const MONITORTIME = timeText(-n * 7 * day - at * hour)
     store.rows('QCQF_MONITORRECORD').push({
       GUID: guid('patrol00', at * 100 + n),
-      ...{ UNIFIEDCODE, DISASTERNAME, DISASTERTYPE, MONITORTIME, ...by },
+      UNIFIEDCODE,
+      DISASTERNAME,
+      DISASTERTYPE,
+      MONITORTIME,
+      ...by,
       ...(slope
         ? { WEATHER: 'ABD'[n % 3], ...seen(SIGNS, n), REMARKS: n % 4 ? '' : '后缘裂缝雨后略有加宽，已用水泥砂浆封填。' }
         : {
@@ -58,7 +62,10 @@ function patrols(store: Store, point: Rec, at: number) {
       if ((c === 2 && n > 20) || chance(crack.GUID, n) < 0.08) return
       store.rows('QCQF_VALUE').push({
         GUID: guid('width000', at * 1000 + n * 10 + c),
-        ...{ UNIFIEDCODE, MONITORTIME, MONITORGUID: crack.GUID, MONITORPOINTCODE: crack.MONITORPOINTCODE },
+        UNIFIEDCODE,
+        MONITORTIME,
+        MONITORGUID: crack.GUID,
+        MONITORPOINTCODE: crack.MONITORPOINTCODE,
         MONITORVALUE: round(12 + c * 9 + (at ? 4 : 48 - n) * 0.35 + chance(n, c) * 1.5),
       })
     })
@@ -86,8 +93,15 @@ function measured(store: Store, point: Rec, at: number) {
     for (let n = [4, 13, 0, 3, 3][p]; n > 0; n--)
       store.rows('QCQF_POINTRECORD').push({
         GUID: guid('reading0', at * 1000 + p * 100 + n),
-        ...{ MONITORPOINTGUID, MONITORTIME: timeText(-n * 3 * day), ...by },
-        ...{ TODRUMHEIGH: '', SLITWIDTH: '', SPRINGAMOUNT: '', SPRINGVOICING: '', WELLLEVEL: '', WELLVOICING: '' },
+        MONITORPOINTGUID,
+        MONITORTIME: timeText(-n * 3 * day),
+        ...by,
+        TODRUMHEIGH: '',
+        SLITWIDTH: '',
+        SPRINGAMOUNT: '',
+        SPRINGVOICING: '',
+        WELLLEVEL: '',
+        WELLVOICING: '',
         [field]: String(round(8 + 13 - n + chance(p, n))),
         ...(prefix === 'QS' && { SPRINGVOICING: n % 2 }),
         ...(prefix === 'JS' && { WELLVOICING: n % 2 }),
@@ -98,7 +112,9 @@ function measured(store: Store, point: Rec, at: number) {
   for (let n = 1; n <= 5; n++)
     store.rows('QCQF_AROUNDRECORD').push({
       GUID: guid('around00', at * 10 + n),
-      ...{ UNIFIEDCODE: point.UNIFIEDCODE, MONITORTIME: timeText(-n * 5 * day), ...by },
+      UNIFIEDCODE: point.UNIFIEDCODE,
+      MONITORTIME: timeText(-n * 5 * day),
+      ...by,
       ...Object.fromEntries(marks.map((mark, m) => [mark, (m + n) % 4 ? 0 : 1])),
       REMARK: n % 2 ? '雨后巡查，后缘裂缝未见明显加宽，坡脚有少量渗水。' : '',
     })
@@ -123,25 +139,21 @@ function papers(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec, at: 
     store.rows('QCQF_EQUIPMENT').push({
       GUID: guid('thing000', at * 100 + n),
       ...of,
-      ...{
-        EQUIPNAME,
-        EQUIPBRAND: ['川安', '蜀盾'][n % 2],
-        EQUIPCODE: `QF-${n + 1}0`,
-        EQUIPUNIT: '个',
-        EQUIPNUM: (n % 3) + 1,
-      },
+      EQUIPNAME,
+      EQUIPBRAND: ['川安', '蜀盾'][n % 2],
+      EQUIPCODE: `QF-${n + 1}0`,
+      EQUIPUNIT: '个',
+      EQUIPNUM: (n % 3) + 1,
     }),
   )
   for (const year of [2023, 2024, 2025])
     store.rows('QCQF_SANCHA').push({
       GUID: guid('sancha00', at * 10_000 + year),
       ...of,
-      ...{
-        INVESTIGATEYEAR: String(year),
-        PREDATE: `${year}-04-12`,
-        FLOODDATE: `${year}-07-20`,
-        AFTERDATE: `${year}-10-28`,
-      },
+      INVESTIGATEYEAR: String(year),
+      PREDATE: `${year}-04-12`,
+      FLOODDATE: `${year}-07-20`,
+      AFTERDATE: `${year}-10-28`,
       OBJECTSCOPE: '坡脚居民6户23人及乡村公路约120米',
       HAZARDTYPE: '滑坡',
       SCALEFEATURE: '小型，土质，后缘拉裂缝两条',
@@ -158,26 +170,33 @@ function papers(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec, at: 
     store.rows('QCQF_YJDRILL').push({
       GUID: guid('drill000', at * 10 + n),
       ...of,
-      ...{ DRILLLEVEL: ['村级', '乡镇级'][n % 2], LOCATION, DRILLFORM: '实地演练', DRILLDATE: dayText(-n * 160 * day) },
-      ...{ APPROVAL: '已报乡镇政府备案', OBJECTIVE: '熟悉预警信号和撤离路线', DRILLOBJECT: '受威胁住户' },
-      ...{
-        DRILLCONTENT: '预警、撤离、清点、安置',
-        DRILLPEOPLE: '村干部、监测员、住户共32人',
-        DRILLUNIT: '镇应急办、村委会',
-      },
-      ...{
-        DRILLFUNDS: '2000元',
-        ORGANIZATION: '指挥组、疏散组、医疗组',
-        DRILLPLANS: '见防灾预案',
-        DRILLSCRIPT: '鸣锣后十分钟内全部到达避险点',
-      },
-      ...{ IMPLEMENTATION: '全部人员9分40秒到达', ASSESSMENT: '良好', ONSITECOMMENTS: '老人行动慢，需专人搀扶' },
-      ...{ POSTSUMMARY: '预警信号清楚，路线合理', SUGGESTIONS: '夜间再演练一次' },
+      DRILLLEVEL: ['村级', '乡镇级'][n % 2],
+      LOCATION,
+      DRILLFORM: '实地演练',
+      DRILLDATE: dayText(-n * 160 * day),
+      APPROVAL: '已报乡镇政府备案',
+      OBJECTIVE: '熟悉预警信号和撤离路线',
+      DRILLOBJECT: '受威胁住户',
+      DRILLCONTENT: '预警、撤离、清点、安置',
+      DRILLPEOPLE: '村干部、监测员、住户共32人',
+      DRILLUNIT: '镇应急办、村委会',
+      DRILLFUNDS: '2000元',
+      ORGANIZATION: '指挥组、疏散组、医疗组',
+      DRILLPLANS: '见防灾预案',
+      DRILLSCRIPT: '鸣锣后十分钟内全部到达避险点',
+      IMPLEMENTATION: '全部人员9分40秒到达',
+      ASSESSMENT: '良好',
+      ONSITECOMMENTS: '老人行动慢，需专人搀扶',
+      POSTSUMMARY: '预警信号清楚，路线合理',
+      SUGGESTIONS: '夜间再演练一次',
     })
   store.rows('QCQF_YJBXCS').push({
     GUID: guid('refuge00', at),
-    ...{ UNIFIEDCODE, PLACENAME: '村小学操场', EVACUATIONROUTES: '沿村道向东，过石桥后上坡' },
-    ...{ EVACUATIONSIGNAL: '连续鸣锣', SAFEHAVEN: '操场入口已立牌' },
+    UNIFIEDCODE,
+    PLACENAME: '村小学操场',
+    EVACUATIONROUTES: '沿村道向东，过石桥后上坡',
+    EVACUATIONSIGNAL: '连续鸣锣',
+    SAFEHAVEN: '操场入口已立牌',
   })
 }
 
@@ -212,12 +231,13 @@ export function seedWatched(store: Store): void {
   const offices = ['都江堰市规划和自然资源局', '都江堰市应急管理局', '龙池镇人民政府']
   names.forEach((UserName, n) =>
     store.rows('CONTACTPERSON').push({
-      ...{ ContactPeopleID: guid('contact0', n), UserName, LoginName: `lianxi${n + 1}` },
-      ...{ DeptName: offices[n % 3], Dept: `org-${n % 3}` },
-      ...{
-        Mobile: `1380003${String(n).padStart(4, '0')}`,
-        Telephone: n % 4 ? '' : `028-8712${String(n).padStart(4, '0')}`,
-      },
+      ContactPeopleID: guid('contact0', n),
+      UserName,
+      LoginName: `lianxi${n + 1}`,
+      DeptName: offices[n % 3],
+      Dept: `org-${n % 3}`,
+      Mobile: `1380003${String(n).padStart(4, '0')}`,
+      Telephone: n % 4 ? '' : `028-8712${String(n).padStart(4, '0')}`,
     }),
   )
 }

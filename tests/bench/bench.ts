@@ -71,7 +71,12 @@ async function main() {
         server,
         async open() {
           const context = await browser.newContext({
-            ...{ viewport, deviceScaleFactor, isMobile, hasTouch, locale, timezoneId },
+            viewport,
+            deviceScaleFactor,
+            isMobile,
+            hasTouch,
+            locale,
+            timezoneId,
             serviceWorkers: 'block',
           })
           contexts.push(context)

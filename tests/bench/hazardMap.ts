@@ -36,7 +36,12 @@ const measure: Measure = async ({ server, open, report }) => {
   points.length = 0
   for (let i = 0; i < POINTS; i++)
     points.push({
-      ...{ DISASTERNAME, DISASTERTYPE, LOCATION, PROVINCE, CITY, COUNTY },
+      DISASTERNAME,
+      DISASTERTYPE,
+      LOCATION,
+      PROVINCE,
+      CITY,
+      COUNTY,
       GUID: `point-${i}`,
       UNIFIEDCODE: `5101810${String(i).padStart(5, '0')}`,
       LONGITUDE: 103.56 + ((i * 7919) % 900) / 10_000,

@@ -79,8 +79,11 @@ export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
     path,
     address: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],
     data: (page, rows, _token, filter) => ({
-      ...{ page, rows, sord: 'desc' },
-      ...{ sidx: sidx(filter), queryJson: JSON.stringify(filter) },
+      page,
+      rows,
+      sord: 'desc',
+      sidx: sidx(filter),
+      queryJson: JSON.stringify(filter),
     }),
     as: (_page, _rows, token) => ({ token }),
     reply: body200,

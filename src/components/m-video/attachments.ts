@@ -243,7 +243,11 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
   const waiting = () => described(added.filter((file) => !taken.has(file)))
   const described = (list: Attachment[]): WaitingFile[] =>
     list.map(({ node, group, name, ext, fileKey, kept }) => ({
-      ...{ node, name, ext, fileKey, kept },
+      node,
+      name,
+      ext,
+      fileKey,
+      kept,
       group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
     }))
   /** Takes up what waited when the page was thrown away. */

@@ -54,8 +54,12 @@ export async function takeOver(waited: WaitingFile[], owner: string): Promise<bo
 }
 /** The other way: as files that wait for their record on the server. */
 export const asWaiting = (row: Row): WaitingFile => ({
-  ...{ node: '', group: row.name, name: row.fileName, ext: row.ext },
-  ...{ fileKey: row.fileKey ?? undefined, kept: row.path },
+  node: '',
+  group: row.name,
+  name: row.fileName,
+  ext: row.ext,
+  fileKey: row.fileKey ?? undefined,
+  kept: row.path,
 })
 export const forgetRows = (owner: string) =>
   database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })

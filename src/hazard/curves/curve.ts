@@ -171,7 +171,10 @@ export function drawing(
     },
     yAxis: {
       type: 'value',
-      ...{ min, max, splitNumber: 5, interval: bounds && (max! - min!) / 5 },
+      min,
+      max,
+      splitNumber: 5,
+      interval: bounds && (max! - min!) / 5,
       axisLabel: { fontSize: 11, formatter: (value: number) => value.toFixed(decimals) },
       splitLine: { lineStyle: { type: [15, 15], color: '#CCCCCC' } },
     },

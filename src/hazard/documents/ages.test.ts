@@ -11,7 +11,9 @@ test.each<[string, object, object]>([
 test('a save works all birth dates out of the ages, each of its own member', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
   expect(birthDatesOf(card, 2024)).toMatchObject({
-    ...{ AGE1: '1994-01-01', AGE8: '2022-01-01' },
-    ...{ AGE2: '', AGE3: '2021-01-01' },
+    AGE1: '1994-01-01',
+    AGE8: '2022-01-01',
+    AGE2: '',
+    AGE3: '2021-01-01',
   })
 })

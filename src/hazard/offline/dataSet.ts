@@ -49,7 +49,8 @@ function fit(set: string, table: string, sent: Row): PlannedRow {
   }
   const columns = definitionOf(table)!.DTO
   return {
-    ...{ set, table },
+    set,
+    table,
     name: textOf(all.DISASTERNAME || all.DISASTERUNITNAME || ''),
     row: Object.fromEntries(Object.keys(columns).map((key) => [key, nothing(all[key]) ? '' : textOf(all[key])])),
     extra: Object.fromEntries(Object.entries(all).filter(([key]) => !(key in columns))),

@@ -61,7 +61,10 @@ export function reviewTabs(item: ReviewItem, { survey, isEdit, position, last }:
       title: '灾害点范围',
       load: () => import('../map/mapDraw.vue'),
       props: {
-        ...{ Code: SJLY, Type: item.origin, isEdit, ...position },
+        Code: SJLY,
+        Type: item.origin,
+        isEdit,
+        ...position,
         rowData: { DISASTERNAME, DISASTERTYPE, SJLY, UNIFIEDCODE },
       },
       anew: true,

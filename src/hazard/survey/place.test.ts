@@ -2,8 +2,13 @@ import { expect, test } from 'vitest'
 import { withCode, withTown } from './place'
 
 const fields = {
-  ...{ UNIFIEDCODE: '510181010009', PROVINCE: '510000', CITY: '510100', COUNTY: '510181' },
-  ...{ PROVINCENAME: '四川省', CITYNAME: '成都市', COUNTYNAME: '都江堰市' },
+  UNIFIEDCODE: '510181010009',
+  PROVINCE: '510000',
+  CITY: '510100',
+  COUNTY: '510181',
+  PROVINCENAME: '四川省',
+  CITYNAME: '成都市',
+  COUNTYNAME: '都江堰市',
 }
 const code = { ...fields, town: [] }
 

@@ -25,7 +25,9 @@ export function lineOption(data: (Named & Record<string, unknown>)[], colorList:
     xAxis: { type: 'category', data: data.map(({ name }) => name), splitLine: { show: false } },
     yAxis: { type: 'log', name: 'y', splitLine: { show: false } },
     series: [...lines].map(([name, values], i) => ({
-      ...{ type: 'line', name, data: values },
+      type: 'line',
+      name,
+      data: values,
       itemStyle: { color: colorList[i] },
       lineStyle: { color: colorList[i] },
     })),

@@ -15,15 +15,26 @@ export interface OnlineRecord extends PublicRecord {
 }
 
 const onServer = (dataserverkey: string, layerName: string): TileServerRecord => ({
-  ...{ dataserverkey, url: service('DOM'), tilesize: 512, zerolevelsize: 36, layerName },
+  dataserverkey,
+  url: service('DOM'),
+  tilesize: 512,
+  zerolevelsize: 36,
+  layerName,
 })
 const onDisk = (name: string, layerName: string, imageType: string): LocalRecord => ({
-  ...{ url: `./全球天地图/${name}0-4`, layerName, imageType },
+  url: `./全球天地图/${name}0-4`,
+  layerName,
+  imageType,
 })
 const online = (sourcePackageKey: PublicRecord['sourcePackageKey'], zjSourcePackageKey: string): OnlineRecord => ({
   // Without an address: the deployment's own, which carries its key.
-  ...{ sourcePackageKey, url: '', tilesize: 256, zerolevelsize: 36, layerName: 'baseLayer' },
-  ...{ zjSourcePackageKey, zjLayerName: 'zjLayer' },
+  sourcePackageKey,
+  url: '',
+  tilesize: 256,
+  zerolevelsize: 36,
+  layerName: 'baseLayer',
+  zjSourcePackageKey,
+  zjLayerName: 'zjLayer',
 })
 
 // ---- overlays
@@ -50,8 +61,15 @@ const node = (id: string, text: string) => ({ id, key: id, text, iconCls: '', st
 const overlays = (): GisData & { ErroMsg: string } => ({
   ErroMsg: '',
   GlobeEntitys: OVERLAYS.map(([group, LayerName, LayerService, Coordinate, Level, world, more]) => ({
-    ...{ GroupType: GROUPS[group], LayerName, LayerService, LayerUrl: service('GIS') },
-    ...{ IsChecked: false, Coordinate, Level, FileExt: 'png', BdUrl: '' },
+    GroupType: GROUPS[group],
+    LayerName,
+    LayerService,
+    LayerUrl: service('GIS'),
+    IsChecked: false,
+    Coordinate,
+    Level,
+    FileExt: 'png',
+    BdUrl: '',
     ...(world ? extent('-180', '-90', '180', '90') : extent('70', '0', '140', '60')),
     Legend: group === 2 ? `${mapSettings.tileServer}/Legend/${LayerService}.png` : '',
     ...more,

@@ -151,7 +151,10 @@ export async function startDemo() {
   const changeData = (icon: string, points: [number, number][]) =>
     addMarkers(
       points.map((lonlat, i) => ({
-        ...{ lonlat, icon: here(icon), id: `feature${i}`, name: '' },
+        lonlat,
+        icon: here(icon),
+        id: `feature${i}`,
+        name: '',
         popupHtml: `<p>您点击了灾害点图标${lonlat.join(',')}&nbsp;&nbsp;&nbsp;&nbsp;<a href="#">${i}</a></p>`,
       })),
     )
@@ -220,6 +223,14 @@ export async function startDemo() {
   addEventListener('resize', resize)
   loadMap()
   Object.assign(window, {
-    ...{ loadMap, MapClickFn, changaeLoadType, toTheLonLat, changeData, getOption, resize, pClick, jsData },
+    loadMap,
+    MapClickFn,
+    changaeLoadType,
+    toTheLonLat,
+    changeData,
+    getOption,
+    resize,
+    pClick,
+    jsData,
   })
 }

@@ -12,8 +12,12 @@ export const $mediaLocal = {
     const rows = found.ok ? found.rows : []
     done(
       rows.map(({ id, typeCode, fileName, ext, path }) => ({
-        ...{ id: String(id), pId: typeCode, name: fileName, PATH: path },
-        ...{ ExtName: `.${ext}`, FILENAME: String(fileName).replace(/\.[^.]*$/, '') },
+        id: String(id),
+        pId: typeCode,
+        name: fileName,
+        PATH: path,
+        ExtName: `.${ext}`,
+        FILENAME: String(fileName).replace(/\.[^.]*$/, ''),
       })),
     )
   },

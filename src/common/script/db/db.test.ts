@@ -118,7 +118,11 @@ describe('localRecords', () => {
     const changed = { UNIFIEDCODE: '510181010002', DISASTERUNITNAME: '新名', F_Y: 1 }
     expect(await localRecords.save(table, { ...loaded, ...changed }, loaded)).toEqual({ ok: true, guid: 'g1' })
     expect(await localRecords.find(table, 'GUID', 'g1')).toMatchObject({
-      ...{ ...changed, F_X: ['a'], LITHOLOGY: '砂岩', ISUPLOAD: '3', DATASTATUS: '5' },
+      ...changed,
+      F_X: ['a'],
+      LITHOLOGY: '砂岩',
+      ISUPLOAD: '3',
+      DATASTATUS: '5',
     })
     expect(
       await all('select UNIFIEDCODE, DISASTERNAME, PROJECTNAME, MODIFYTYPE from tbl_hazardbasicinfo_history'),

@@ -20,8 +20,16 @@ export interface Filter {
   county: string
 }
 export const noFilter = (): Filter => ({
-  ...{ name: '', type: '', alarm: '', disaster: '', danger: '', station: '', sort: '' },
-  ...{ province: '', city: '', county: '' },
+  name: '',
+  type: '',
+  alarm: '',
+  disaster: '',
+  danger: '',
+  station: '',
+  sort: '',
+  province: '',
+  city: '',
+  county: '',
 })
 
 type Field = keyof Filter

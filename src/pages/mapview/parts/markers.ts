@@ -21,7 +21,13 @@ export function markersOf(rows: readonly Row[], tell: (row: Row, index: number) 
     const { id, name, icon, corner } = tell(row, index)
     const title = String(name ?? '')
     return {
-      ...{ id, longitude: at[0], latitude: at[1], iconPath: ICONS + icon, width: 20, height: 20, title },
+      id,
+      longitude: at[0],
+      latitude: at[1],
+      iconPath: ICONS + icon,
+      width: 20,
+      height: 20,
+      title,
       callout: { content: title, borderRadius: corner },
     }
   })
@@ -51,7 +57,12 @@ export function outlines(wkt: string): Line[] {
 }
 
 const end = (id: string, title: string, picture: string, at: TrackPoint): Marker => ({
-  ...{ id, title, iconPath: `static/img/${picture}.png`, width: 20, height: 20, ...at },
+  id,
+  title,
+  iconPath: `static/img/${picture}.png`,
+  width: 20,
+  height: 20,
+  ...at,
   callout: { content: title, borderRadius: 40 },
 })
 export const trackStart = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)

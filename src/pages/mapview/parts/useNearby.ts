@@ -40,7 +40,11 @@ export function useNearby(host: Page) {
     void list.restart()
   }
   return {
-    ...{ centre, selected, pointed, list, kind },
+    centre,
+    selected,
+    pointed,
+    list,
+    kind,
     markers: computed(() =>
       markersOf(list.rows, (row, index) => ({
         id: `${index}a`,

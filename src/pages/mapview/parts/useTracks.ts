@@ -71,7 +71,13 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
   let asked = 0
   return {
     state: recorder.state,
-    ...{ lines, marks, box, subject, startAddress, endAddress, offer },
+    lines,
+    marks,
+    box,
+    subject,
+    startAddress,
+    endAddress,
+    offer,
 
     start(point: string) {
       if (recorder.state.recording) return page.toast('正在记录轨迹')

@@ -28,7 +28,8 @@ const degrees = ({ LONGITUDE, LATITUDE }: Row): Row =>
 export function positioned(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE), D_to_DFM(LATITUDE)]
   return {
-    ...{ LONGITUDE, LATITUDE },
+    LONGITUDE,
+    LATITUDE,
     ...degrees({ LONGITUDE, LATITUDE }),
     ...(x && y && { YSJD: DFM_to_YSJWD(x), YSWD: DFM_to_YSJWD(y) }),
   }

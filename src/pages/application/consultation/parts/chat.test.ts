@@ -3,7 +3,11 @@ import type { ImMessage } from '@/common/script/Im'
 import { addressOf, kindOf, news, silences, timeLine, withNewest } from './chat'
 
 const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
-  ...{ ID, from: '1', to: 'g', nick: '', time },
+  ID,
+  from: '1',
+  to: 'g',
+  nick: '',
+  time,
   payload,
 })
 

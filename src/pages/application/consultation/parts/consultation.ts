@@ -45,8 +45,17 @@ export function newConsultation(): FormStore {
     async open(id) {
       key = id
       const record = {
-        ...{ YJHSID: '', CHATID: '', HSNAME: '', HSTIME: util.getDateStr(), REMARKS: '', STATUS: 0 },
-        ...{ DISASTERNAME: '', DISTRICTCODE: '', DISTRICTNAME: '', LOCATION: '', LEADINGFACTORS: '' },
+        YJHSID: '',
+        CHATID: '',
+        HSNAME: '',
+        HSTIME: util.getDateStr(),
+        REMARKS: '',
+        STATUS: 0,
+        DISASTERNAME: '',
+        DISTRICTCODE: '',
+        DISTRICTNAME: '',
+        LOCATION: '',
+        LEADINGFACTORS: '',
       }
       return { record: { ...record, invited: [] }, isNew: true }
     },

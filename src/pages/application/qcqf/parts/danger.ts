@@ -107,8 +107,12 @@ export function dangerStore(UNIFIEDCODE: string): FormStore {
       return {
         ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
         ...point,
-        ...{ DISASTERCODE: UNIFIEDCODE, ALARMTYPE: '5', ALARMSOURCE: '1', ISZAIQINGORXIANQING: '2' },
-        ...{ OCCURTIME: timeText(), ALARMPERSON: session.user().RealName ?? '' },
+        DISASTERCODE: UNIFIEDCODE,
+        ALARMTYPE: '5',
+        ALARMSOURCE: '1',
+        ISZAIQINGORXIANQING: '2',
+        OCCURTIME: timeText(),
+        ALARMPERSON: session.user().RealName ?? '',
       }
     },
     ({ GUID, ...record }, at) =>
@@ -117,7 +121,9 @@ export function dangerStore(UNIFIEDCODE: string): FormStore {
         ...point,
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
-        ...{ LONGITUDE: at?.longitude, LATITUDE: at?.latitude, RECEIVEDATE: timeText() },
+        LONGITUDE: at?.longitude,
+        LATITUDE: at?.latitude,
+        RECEIVEDATE: timeText(),
       }),
   )
 }

@@ -66,7 +66,10 @@ export const watcherForm = (page: Page): FormTable => ({
 })
 
 const BLANK: Row = {
-  ...{ GUID: '', OBSERVATIONPEOPLE: '', OBSERVATIONPHONE: '', UPDATETIME: '' },
+  GUID: '',
+  OBSERVATIONPEOPLE: '',
+  OBSERVATIONPHONE: '',
+  UPDATETIME: '',
   ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
 }
 
