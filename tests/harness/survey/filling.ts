@@ -118,7 +118,10 @@ export async function readForm(kind: string): Promise<Row> {
   const shown: Row = {}
   for (const { title } of (await tableOf(kind)).sections) {
     const box = await open(title)
-    for (const tick of box.querySelectorAll<HTMLInputElement>('.tick > :not(:checked)')) tick.click()
+    for (const tick of box.querySelectorAll<HTMLInputElement>(
+      '.fold-rows > .form-row:first-child [type=checkbox]:not(:checked)',
+    ))
+      tick.click()
     await nextTick()
     for (const row of box.querySelectorAll<HTMLElement>('[data-field]')) {
       const inputs = [...row.querySelectorAll<HTMLInputElement>('input, textarea')]
