@@ -80,8 +80,11 @@ test('who is too far away files no patrol, and keeps what he typed', async ({ pa
     await expect(page.getByText('距离隐患点超过2KM,无法进行采集上报')).toBeVisible()
     expect(server.calls('MONITORRECORDApi/SaveForm')).toEqual([])
     await at(0.01)
-    await submit(page)
-    await expect(page.getByText('保存成功！')).toBeVisible()
+    // A position of the last seconds still counts.
+    await expect(async () => {
+      await submit(page)
+      await expect(page.getByText('保存成功！')).toBeVisible({ timeout: 4000 })
+    }).toPass()
     expect(server.calls('MONITORRECORDApi/SaveForm').map(({ body }) => body)).toMatchObject([
       { GUID: '', MUDLEVEL: '1.2', WEATHER: '晴天', GULLYBOOM: 'B', DEBRISFLOWTYPE: '沟谷型' },
     ])

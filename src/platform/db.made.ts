@@ -5,8 +5,31 @@ const MADE = 'databaseMade'
  * Until the database was open once on this phone there is nothing in it, and its first copy may take minutes to arrive:
  * nobody needs to wait for it to know that.
  */
-export const wasMade = (): boolean => storage.get(MADE) === true
-export const noteMade = () => storage.set(MADE, true)
+export const wasMade = (): Promise<boolean> => (made ??= look())
+let made: Promise<boolean> | undefined
+
+/** A file of its own says so, too: browsers write their storage late, and a sudden end takes the last moments of it. */
+async function look(): Promise<boolean> {
+  if (storage.get(MADE) === true) return true
+  try {
+    const root = await navigator.storage.getDirectory()
+    await root.getFileHandle(MADE)
+    return true
+  } catch {
+    return false
+  }
+}
+export async function noteMade(): Promise<void> {
+  made = Promise.resolve(true)
+  if (storage.get(MADE) === true) return
+  try {
+    const root = await navigator.storage.getDirectory()
+    await root.getFileHandle(MADE, { create: true })
+  } catch {
+    // The app's own store says it as well.
+  }
+  storage.set(MADE, true)
+}
 
 /** What is typed into forms before that moment, so that it isn't lost with the app. */
 const EARLY = 'draftsBeforeDatabase'

@@ -85,7 +85,7 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   }
   await s.prepare({ run, batch, ready: Promise.resolve(true) })
   state = 'open'
-  noteMade()
+  void noteMade()
   return true
 }
 

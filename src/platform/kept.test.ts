@@ -58,7 +58,7 @@ test('a draft outlives an app that ended before its database was there', async (
 
   const kept = makeKept(await memoryDatabase(), early)
   expect(await kept.get('draft:1')).toBe('typed')
-  noteMade()
+  await noteMade()
   expect(await kept.get('draft:1')).toBe('typed')
   await kept.set('draft:1', 'more')
   expect(await kept.get('draft:1')).toBe('more')

@@ -17,13 +17,13 @@ export function makeKept(db: Database, first?: typeof early) {
     async get<T>(key: string): Promise<T | undefined> {
       const waiting = first?.get(key)
       if (waiting !== undefined) return waiting as T
-      if (first && !wasMade()) return undefined
+      if (first && !(await wasMade())) return undefined
       const found = await ask('select value from kept where key = ?', key)
       return found?.length ? (JSON.parse(found[0]!.value) as T) : undefined
     },
     /** As JSON. Resolves when it is on the disk; false: it could not be written. Later calls never overtake earlier ones. */
     async set(key: string, value: unknown): Promise<boolean> {
-      if (first && !wasMade()) first.set(key, value)
+      if (first && !(await wasMade())) first.set(key, value)
       const done = !!(await ask('insert or replace into kept values (?, ?)', key, JSON.stringify(value ?? null)))
       if (done) first?.set(key)
       return done
