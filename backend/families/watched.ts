@@ -4,21 +4,13 @@
  */
 import { randomUUID } from 'node:crypto'
 import { timeOf, timeText } from '../clock'
-import { ordered } from '../listing'
+import { json, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { endOfDay, sensorReadings } from '../seed/monitoring'
 import { seedWatched } from '../seed/watched'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
-function json(text: unknown): Rec {
-  if (typeof text !== 'string') return (text as Rec) ?? {}
-  try {
-    return JSON.parse(text) ?? {}
-  } catch {
-    return {}
-  }
-}
 const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
 const lower = (row: Rec): Rec =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key.toLowerCase(), value]))

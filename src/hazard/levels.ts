@@ -1,9 +1,15 @@
 /* Levels of a disaster, coloured by their name. */
 import { dictionary } from '@/common/script/dictionary'
 
-const COLOURS: Record<string, string> = { 特大型: 'red', 大型: '#f60', 中型: '#ff4d43', 小型: '#0c96ae' }
+/** By the name of the level. */
+export const levelColours: Record<string, string | undefined> = {
+  特大型: 'red',
+  大型: '#f60',
+  中型: '#ff4d43',
+  小型: '#0c96ae',
+}
 
 export function levelLine(level: unknown) {
   const text = dictionary.name('DISASTERLEVEL', level)
-  return { label: '灾情等级：', text, colour: COLOURS[text] }
+  return { label: '灾情等级：', text, colour: levelColours[text] }
 }

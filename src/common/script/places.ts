@@ -18,9 +18,13 @@ export const namePlace = endpoint<[at: { longitude: number; latitude: number }],
 /** Parts of an address that nobody writes on a letter. */
 const UNWRITTEN = ['country', 'cityCode']
 
-/** The address as one text; the degrees where it is not known. */
-export const placeText = ({ address, longitude, latitude }: Fix): string =>
-  address
-    ?.filter(([part]) => !UNWRITTEN.includes(part))
+/** The address as one text; '' where it is not known. */
+export const addressText = (address: Fix['address']): string =>
+  (address ?? [])
+    .filter(([part]) => !UNWRITTEN.includes(part))
     .map(([, text]) => text)
-    .join('') || `${longitude.toFixed(6)},${latitude.toFixed(6)}`
+    .join('')
+
+/** The same, with the degrees where the address is not known. */
+export const placeText = ({ address, longitude, latitude }: Fix): string =>
+  addressText(address) || `${longitude.toFixed(6)},${latitude.toFixed(6)}`

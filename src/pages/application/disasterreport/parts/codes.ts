@@ -1,5 +1,6 @@
 /* Reports are written with letters by one form and with digits by another. */
 import { dictionary } from '@/common/script/dictionary'
+import { levelColours } from '@/hazard/levels'
 
 const sizes: Record<string, string> = { 1: '小型', 2: '中型', 3: '大型', 4: '特大型' }
 const kinds: Record<string, string> = { 1: '灾情', 2: '险情' }
@@ -11,5 +12,4 @@ export const sources = ['群众报警', '监测站报警', '上级领导指示',
 export const kindName = (code: unknown): string => kinds[String(code)] ?? dictionary.name('ZXQLX', code)
 export const sizeName = (code: unknown, list = 'DISASTERLEVEL'): string =>
   sizes[String(code)] ?? dictionary.name(list, code)
-export const sizeColour = (code: unknown): string | undefined =>
-  ({ 特大型: 'red', 大型: '#f60', 中型: '#ff4d43', 小型: '#0c96ae' })[sizeName(code, 'BTXQDJ')]
+export const sizeColour = (code: unknown): string | undefined => levelColours[sizeName(code, 'BTXQDJ')]
