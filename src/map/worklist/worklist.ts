@@ -1,5 +1,6 @@
 /* What tells one list of open work on a map from another. */
 import { typeIcon, type Choice } from '@/core/fieldMap'
+import { checkStates } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { Below } from '../list/regions'
@@ -79,7 +80,7 @@ export const sourceName = names({
   11: '早期识别',
 })
 export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
-export const checkName = names({ 1: '待核查', 2: '核查通过', 3: '核查不通过' })
+export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#d97706', 核查通过: '#12965a', 核查不通过: '#d93a3a' }
 /** Colour of a check's state. */
 export const tintOf = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
