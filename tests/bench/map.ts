@@ -68,7 +68,8 @@ const measure: Measure = async ({ server, open, report }) => {
   })
   report('map page opened until its map is drawn', first, 'ms', 300)
   const { page } = await open()
-  const again = await median(3, async () => (await openMap(page, server.origin, userInfo)).ms)
+  await openMap(page, server.origin, userInfo)
+  const again = await median(9, async () => (await openMap(page, server.origin, userInfo)).ms)
   report('the same with the page in the browser cache', again, 'ms', 300)
 
   const { frame } = await openMap(page, server.origin, userInfo)
