@@ -64,7 +64,9 @@ const measure: Measure = async ({ server, open, report }) => {
   const { userInfo } = (await openSession(server.origin, 'diaocha', demoPassword, '')) as { userInfo: object }
   const first = await median(3, async () => {
     const { page } = await open()
-    return (await openMap(page, server.origin, userInfo)).ms
+    const { ms } = await openMap(page, server.origin, userInfo)
+    await page.close()
+    return ms
   })
   report('map page opened until its map is drawn', first, 'ms', 300)
   const { page } = await open()
