@@ -70,6 +70,11 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await page.goBack()
   await giveCode(page, '510181019001')
   await expect(row(page, 'UNIFIEDCODE')).toContainText('510181019001')
+  // The list may lack a town.
+  await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
+  await page.keyboard.type('新设镇')
+  await row(page, 'TOWNNAME').getByRole('button', { name: '从列表选择' }).click()
+  await expect(row(page, 'TOWNNAME')).toContainText('新设镇')
   await pick(page, 'TOWNNAME', '灌口街道')
   await pick(page, 'TOWNNAME', '银杏街道')
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市银杏街道')
@@ -205,8 +210,20 @@ test('what was typed comes back after the phone threw the page away, and is gone
   server,
 }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]
+  record.ZHDADDREASON = '道路施工'
+  const reason = form(page).getByRole('button', { name: /^新增原因/ })
+  const written = form(page).getByLabel('其他新增原因')
+  const because = async (name: string) => {
+    await reason.click()
+    await page.getByRole('option', { name, exact: true }).click()
+  }
   await app.signIn('field')
   await open(page, FORM, ofList(record))
+  await because('巡查排查新增')
+  await expect(written).toHaveCount(0)
+  await because('其他')
+  await expect(written).toHaveValue('道路施工')
+  await because('巡查排查新增')
   await fill(page, 'MAPNAME', '新图幅')
   await addPhoto(page)
   await expect.poll(() => server.calls('GetByKey').length).toBe(1)
@@ -215,6 +232,8 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await expect(page.getByText('上次填写的内容没有保存，是否恢复？')).toBeVisible()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
+  await expect(reason).toHaveText('巡查排查新增')
+  await expect(written).toHaveCount(0)
 
   await page.goBack()
   await page.getByRole('button', { name: '继续填写' }).click()

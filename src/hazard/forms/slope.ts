@@ -35,7 +35,7 @@ const signs = group(
   '现今变形破坏迹象',
   7,
   (n) => [
-    pick(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
+    pick(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT'), { placeholder: '' }),
     text(`部位${n}`, `DISTORTIONPLACE${n}`, { placeholder: '' }),
     text(`特征${n}`, `DISTORTIONCHARACTER${n}`, { placeholder: '' }),
     day(`初现时间${n}`, `DISTORTIONINITDATE${n}`, { placeholder: '选择开始时间' }),
@@ -47,7 +47,7 @@ export const slope: SurveyTable = {
   kind: kindOf('斜坡')!,
   blanksCount: true,
   emptyReason: 'other',
-  saving: { tells: 'slopeForm' },
+  saving: { tells: 'slopeForm', told: true, failedAt: 'top' },
   beside: [
     ...beside,
     ...lastSurface,

@@ -24,10 +24,13 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   // ---- the reason is kept as a text; what is no name of the list was written by hand
   const reasons = dictionary.options('XCDYY')
   const listed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON && value === name)
+  let written = ''
   watch(
     () => record.ZHDADDREASON,
     (reason) => {
-      if (reason && !listed(reason)) flags.otherReason = true
+      if (!reason) return
+      flags.otherReason = !listed(reason)
+      if (flags.otherReason) written = String(reason)
     },
     { flush: 'sync' },
   )
@@ -38,8 +41,13 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   })
   function pickReason(code: string) {
     const other = code === OTHER_REASON
-    if (!other || !flags.otherReason) record.ZHDADDREASON = other ? '' : dictionary.name('XCDYY', code)
+    record.ZHDADDREASON = other ? written : dictionary.name('XCDYY', code)
     flags.otherReason = other
+  }
+  function writeReason(reason: string) {
+    record.ZHDADDREASON = written = reason
+    // Also while it reads like a name of the list.
+    flags.otherReason = true
   }
 
   // ---- a town belongs to its county, whenever that comes
@@ -68,7 +76,7 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
       if (value) record[field] = value
     })
 
-  const survey = { reasons, pickReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
+  const survey = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
   provide(SURVEY, survey)
   return survey
 }
