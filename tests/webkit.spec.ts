@@ -215,6 +215,13 @@ test.describe('regions', () => {
     expect(await heard(frame)).toEqual([
       ['wheels', { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }],
     ])
+    // Where there is but one city the wheel ends with it, and stays there.
+    await press(frame, '滚轮')
+    await wheel(0).getByText('北京市').dispatchEvent('click')
+    await expect(wheel(1)).toContainText('市辖区')
+    await wheel(0).getByText('贵州省').dispatchEvent('click')
+    await press(frame, '完成')
+    expect((await heard(frame))[0]![1]).toMatchObject({ city: { name: '贵阳市' } })
     await press(frame, '滚轮')
     await page.goBack()
     await expect(frame.getByRole('button', { name: '完成' })).toBeHidden()
@@ -364,6 +371,13 @@ test('a point is written off on the grounds that are ticked', async ({ page, app
       FILLTABLEDATE: expect.stringMatching(/^\d{4}-\d\d-\d\d$/),
     }),
   ])
+
+  // Opened again, and the point is not found: every line is open, with what was there.
+  server.store.rows('HAZARDBASICINFO').splice(0)
+  await press(frame, '销号表')
+  await expect(frame.getByRole('checkbox', { name: '完成搬迁避让' })).not.toBeChecked()
+  await expect(frame.getByLabel('搬迁户数/人数：')).toHaveValue('12户')
+  await expect(frame.getByLabel('搬迁户数/人数：')).toBeEditable()
 })
 
 test.describe('attachments', () => {
