@@ -44,7 +44,10 @@ export interface Pages extends Navigation {
  * What a page does of itself, also after waiting: at once while it is on top, when it is on top again while it is
  * covered, never once it is closed (a question is then answered 'dismissed').
  */
-export interface PageActs extends Navigation, Messages {}
+export interface PageActs extends Navigation, Messages {
+  /** Shows a file: with a viewer, or the fitting app of the phone. */
+  openFile(f: LocalFile): void
+}
 
 /** usePage(): for the page and every component inside it. */
 export interface Page extends PageActs {

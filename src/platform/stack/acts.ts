@@ -1,3 +1,4 @@
+import { files } from '../files'
 import { askOn, loadingOn, messages } from '../messages'
 import type { BridgeFrame, PageActs } from '../types'
 import { pages, whenOnTop, type Entry } from './stack'
@@ -6,8 +7,8 @@ import { pages, whenOnTop, type Entry } from './stack'
 export function actsOf(entry?: Entry): PageActs {
   // A framed web page acts as the page that it stands in.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
-  if (bridge) return { ...bridge.pages, ...bridge.messages }
-  if (!entry) return { ...pages, ...messages }
+  if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }
+  if (!entry) return { ...pages, ...messages, openFile: files.open }
   const onTop =
     <A extends unknown[], T>(act: (...a: A) => T) =>
     (...a: A) =>
@@ -18,6 +19,7 @@ export function actsOf(entry?: Entry): PageActs {
     relaunch: onTop(pages.relaunch),
     back: onTop(pages.back),
     toast: onTop(messages.toast),
+    openFile: onTop(files.open),
     ...askOn(entry),
     loading: (text) => loadingOn(text, entry),
   }

@@ -5,7 +5,8 @@ import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type Outcome } from '@/record/form/store'
+import { changes } from '@/record/form/changes'
+import { refused, type FormStore, type OpenedForm, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changing, importAccounts } from './messaging'
 
@@ -95,19 +96,26 @@ export function newConsultation(): FormStore {
 }
 
 /** `members`: who is in the group already. */
-export const knownConsultation = (hsId: string, chatId: string, members: () => Person[]): FormStore => ({
-  draft: `consultation:${hsId}`,
-  async open() {
+export function knownConsultation(hsId: string, chatId: string, members: () => Person[]): FormStore {
+  async function open(): Promise<OpenedForm | undefined> {
     const reply = await consultationApi.GetListById(token(), hsId)
     const record = reply?.Success ? reply.Result[0] : undefined
     return reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商' })
-  },
-  async save(record) {
-    const outcome = answer(await consultationApi.SaveYJHSForm(token(), asRecord(record), hsId), hsId)
-    if (!outcome.ok || hasEnded(record)) return outcome
-    const people = record.invited as Person[]
-    await importAccounts(people)
-    const added = await changing((client) => client.addMembers(chatId, idsOf([...members(), ...people])))
-    return added.ok ? outcome : refused(added.message)
-  },
-})
+  }
+  return {
+    draft: `consultation:${hsId}`,
+    open,
+    async save(typed, { opened }) {
+      // What another member changed meanwhile stays, above all that it has ended.
+      const now = await open()
+      if (!now?.record) return refused(now?.refused ?? NO_ANSWER)
+      const record: Row = { ...now.record, ...changes(typed, opened.record ?? {}) }
+      const outcome = answer(await consultationApi.SaveYJHSForm(token(), asRecord(record), hsId), hsId)
+      if (!outcome.ok || hasEnded(record)) return outcome
+      const people = record.invited as Person[]
+      await importAccounts(people)
+      const added = await changing((client) => client.addMembers(chatId, idsOf([...members(), ...people])))
+      return added.ok ? outcome : refused(added.message)
+    },
+  }
+}

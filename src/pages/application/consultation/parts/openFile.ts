@@ -26,5 +26,5 @@ export async function openFile(page: Page, message: ImMessage): Promise<void> {
     release()
     if (!fetched) return page.toast('文件打开失败，请检查网络后重试')
   }
-  files.open({ path, name, ext, type: '', size: 0 })
+  page.openFile({ path, name, ext, type: '', size: 0 })
 }
