@@ -146,7 +146,15 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await button(page, '轨迹').click()
   await button(page, '开始').click()
   await expect.poll(kept).toBe(1)
-  server.fail('TRACKRECORDAPI/SaveForm', { status: 500, times: 1 })
+  // The server stores it, but its answer is lost.
+  await page.route(
+    '**/TBL_YJZH_TRACKRECORDAPI/SaveForm?*',
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
   await button(page, '结束').click()
   await expect(page.getByText('记录失败！')).toBeVisible()
 

@@ -75,20 +75,19 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 }
 
 export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
-  let held: Row | undefined
+  let held: Latest | undefined
 
   /** Undefined: no forecast has ever come, or its rows did not. */
   return async function forecast(tab: Tab, state: State, page: number): Promise<Forecast | undefined> {
-    const query = new URLSearchParams({
-      distinct: user.xzqhcode ?? '',
-      recordtime: state.timeStartSelected ?? '',
-    })
+    const asked = state.timeStartSelected ?? ''
+    const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: asked })
     const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
-    const latest = found.ok ? (found.result ?? {}) : undefined
-    if (latest) held = latest.jsonPath ? (latest.dto ?? {}) : {}
+    if (found.ok) held = found.result ?? {}
     if (!held) return undefined
+    const { jsonPath, dto } = held
+    const result: Row = (jsonPath && dto) || {}
 
-    const filter = { resultId: held.GUID, level: state.level }
+    const filter = { resultId: result.GUID, level: state.level }
     const { counts, list } = RESULTS[tab]
     const counted = await getData<Row>(serverUrl(`${counts}?queryJson=`), filter)
     const reply = await getPostData<{ rows?: Row[]; records?: number }>(serverUrl(list), {
@@ -104,10 +103,10 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
     return {
       rows: reply.rows,
       total: Number(reply.records) || 0,
-      ...(held.GUID && latest?.jsonPath
-        ? { areas: { url: serverUrl(`/${latest.jsonPath}`), style: areaStyle(held.DESCRIPTION) } }
-        : {}),
-      ...(held.ALARMTIME && { day: String(held.ALARMTIME).split(/[ T]/)[0] }),
+      ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
+      // Another day may have been chosen meanwhile.
+      ...(result.ALARMTIME &&
+        asked === state.timeStartSelected && { day: String(result.ALARMTIME).split(/[ T]/)[0] }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }
   }

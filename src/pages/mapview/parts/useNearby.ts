@@ -11,6 +11,7 @@ import { METRES, nearbyKinds, RADII } from './nearby'
 /** Beyond the last page there may be a new one: only an empty page is the end of a list over the map. */
 export const MAP_PAGES = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
+const HEADER = 45
 
 /** What lies around a disaster or a danger. */
 export function useNearby(host: Page) {
@@ -59,11 +60,17 @@ export function useNearby(host: Page) {
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
     }),
-    /** With the whole circle in sight. */
+    /** With the whole circle in sight, between the page's header and the panel over the lower two fifths. */
     view(): Centre {
       const [longitude, latitude] = position(centre.value)!
+      const { width, height } = windowInfo
       const across = (2.2 * list.filter.radius) / METRES / Math.cos((latitude * Math.PI) / 180)
-      return { longitude, latitude, scale: Math.log2((360 * windowInfo.width) / 256 / across) }
+      const lower = (height * 0.4 - HEADER) / 2
+      return {
+        longitude,
+        latitude: latitude - (lower * across) / width,
+        scale: Math.log2((360 * width) / 256 / across),
+      }
     },
     open(around: Row) {
       centre.value = around
