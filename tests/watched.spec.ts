@@ -136,16 +136,23 @@ test('a danger names who received it and who is to know', async ({ page, app, se
   const form = formOn(page, `${Q}/qcqfSB`)
   await form.fill('DANGECASETITLE', '后缘开裂')
   await form.pick('ALARMLEVEL', '中型')
-  const choose = async (field: string, ...names: string[]) => {
-    await form.row(field).click()
+  const mark = async (...names: string[]) => {
     for (const name of names) await top(page).getByText(name, { exact: true }).click()
     await top(page).getByRole('button', { name: '选择', exact: true }).click()
   }
+  await form.row('RECEIVEPERSON').click()
+  await top(page).getByText('罗军', { exact: true }).click()
+  // The phone closes the app before the choice is made.
+  await page.waitForTimeout(1000)
+  await page.reload()
   // Of one person the last counts.
-  await choose('RECEIVEPERSON', '罗军', '何敏')
+  await mark('罗军', '何敏')
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(form.row('RECEIVEPERSON')).toContainText('何敏')
   await submit(page)
   await expect(page.getByText('请选择接收人！')).toBeVisible()
-  await choose('JSR', '何敏', '杨兰')
+  await form.row('JSR').click()
+  await mark('何敏', '杨兰')
   await submit(page)
   await expect(page.getByText('保存成功!')).toBeVisible()
   const made = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')

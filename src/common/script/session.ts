@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
+import { within } from '@/core/within'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -22,9 +23,6 @@ const SIGN_IN = 'pages/login/login'
 const LEFT_BY_PAGES = ['EWIMG', 'EWIMGfee']
 /** The same of the framed web pages, under plain keys. */
 const LEFT_BY_FRAMES = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
-
-const within = <T>(work: Promise<T>, ms: number): Promise<T | undefined> =>
-  Promise.race([work, new Promise<undefined>((done) => setTimeout(done, ms))])
 
 const accessToken = () => String(storage.get('access_token'))
 
@@ -101,7 +99,7 @@ const knownBefore = (user_id: unknown) => import('./localUser').then((people) =>
 /** Whether the server can be found decides where hazard pages read and write. */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
-  const online = await within(settings, LOOK_FOR_SERVER)
+  const online = await within(LOOK_FOR_SERVER, settings)
   setMode(online ? 1 : 2)
   if (online) return void session.hazardReady()
   if (!hasDictionaries()) void localDictionaries()
@@ -143,7 +141,7 @@ export const session: Session = {
     }
     const record = hazardRecord(reply.account)
     const known = knownBefore(reply.user_id)
-    const found = (await within(record, PATIENCE)) ?? (await within(known, PATIENCE))
+    const found = (await within(PATIENCE, record)) ?? (await within(PATIENCE, known))
     if (found) keepUser({ ...reply, ...found })
     // Whoever went on to another page meanwhile, as to register, is not torn away from it.
     const from = by?.ref.alive ? by : pages
@@ -210,7 +208,7 @@ export const session: Session = {
   async hazardReady() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
-    return (await within(complete(), PATIENCE)) ?? false
+    return (await within(PATIENCE, complete())) ?? false
   },
 
   async end() {

@@ -93,7 +93,14 @@ export type OpensRow = Of<
   }
 >
 /** Photos, films and recordings that the store sends by `post` once the record is saved; the field holds `KeptFile[]`. */
-export type PhotosRow = Of<'photos', { field: string; takes?: ('photo' | 'video' | 'voice')[] }>
+export type PhotosRow = Of<
+  'photos',
+  {
+    field: string
+    takes?: ('photo' | 'video' | 'voice')[]
+    /** So many photos can be chosen in one go. */ atOnce?: number
+  }
+>
 /** A row with a control of its own: it gets the row, and the form by `useForm()`. */
 export type OwnRow = Of<'own', { field: string; control: Component; props?: Row }>
 export interface Heading {

@@ -287,6 +287,8 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     goOn: () => void (keeping = true),
     forget: () => forget(),
     keepDraft,
+    /** The draft is back in the form, or given up. */
+    restored: () => restored,
     isSaving: () => saving,
     /** Whoever draws the files says where they are. */
     withFiles: (of: string, list: RecordFiles) => void lists.set(of, list),

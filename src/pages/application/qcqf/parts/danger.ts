@@ -2,6 +2,7 @@
 import { hazardApi } from '@/common/script/hazardApi'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
+import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import type { FormStore } from '@/record/form/store'
 import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
@@ -80,8 +81,6 @@ const FIELDS = [
 ]
 
 const PATIENCE = 4000
-const within = <T>(ms: number, coming: Promise<T>) =>
-  Promise.race([coming, new Promise<undefined>((done) => setTimeout(() => done(undefined), ms))])
 
 export function dangerStore(UNIFIEDCODE: string): FormStore {
   /** Nobody waits for the point's record with a danger before his eyes: what comes late goes into the report all the same. */

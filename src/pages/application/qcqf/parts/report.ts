@@ -19,7 +19,7 @@ export const saving: SaveWords = {
   failed: '保存失败!',
   leaveAfter: 500,
 }
-export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS')] })
+export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
 
 /** Who reports, and when. */
 export const reporter = (): Row => ({
