@@ -92,4 +92,8 @@ test('a page around a survey record hears where the point lies', async ({ page, 
   await expect.poll(async () => (await top(title)) - (await top(inner))).toBeLessThan(80)
   expect(await top(inner)).toBeGreaterThan(await top(page.getByRole('tab', { name: '调查表' })))
   expect(await top(title)).toBeGreaterThan((await top(inner)) + 40)
+
+  // A declared point that has no code yet has no survey record to show.
+  await choose(page, 'SlopeFormXQ', { sjly: '2', sjlyid: 'declared' })
+  await expect(page.getByText('没有查到记录')).toBeVisible()
 })

@@ -1,6 +1,6 @@
 /* Rows that the survey records of several kinds have letter for letter. */
 import { dict } from '@/record/codes'
-import { each, group, named, plain, when, type ViewItem } from '@/record/view/table'
+import { each, fieldsOf, group, ifAny, named, plain, type ViewItem } from '@/record/view/table'
 
 /** One sign of deformation. */
 export const sign = (n: number): ViewItem[] => [
@@ -9,5 +9,6 @@ export const sign = (n: number): ViewItem[] => [
   plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
   plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ]
+const eighth = sign(8)
 /** Seven, and an eighth that few records hold. */
-export const signs: ViewItem[] = [...each(7, sign), group(when('DISTORTIONSIGN8', Boolean), sign(8))]
+export const signs: ViewItem[] = [...each(7, sign), group(ifAny(...eighth.flatMap(fieldsOf)), eighth)]

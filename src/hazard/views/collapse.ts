@@ -196,7 +196,7 @@ export const collapse: SurveyView = {
         plain('断流(m³/S)', 'INTERRUPTEDRIVERWATER'),
         plain('井泉水流量减少(m³/S)', 'WELLWATERREDUCE'),
         plain('水位降低(m)', 'WATERLEVELREDUCE'),
-        named('干枯', 'GK', letters('是')),
+        named('干枯', 'GK', letters('是'), { unknown: 'itself' }),
         heading('地下井巷突水'),
         plain('水量增大(m³/S)', 'WATERINCREASE'),
         plain('成灾损失(万元)', 'DISASTERLOSS'),

@@ -1,5 +1,5 @@
 import { letters, type Option } from '@/core/options'
-import { dict } from '@/record/codes'
+import { dict, type Reading } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import { coordinateSystems, zones } from '../lists'
@@ -11,9 +11,9 @@ const measures = letters('稳拦 排导 避绕 生物工程')
 const watching = letters('雨情 泥位 专人值守')
 
 /** What was ticked; without a tick, or once it was answered with none, the answer itself. */
-const ticked = (label: string, field: string, from: Option[], answer: string) => [
+const ticked = (label: string, field: string, from: Option[], answer: string, how: Reading = {}) => [
   named(label, answer, isThere, ifIs(answer, 'B')),
-  named(label, field, from, { or: { field: answer, from: isThere }, ...when(answer, (code) => code !== 'B') }),
+  named(label, field, from, { ...how, or: { field: answer, from: isThere }, ...when(answer, (code) => code !== 'B') }),
 ]
 
 export const debrisflow: SurveyView = {
@@ -184,7 +184,8 @@ export const debrisflow: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        ...ticked('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ'),
+        // Elsewhere they are typed.
+        ...ticked('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ', { unknown: 'itself' }),
         ...ticked('监测建议', 'MONITORMEASURETYPE', watching, 'MONITORMEASURE'),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),

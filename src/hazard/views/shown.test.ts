@@ -2,10 +2,12 @@ import { describe, expect, test } from 'vitest'
 import { dictionaries } from '../../../backend/seed/dictionaries'
 import { keepDictionaries } from '@/common/script/dictionary'
 import { allRows, fieldsOf as writtenBy, optionsOf, withFolded, type FieldRow, type FormRow } from '@/record/form/table'
-import { textOf } from '@/record/view/lines'
+import type { Row } from '@/platform/types'
+import { linesOf, textOf } from '@/record/view/lines'
 import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyTable } from '../survey/table'
 import type { SurveyView } from '../view/survey'
+import { signs } from '../view/surveyRows'
 
 keepDictionaries({ Result: dictionaries })
 
@@ -75,4 +77,10 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
     )
     expect(lost).toEqual([])
   })
+})
+
+test('an eighth sign of deformation is there as soon as anything is known of it', () => {
+  const labels = (record: Row) => linesOf(signs, record).map((line) => 'label' in line && line.label)
+  expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
+  expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')
 })
