@@ -109,10 +109,11 @@ test('a row far down shows on the map, and is still there after a look at its re
   await expect(frame(page).locator('.chosen')).toBeInViewport()
 })
 
-test('a patrol that has its record is handed in from the list, once', async ({ page, app, server }) => {
+test('a patrol is handed in from the list with what it has declared, once', async ({ page, app, server }) => {
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   task.XCRECORDGUID = 'record & 1'
-  server.store.rows('XC_RECORD').push({ GUID: task.XCRECORDGUID, TASKGUID: task.GUID })
+  const record = { GUID: task.XCRECORDGUID, TASKGUID: task.GUID, ISYHDCHANGE: 2, DECLAREGUID: '' }
+  server.store.rows('XC_RECORD').push(record)
   await app.signIn('field')
   await app.open(TODO)
   await select(page, '数据类型').selectOption('巡排查')
@@ -122,6 +123,10 @@ test('a patrol that has its record is handed in from the list, once', async ({ p
   const answer = (name: string) => page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
   await send.click()
   await answer('取消')
+  await send.click()
+  await answer('保存')
+  await expect(page.getByText('申请表还没有填写，请在“巡排查”中编辑这条任务')).toBeVisible()
+  record.DECLAREGUID = server.store.rows('DECLARE')[0]!.GUID
   server.fail('SubmitEntity', { json: { Success: true, Result: { type: 0 } }, times: 1 })
   await send.click()
   await answer('保存')
@@ -132,6 +137,7 @@ test('a patrol that has its record is handed in from the list, once', async ({ p
   await expect(frame(page).getByText('~ 暂无相关数据 ~')).toBeVisible()
   expect(task.STATUS).toBe('已巡查')
   expect(server.calls('SubmitEntity')).toHaveLength(2)
+  expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: record.DECLAREGUID, STATUS: '3' })
 })
 
 test('checks and patrols out of the phone', async ({ page, app, server }) => {

@@ -112,6 +112,11 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '核销隐患点')
   await tab(page, '隐患点核销').click()
+  await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
+  await form.row('orzLongitude').getByLabel('经度秒').fill('9')
+  await form.row('place').click()
+  // The wheels stand where the person works.
+  await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
   await form.save.click()
@@ -122,11 +127,17 @@ test('a write-off goes with its record, and comes back as it was filed', async (
     FHHXTJ: 'A',
     STATETYPE: 'D',
     DISASTERLEVEL: /./,
+    TOWNNAME: '奎光塔街道',
   })
 
-  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, DECLAREGUID, ISYHDCHANGE: 3 })
+  const { DISASTERNAME: DISASTERUNITNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
+  const filed = { XCRECORDGUID: GUID, DECLAREGUID, DISASTERUNITNAME, ISYHDCHANGE: 3 }
+  await app.open(ROUTE, { ...task, type: 'edit', ...filed })
   await tab(page, '隐患点核销').click()
   await expect(form.row('FHHXTJ')).toContainText('已完成工程治理')
+  await expect(form.row('DISASTERUNITNAME').locator('input')).toHaveValue('青龙嘴老滑坡')
+  await expect(form.row('orzLongitude').getByLabel('经度秒')).toHaveValue('9')
+  await expect(form.row('place')).toContainText('都江堰市奎光塔街道')
   await form.fill('HXSM', '已搬迁')
   await form.save.click()
   await said(page, '保存成功！')

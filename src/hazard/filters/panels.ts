@@ -41,8 +41,8 @@ export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [areas(depth), .
 export const AuditModal: FilterSection[] = [
   { title: '灾害点名称', kind: 'text', field: 'DISASTERUNITNAME', placeholder: '请输入...' },
   { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
-  { title: '开始时间', kind: 'time', field: 'STARTTIME', stamp: 'day' },
-  { title: '结束时间', kind: 'time', field: 'ENDTIME', stamp: 'day' },
+  { title: '开始时间', kind: 'time', field: 'STARTTIME', stamp: 'day', placeholder: '请选择' },
+  { title: '结束时间', kind: 'time', field: 'ENDTIME', stamp: 'day', placeholder: '请选择' },
   { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(names('待审批 已审批'), '全部') },
 ]
 

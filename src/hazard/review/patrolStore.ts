@@ -16,7 +16,7 @@ export interface PatrolKeys {
   XCRECORDID: string
   /** Names the patrol while it has neither. */
   draft: string
-  /** What a new record answers to whether the point has changed. */
+  /** What the record answers to whether the point has changed, while it was not said. */
   answer: string
   /** The declaration that is filed with it, asked for when it is saved. */
   declareGuid: () => string
@@ -98,7 +98,9 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       const { record } = found
       const onPhone = online ? {} : { onPhone: SURVEY }
       if (!record) return { ...fresh(id), ...onPhone }
-      return { record: { ...record, ISYHDCHANGE: text(record.ISYHDCHANGE) }, key: text(record.GUID), ...onPhone }
+      const given = text(record.ISYHDCHANGE)
+      const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
+      return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), ...onPhone }
     },
     save: online ? send : keep,
   }

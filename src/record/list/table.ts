@@ -16,7 +16,7 @@ export type FilterSection = { title: string } & (
   | { kind: 'options'; field: string; options: Option[] }
   | { kind: 'text'; field: string; placeholder: string }
   /** The day that was picked, with the time of the picking unless only the day is asked for. */
-  | { kind: 'time'; field: string; stamp?: 'day' }
+  | { kind: 'time'; field: string; stamp?: 'day'; placeholder?: string }
   | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
 )
 

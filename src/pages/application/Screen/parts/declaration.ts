@@ -21,10 +21,17 @@ export interface DeclarationTable extends FormTable {
 /** The record keeps the name of the kind, not its code. */
 const kinds = (): Option[] => dictionary.options('HazardType').map(({ value }) => ({ key: value, value }))
 
-/** What is shown of the place. The record's own regions come with its code. */
-const place: RegionRowTable['choose'] = ({ province, city, area, town }) => ({
-  place: [province, city, area, town].map((one) => one?.F_AreaName ?? '').join(''),
-})
+const place: RegionRowTable['choose'] = ({ province, city, area, town }) => {
+  const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
+  const LOCATION = Object.values(levels)
+    .map((one) => one?.F_AreaName ?? '')
+    .join('')
+  const regions = Object.entries(levels).flatMap(([field, one]) => [
+    [field, one?.F_AreaId ?? ''],
+    [`${field}NAME`, one?.F_AreaName ?? ''],
+  ])
+  return { place: LOCATION, LOCATION, ...Object.fromEntries(regions), DISTRICTCODE: area?.F_AreaId ?? '' }
+}
 
 const point = (when: { disabled?: boolean }): FormRow[] => [
   pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),

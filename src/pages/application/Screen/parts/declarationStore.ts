@@ -22,8 +22,10 @@ export interface DeclaredPoint {
 const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 
-const degrees = ({ LONGITUDE, LATITUDE }: Row): Row =>
-  sideBySide({ orzLongitude: D_to_DFM(LONGITUDE), orzLatitude: D_to_DFM(LATITUDE) } as Record<string, Row | undefined>)
+/** What was typed stays until another point is picked. */
+const degreesOf = (typed: Row | undefined, decimal: unknown): Row => (typed?.degree ? typed : { ...D_to_DFM(decimal) })
+const degrees = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
+  sideBySide({ orzLongitude: degreesOf(orzLongitude, LONGITUDE), orzLatitude: degreesOf(orzLatitude, LATITUDE) })
 /** A point picked on the map. */
 export function positioned(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE), D_to_DFM(LATITUDE)]
@@ -43,7 +45,8 @@ export function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }
     ...degrees(record),
     place: text(record.LOCATION),
     DISASTERTYPE: DISASTERTYPE || text(record.DISASTERTYPE),
-    DISASTERUNITNAME: DISASTERUNITNAME || text(record.DISASTERUNITNAME),
+    // The host knows the name that the point had before.
+    DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME || '',
     WXDX: text(record.WXDX || record.THREATENOBJECT),
   }
 }
