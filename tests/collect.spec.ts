@@ -124,7 +124,7 @@ test('on the server: a project, a new point, and all that can be done with it', 
 
   await newLandslide(page, '新测的滑坡')
   await tap(page, '保存')
-  // The list follows, though the form says nothing of its save.
+  await expect(page.getByText('保存成功！')).toBeVisible()
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
   await expect(rows(page).first()).toContainText('新测的滑坡')
 
