@@ -81,6 +81,15 @@ test('every tool draws its kind of shape, and the list brings it back', async ({
   const texts = (shapes: DrawFeature[]) => shapes.map((one) => JSON.stringify(one)).sort()
   // An imported point is drawn as a dot of its own colour; everything else is as it was.
   expect(texts(again)).toEqual(texts(list))
+
+  // A half drawn shape is cleared, too, and the tool goes on.
+  await page.getByRole('button', { name: '多边形' }).click()
+  for (const [x, y] of taps) await page.touchscreen.tap(x, y)
+  await page.getByRole('button', { name: '清除全部' }).click()
+  await expect(page.locator('.tooltip-measure')).toHaveCount(0)
+  expect(await exported(page)).toEqual([])
+  for (const [x, y] of taps) await page.touchscreen.tap(x, y)
+  expect(await exported(page)).toHaveLength(1)
 })
 
 test('a shape gets another look, and smooth corners that do not multiply', async ({ page }) => {

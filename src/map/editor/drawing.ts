@@ -63,7 +63,12 @@ export function drawShapes(e: EditorState) {
     hideTip(e)
   })
 
-  draw.on('drawabort', ({ feature }) => delMeasureTooltip(e, feature, AREA))
+  draw.on('drawabort', ({ feature }) => {
+    e.sketch = undefined
+    e.shell.mouseTip.hidden = true
+    hideRadius(e)
+    delMeasureTooltip(e, feature, AREA)
+  })
 
   draw.on('drawend', ({ feature }) => {
     e.sketch = undefined

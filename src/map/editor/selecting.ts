@@ -210,8 +210,9 @@ export function delFeature(e: EditorState) {
   e.selectFeatures = []
 }
 
-/** "清除全部": the running tool goes on. */
+/** "清除全部", with what is just being drawn; the running tool goes on. */
 export function clearAll(e: EditorState) {
+  e.polyDraw?.abortDrawing()
   e.vectorDrawSource.clear()
   e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
 }
