@@ -62,6 +62,9 @@ test('base maps, three ways of loading, markers and chart popups', async ({ page
   await press('删弹窗')
   await expect(page.locator('.chartbox')).toHaveCount(0)
   await expect(page.locator('#tuli')).toBeHidden()
+  await page.getByTitle('距离测量').click()
+  await page.locator('#map').hover()
+  await expect(page.getByText('点击地图开始绘制')).toBeVisible()
   await press('柱图')
   await expect(page.locator('.chartbox canvas')).toHaveCount(1)
 

@@ -98,7 +98,6 @@ export function aboutDraw(map: Map) {
   // ---- tips
   const helpTip = Object.assign(document.createElement('div'), { className: 'tooltip hidden' })
   const help = new Overlay({ element: helpTip, offset: [15, 0], positioning: 'center-left', stopEvent: false })
-  map.addOverlay(help)
   const labels: Overlay[] = []
 
   function label(): Overlay {
@@ -225,6 +224,8 @@ export function aboutDraw(map: Map) {
       ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf }),
     })
     current = label()
+    // A page may have taken everything off its map.
+    if (!help.getMap()) map.addOverlay(help)
     draw.on('drawstart', start)
     draw.on('drawend', end)
     map.addInteraction(draw)
