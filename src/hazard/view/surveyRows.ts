@@ -1,6 +1,18 @@
 /* Rows that the survey records of several kinds have letter for letter. */
 import { dict } from '@/record/codes'
-import { each, fieldsOf, group, ifAny, named, plain, type ViewItem } from '@/record/view/table'
+import {
+  attitude,
+  each,
+  fieldsOf,
+  group,
+  heading,
+  ifAny,
+  ifNone,
+  named,
+  plain,
+  type ViewItem,
+} from '@/record/view/table'
+import { coordinateSystems, zones } from '../lists'
 
 /** One sign of deformation. */
 export const sign = (n: number): ViewItem[] => [
@@ -12,3 +24,109 @@ export const sign = (n: number): ViewItem[] => [
 const eighth = sign(8)
 /** Seven, and an eighth that few records hold. */
 export const signs: ViewItem[] = [...each(7, sign), group(ifAny(...eighth.flatMap(fieldsOf)), eighth)]
+
+/** Name, project, map sheet, code. */
+export const titles: ViewItem[] = [
+  plain('名称', 'DISASTERUNITNAME'),
+  plain('项目名称', 'F_PROJECTNAME'),
+  plain('图幅名称', 'MAPNAME'),
+  plain('图幅编号', 'MAPID'),
+  plain('统一编号', 'UNIFIEDCODE'),
+]
+
+/** From the province to the spot. */
+export const region: ViewItem[] = [
+  plain('省', 'PROVINCENAME'),
+  plain('市', 'CITYNAME'),
+  plain('县', 'COUNTYNAME'),
+  plain('乡镇', 'TOWNNAME'),
+  plain('村', 'VILLAGE'),
+  plain('组', 'TEAM'),
+  plain('地理位置', 'LOCATION'),
+]
+
+/** Degrees and the grid. */
+export const position: ViewItem[] = [
+  plain('经度', 'LONGITUDE'),
+  plain('纬度', 'LATITUDE'),
+  named('分带', 'FD', zones),
+  named('坐标系', 'ZBX', coordinateSystems),
+  plain('X', 'X'),
+  plain('Y', 'Y'),
+  plain('Z', 'Z'),
+]
+
+/** Who wrote the record, when, and why. */
+export const surveyed: ViewItem[] = [
+  plain('调查负责人', 'SURVEYHEADER'),
+  plain('填表人', 'FILLTABLEPEOPLE'),
+  plain('审批人', 'VERIFYPEOPLE'),
+  plain('调查时间', 'FILLTABLEDATE'),
+  plain('调查单位', 'SURVEYDEPT'),
+  plain('新增点原因', 'ZHDADDREASON'),
+]
+
+/** Rock, structure, rain and water levels of a slope. */
+export const surroundings: ViewItem[] = [
+  plain('时代', 'STRATIGRAPHICTIME'),
+  plain('岩性', 'LITHOLOGY'),
+  attitude('产状', 'STRATUMDIRECTION', 'STRATUMANGLE'),
+  heading('地质构造'),
+  plain('构造部位', 'TECTONICREGION'),
+  named('地震烈度', 'EARTHQUAKEINTENSITY', dict('DIZHENLIEDU')),
+  named('微地貌', 'MICROTOPOGRAPHY', dict('MICROTOPOGRAPHYBT')),
+  named('地下水类型', 'GROUNDWATERTYPE', dict('GROUNDWATERTYPEBT')),
+  heading('降水量(mm)'),
+  plain('年均', 'AVERAGEYEARRAINFALL'),
+  plain('日最大', 'MAXDAYRAINFALL'),
+  plain('时最大', 'MAXHOURRAINFALL'),
+  plain('洪水位(m)', 'MAXWATERLEVEL'),
+  plain('枯水位(m)', 'MINWATERLEVEL'),
+]
+
+/** How the rock is built. */
+export const rockMass: ViewItem[] = [
+  heading('岩体结构'),
+  plain('厚度', 'ROCKDEPTH'),
+  plain('裂隙组数(组)', 'FRACTUREGROUPNUM'),
+  heading('块度(长×宽×高)m³'),
+  plain('长', 'ROCKLENGTH'),
+  plain('宽', 'ROCKWIDTH'),
+  plain('高', 'ROCKHEIGHT'),
+  named('结构类型', 'ROCKARCHTYPE', dict('ROCKSTRUCTURETYPE')),
+  named('斜坡结构类型1', 'SLOPEARCHTYPE', dict('SLOPEARCHTYPE_YHD')),
+  named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
+]
+
+/** What lies on the rock, and the rock beneath it. */
+export const ground: ViewItem[] = [
+  plain('全风化带深度/m', 'WEATHEREDZONEDEPTH'),
+  plain('卸荷裂缝深度/m', 'UNLOADCRACKDEPTH'),
+  heading('土地名称及特征'),
+  plain('名称', 'SOILTEXTURENAME'),
+  named('密实度', 'SOILDENSITYDEGREE', dict('SOILDENSITYDEGREEBT')),
+  plain('稠度', 'SOILCONSISTENCY'),
+  heading('下伏基岩特征'),
+  plain('岩性', 'BEDROCKLITHOLOGY'),
+  plain('时代', 'BEDROCKTIME'),
+  attitude('产状', 'BEDROCKDIRECTION', 'BEDROCKANGLE'),
+]
+
+/** Who and what is in danger. */
+export const threatened: ViewItem[] = [
+  plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
+  plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
+  plain('威胁人数(流动)', 'THREATENPEOPLELD'),
+  plain('威胁资产(万元)', 'THREATENASSETS'),
+  named('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER')),
+  named('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
+  named('威胁对象', 'THREATENOBJECT', dict('DISASTERBEARINGTYPE')),
+]
+
+/** What else it set off. */
+export const induced: ViewItem[] = [
+  heading('诱发灾害'),
+  plain('灾害类型', 'INDUCEDDAMAGETYPE'),
+  plain('波及范围', 'INDUCEDDAMAGERANGE'),
+  plain('造成损失(万元)', 'INDUCEDDAMAGELOSS'),
+]

@@ -2,8 +2,9 @@ import { letters } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystems, zones } from '../lists'
+
 import type { SurveyView } from '../view/survey'
+import { position, region, surveyed, titles } from '../view/surveyRows'
 
 /** A group is left out only when its field was emptied, not when the server never had it. */
 const notEmptied = (value: unknown) => value !== ''
@@ -19,27 +20,11 @@ export const collapse: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        plain('名称', 'DISASTERUNITNAME'),
-        plain('项目名称', 'F_PROJECTNAME'),
-        plain('图幅名称', 'MAPNAME'),
-        plain('图幅编号', 'MAPID'),
-        plain('统一编号', 'UNIFIEDCODE'),
-        plain('省', 'PROVINCENAME'),
-        plain('市', 'CITYNAME'),
-        plain('县', 'COUNTYNAME'),
-        plain('乡镇', 'TOWNNAME'),
-        plain('村', 'VILLAGE'),
-        plain('组', 'TEAM'),
-        plain('地理位置', 'LOCATION'),
+        ...titles,
+        ...region,
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'BG'),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zones),
-        named('坐标系', 'ZBX', coordinateSystems),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...position,
         plain('室内编号', 'INDOORCODE'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
@@ -50,12 +35,7 @@ export const collapse: SurveyView = {
         named('勘查点', 'ISSURVEYPNT', dict('ISQCQF')),
         named('防灾预案', 'PREVENTIONPLAN', dict('ISQCQF')),
         named('隐患点', 'HIDDENPOINT', dict('ISQCQF')),
-        plain('调查负责人', 'SURVEYHEADER'),
-        plain('填表人', 'FILLTABLEPEOPLE'),
-        plain('审批人', 'VERIFYPEOPLE'),
-        plain('调查时间', 'FILLTABLEDATE'),
-        plain('调查单位', 'SURVEYDEPT'),
-        plain('新增点原因', 'ZHDADDREASON'),
+        ...surveyed,
       ],
     },
     {

@@ -2,8 +2,9 @@ import { letters, type Option } from '@/core/options'
 import { dict, type Reading } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystems, zones } from '../lists'
+
 import type { SurveyView } from '../view/survey'
+import { position, region, titles } from '../view/surveyRows'
 
 const squeezing = letters('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
 const isThere = letters('有 无')
@@ -23,28 +24,12 @@ export const debrisflow: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        plain('名称', 'DISASTERUNITNAME'),
-        plain('项目名称', 'F_PROJECTNAME'),
-        plain('图幅名称', 'MAPNAME'),
-        plain('图幅编号', 'MAPID'),
-        plain('统一编号', 'UNIFIEDCODE'),
-        plain('省', 'PROVINCENAME'),
-        plain('市', 'CITYNAME'),
-        plain('县', 'COUNTYNAME'),
-        plain('乡镇', 'TOWNNAME'),
-        plain('村', 'VILLAGE'),
-        plain('组', 'TEAM'),
-        plain('地理位置', 'LOCATION'),
+        ...titles,
+        ...region,
         plain('野外编号', 'OUTDOORCODE'),
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zones),
-        named('坐标系', 'ZBX', coordinateSystems),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...position,
         plain('水系名称', 'WATERNAME'),
         plain('室内编号', 'INDOORCODE'),
         plain('调查负责人', 'SURVEYHEADER'),

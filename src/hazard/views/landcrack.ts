@@ -3,6 +3,7 @@ import { attitude, each, heading, named, plain, text } from '@/record/view/table
 import { kindOf } from '../kinds'
 import { coordinateSystemsByLetter, monitoring, zonesByLetter } from '../lists'
 import type { SurveyView } from '../view/survey'
+import { region, surveyed, titles } from '../view/surveyRows'
 
 export const landcrack: SurveyView = {
   kind: kindOf('地裂缝')!,
@@ -11,18 +12,8 @@ export const landcrack: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        plain('名称', 'DISASTERUNITNAME'),
-        plain('项目名称', 'F_PROJECTNAME'),
-        plain('图幅名称', 'MAPNAME'),
-        plain('图幅编号', 'MAPID'),
-        plain('统一编号', 'UNIFIEDCODE'),
-        plain('省', 'PROVINCENAME'),
-        plain('市', 'CITYNAME'),
-        plain('县', 'COUNTYNAME'),
-        plain('乡镇', 'TOWNNAME'),
-        plain('村', 'VILLAGE'),
-        plain('组', 'TEAM'),
-        plain('地理位置', 'LOCATION'),
+        ...titles,
+        ...region,
         plain('经度', 'LONGITUDE'),
         plain('纬度', 'LATITUDE'),
         named('分带', 'FD', zonesByLetter),
@@ -35,12 +26,7 @@ export const landcrack: SurveyView = {
         plain('标高(米)', 'ELEVATION'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
-        plain('调查负责人', 'SURVEYHEADER'),
-        plain('填表人', 'FILLTABLEPEOPLE'),
-        plain('审批人', 'VERIFYPEOPLE'),
-        plain('调查时间', 'FILLTABLEDATE'),
-        plain('调查单位', 'SURVEYDEPT'),
-        plain('新增点原因', 'ZHDADDREASON'),
+        ...surveyed,
       ],
     },
     {

@@ -1,8 +1,9 @@
 import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystems, zones } from '../lists'
+
 import type { SurveyView } from '../view/survey'
+import { position } from '../view/surveyRows'
 
 export const landsettlement: SurveyView = {
   kind: kindOf('地面沉降')!,
@@ -26,13 +27,7 @@ export const landsettlement: SurveyView = {
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('地理位置', 'LOCATION'),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zones),
-        named('坐标系', 'ZBX', coordinateSystems),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...position,
         heading('沉降中心'),
         plain('沉降类型', 'SETTLEMENTTYPE'),
         plain('行政区域', 'SETTLEMENTCENTERLOCATION'),

@@ -1,10 +1,10 @@
 import { digits, letters } from '@/core/options'
 import { dict } from '@/record/codes'
-import { attitude, each, heading, ifNone, ifSet, named, plain, text } from '@/record/view/table'
+import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystems, zones } from '../lists'
+
 import type { SurveyView } from '../view/survey'
-import { signs } from '../view/surveyRows'
+import { induced, position, region, signs, surroundings, surveyed, threatened, titles } from '../view/surveyRows'
 
 export const landslip: SurveyView = {
   kind: kindOf('滑坡')!,
@@ -13,28 +13,12 @@ export const landslip: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        plain('名称', 'DISASTERUNITNAME'),
-        plain('项目名称', 'F_PROJECTNAME'),
-        plain('图幅名称', 'MAPNAME'),
-        plain('图幅编号', 'MAPID'),
-        plain('统一编号', 'UNIFIEDCODE'),
+        ...titles,
         plain('野外编号', 'OUTDOORCODE'),
-        plain('省', 'PROVINCENAME'),
-        plain('市', 'CITYNAME'),
-        plain('县', 'COUNTYNAME'),
-        plain('乡镇', 'TOWNNAME'),
-        plain('村', 'VILLAGE'),
-        plain('组', 'TEAM'),
-        plain('地理位置', 'LOCATION'),
+        ...region,
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zones),
-        named('坐标系', 'ZBX', coordinateSystems),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...position,
         named('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),
@@ -45,32 +29,14 @@ export const landslip: SurveyView = {
         plain('电话', 'PHONE'),
         plain('群测人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
-        plain('调查负责人', 'SURVEYHEADER'),
-        plain('填表人', 'FILLTABLEPEOPLE'),
-        plain('审批人', 'VERIFYPEOPLE'),
-        plain('调查时间', 'FILLTABLEDATE'),
-        plain('调查单位', 'SURVEYDEPT'),
-        plain('新增点原因', 'ZHDADDREASON'),
+        ...surveyed,
       ],
     },
     {
       title: '滑坡环境',
       rows: [
         heading('地质岩性'),
-        plain('时代', 'STRATIGRAPHICTIME'),
-        plain('岩性', 'LITHOLOGY'),
-        attitude('产状', 'STRATUMDIRECTION', 'STRATUMANGLE'),
-        heading('地质构造'),
-        plain('构造部位', 'TECTONICREGION'),
-        named('地震烈度', 'EARTHQUAKEINTENSITY', dict('DIZHENLIEDU')),
-        named('微地貌', 'MICROTOPOGRAPHY', dict('MICROTOPOGRAPHYBT')),
-        named('地下水类型', 'GROUNDWATERTYPE', dict('GROUNDWATERTYPEBT')),
-        heading('降水量(mm)'),
-        plain('年均', 'AVERAGEYEARRAINFALL'),
-        plain('日最大', 'MAXDAYRAINFALL'),
-        plain('时最大', 'MAXHOURRAINFALL'),
-        plain('洪水位(m)', 'MAXWATERLEVEL'),
-        plain('枯水位(m)', 'MINWATERLEVEL'),
+        ...surroundings,
         named('滑坡相对河流位置', 'POSITIONTORIVER', dict('POSITIONTORIVERBT')),
         heading('斜坡'),
         plain('坡高(m)', 'ORIGINALSLOPEHEIGHT'),
@@ -166,19 +132,10 @@ export const landslip: SurveyView = {
         plain('间接损失(万元)', 'INDIRECTLOSS'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('危害对象', 'DESTROYEDOBJECT', dict('DISASTERBEARINGTYPE')),
-        heading('诱发灾害'),
-        plain('灾害类型', 'INDUCEDDAMAGETYPE'),
-        plain('波及范围', 'INDUCEDDAMAGERANGE'),
-        plain('造成损失(万元)', 'INDUCEDDAMAGELOSS'),
+        ...induced,
         heading('潜在危害'),
         plain('威胁房屋', 'THREATENHOUSEHOLD'),
-        plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
-        plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
-        plain('威胁人数(流动)', 'THREATENPEOPLELD'),
-        plain('威胁资产(万元)', 'THREATENASSETS'),
-        named('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER')),
-        named('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
-        named('威胁对象', 'THREATENOBJECT', dict('DISASTERBEARINGTYPE')),
+        ...threatened,
         plain('危害性描述', 'WHXMS'),
       ],
     },
