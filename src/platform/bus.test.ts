@@ -28,6 +28,7 @@ test('an answer comes from a page that the own page opened, or from no page', ()
   busFor(on, party(otherForm)).emit('picked', 'from another')
   busFor(on, party(form)).emit('picked', 'from the picker')
   busFor(on).emit('picked', 'from a service')
+  busFor(on, { alive: false, opener: form }).emit('picked', 'late, from a picker that was left')
   expect(heard).toEqual(['from the picker', 'from a service'])
 })
 
