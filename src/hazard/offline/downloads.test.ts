@@ -110,6 +110,33 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
+it('takes the fields without a column as seriously as the others', async () => {
+  const table = 'tbl_landslip_history'
+  const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
+  await localRecords.save(table, own)
+  const listed = { guid: 'b1', unifiedcode: 'c1', disastername: '后山' }
+  const sets: Record<string, Record<string, Row[]>> = {
+    c1: { 基本信息: [listed] },
+    c2: { 滑坡: [{ ...slide, FD: '0' }] },
+  }
+  const { add, questions } = manager(sets)
+  add([item('c1')])
+  await settled()
+  // Another row of the same point, under the same key on the phone.
+  await questions[0].answer(true)
+  expect(await localRecords.find(table, 'UNIFIEDCODE', 'c1')).toMatchObject(own)
+  expect(await rows("select guid from local_extra where tbl = 'author'")).toEqual([{ guid: 'own' }])
+
+  add([item('c2')])
+  await settled()
+  await questions[1].answer(true)
+  sets.c2.滑坡[0].FD = '1'
+  add([item('c2')])
+  await settled()
+  await questions[2].answer(true)
+  expect(await localRecords.find(table, 'UNIFIEDCODE', 'c1')).toMatchObject({ FD: '1' })
+})
+
 it('knows which rows were not touched since', async () => {
   const sets: Record<string, Record<string, Row[]>> = {
     c1: { 滑坡: [{ ...slide }, { ...slide, guid: 'g2', unifiedcode: 'c2' }] },

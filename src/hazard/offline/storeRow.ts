@@ -1,4 +1,5 @@
 import { change, insertion, nameOf, textOf } from '@/common/script/db/db'
+import { localRecords } from '@/common/script/db/localRecords'
 import { NewGuid } from '@/core/ids'
 import { changedStatus } from '@/core/uploadStatus'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
@@ -10,18 +11,19 @@ import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import type { Store, Stored } from './downloads'
 
 const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
+/** It has the key of its survey record, to which all that is noted beside the key belongs, and the files. */
+const LISTED = 'tbl_hazardbasicinfo_history'
 
-/** The local row with that key, or else of that point; undefined when it cannot be told. */
-async function findLocal({ table, row }: PlannedRow): Promise<Row | false | undefined> {
+/** The local row with that key, or else of that point; null when it cannot be told. */
+async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
   // One survey record and one listed row a point; tasks, checks and ranges may be several.
   if (/^tbl_(?!hc$|task|xc|spatial)/.test(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
   for (const [column, value] of keys.filter(([, value]) => value)) {
-    const found = await database.run({ sql: `select * from ${nameOf(table)} where ${column} = ?`, values: [value] })
-    if (!found.ok) return undefined
-    if (found.rows[0]) return found.rows[0]
+    const found = await localRecords.find(table, column!, value)
+    if (found !== undefined) return found
   }
-  return false
+  return undefined
 }
 
 /** Changes of this phone that the server has not got. */
@@ -36,30 +38,32 @@ async function hasNews({ table }: PlannedRow, { GUID, ISUPLOAD }: Row): Promise<
 export const storeRow =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): Store =>
   async (planned) => {
-    const { row } = planned
     const there = await findLocal(planned)
-    if (there === undefined) return 'failed'
-    if (!there) return write(planned, false)
-    const differs = Object.keys(row).some((key) => !STATUS.includes(key) && row[key] !== textOf(there[key] ?? ''))
+    if (there === null) return 'failed'
+    if (!there) return write(planned)
+    const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
+      ([key, value]) => !STATUS.includes(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
+    )
     if (!differs) return 'stored'
     const loses = await hasNews(planned, there)
     return { answer: mayOverwrite(planned, loses).then((may) => (may ? write(planned, there) : 'refused')) }
   }
 
-async function write({ table, row, extra, came }: PlannedRow, there: Row | false): Promise<Stored> {
-  const GUID = row.GUID || (there && there.GUID) || NewGuid()
+async function write({ table, row, extra, came }: PlannedRow, there?: Row): Promise<Stored> {
+  const GUID = row.GUID || there?.GUID || NewGuid()
+  const listed = table === LISTED
   const done = await database.batch([
     ...watchChanges(table),
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     // What was noted about the changes goes with them.
-    ...(there ? [dropBeside(there.GUID)] : []),
+    ...(there ? [dropBeside(there.GUID, ...(listed ? [table] : []))] : []),
     keepBeside(table.toLowerCase(), GUID, extra),
-    keepBeside(CAME, GUID, came),
+    ...(listed ? [] : [keepBeside(CAME, GUID, came)]),
     markDownloaded(table, GUID),
   ])
   if (!done.ok) return 'failed'
-  if (there && there.GUID !== GUID) await moveLocalMedia(there.GUID, GUID)
+  if (there && there.GUID !== GUID && !listed) await moveLocalMedia(there.GUID, GUID)
   return 'stored'
 }

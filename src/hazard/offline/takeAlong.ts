@@ -15,7 +15,6 @@ export async function takeAlong(kind: HazardKind, record: Row, read: RecordSourc
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
   const whole = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = storeRow(async () => false)
-  // The survey record comes last: both rows have one key, and what came is kept under it.
   for (const row of plan({ 基本信息: [basicInfo(whole, kind.name, true)], [kind.name]: [whole] })) {
     const end = await store(row)
     if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
