@@ -13,7 +13,8 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
   const choose = async (field: string, ...names: string[]) => {
     await form.row(field).click()
-    for (const name of names)
+    // They come in the order of the list, whatever the order of the taps.
+    for (const name of names.toReversed())
       await top(page)
         .getByText(new RegExp(`^${name}`))
         .click()

@@ -58,10 +58,6 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
     hand: (rows: T[]) => unknown
     /** A mark takes away the one before. */
     one?: boolean
-    /** Said when none is marked. */
-    none?: string
-    /** Marked at the start. */
-    chosen?: unknown[]
   }
 }
 

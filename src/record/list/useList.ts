@@ -11,7 +11,7 @@ export interface TableList<T, Q extends object> {
   /** Keys of the marked rows. */
   marked: Set<unknown>
   mark: (row: T) => void
-  /** Hands the marked rows over. */
+  /** Hands the marked rows over, in the order of the list. */
   hand: () => void
   /** Page 1 again. */
   restart: () => Promise<void>
@@ -28,23 +28,19 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
       (state) => (state === 'more' || state === 'end') && page.setTitle(title(list.total)),
     )
 
-  // Rows marked on one page of the list, or under one search, stay marked.
-  const marked = reactive(new Set<unknown>(choose?.chosen))
-  const rows = new Map<unknown, T>()
+  const marked = reactive(new Set<unknown>())
+  // Only what is shown can be marked: another search begins without marks.
+  watch(
+    () => list.generation,
+    () => marked.clear(),
+  )
   function mark(row: T) {
     const key = choose!.key(row)
     if (marked.delete(key)) return
     if (choose!.one) marked.clear()
     marked.add(key)
-    rows.set(key, row)
   }
-  function hand() {
-    if (!choose) return
-    for (const row of list.rows) rows.set(choose.key(row), row)
-    const chosen = [...marked].flatMap((key) => (rows.has(key) ? [rows.get(key)!] : []))
-    if (chosen.length || !choose.none) choose.hand(chosen)
-    else page.toast(choose.none)
-  }
+  const hand = () => choose?.hand(list.rows.filter((row) => marked.has(choose.key(row))))
   if (choose) page.onTitleButton(hand)
 
   return { table, list, marked, mark, hand, restart: () => list.restart() }
