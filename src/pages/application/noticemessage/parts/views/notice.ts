@@ -1,4 +1,4 @@
-import { plain, slot, text, type ViewTable } from '@/record/view/table'
+import { heading, plain, slot, type ViewTable } from '@/record/view/table'
 
 export const notice: ViewTable = {
   none: '没有查到这条信息',
@@ -9,7 +9,7 @@ export const notice: ViewTable = {
         plain('标题', 'F_FullHead'),
         plain('发布人', 'F_AuthorName'),
         plain('发布时间', 'F_CreateDate'),
-        text('内容', ''),
+        heading('内容'),
         slot('content'),
       ],
     },
