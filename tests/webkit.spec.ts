@@ -154,6 +154,13 @@ test('selects, slides and tabs', async ({ page }) => {
   )
 })
 
+test('a selection is named as soon as the items are there', async ({ page }) => {
+  const frame = await open(page, 'choice')
+  await press(frame, '给选择')
+  await press(frame, '选项到了')
+  await expect(frame.getByTestId('items')).toContainText('崩塌')
+})
+
 test.describe('regions', () => {
   test.beforeEach(({ app }) => app.signIn('field'))
   const tile = (frame: Frame, part: string, name: string) =>
