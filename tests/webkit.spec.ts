@@ -424,8 +424,14 @@ test.describe('attachments', () => {
     await page.goBack()
     await expect(page.locator('.webview')).toHaveCount(1)
 
-    await part.getByRole('button', { name: '删除裂缝.png' }).click()
-    await page.getByRole('button', { name: '确定' }).click()
+    const remove = async () => {
+      await part.getByRole('button', { name: '删除裂缝.png' }).click()
+      await page.getByRole('button', { name: '确定' }).click()
+    }
+    server.fail('RemoveFileInfo', { status: 500, times: 1 })
+    await remove()
+    await expect(page.getByText('删除失败！')).toBeVisible()
+    await remove()
     await expect(part.getByText('裂缝.png')).toHaveCount(0)
     expect(links(server, 'record-1')).toHaveLength(0)
   })

@@ -4,7 +4,7 @@ import { mapSettings } from '@/map/web/settings'
 import { uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { LocalFile, Row } from '@/platform/types'
-import { ask } from '../host'
+import { ask, notice } from '../host'
 
 export interface MediaItem extends Row {
   /** Its category. */
@@ -76,6 +76,7 @@ export const $mediaUpload = {
   async delMultimediaRelates([businessID]: string[], done: () => void) {
     const url = `${mapSettings.mediaUrl}/api/MultMedia/RemoveFileInfo?id=${encodeURIComponent(businessID!)}`
     if ((await ask({ url, method: 'POST', data: {} })) === 0) done()
+    else notice('删除失败！')
   },
   getAlbumPic: picture('album'),
   getCameraPic: picture('camera'),
