@@ -1,6 +1,7 @@
 /* Patrols: what one save stores, in which order, and what a failure leaves to be done. */
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
+import type { BridgeFrame } from '../src/platform/types'
 import { expect, test } from './fixture'
 import { formOn, giveCode, localRows } from './forms'
 
@@ -207,11 +208,22 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
   await expect(page.getByText('下载完成')).toHaveCount(2)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  // The app sees that the server could be reached, and asks.
+  const stays = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stays, () => stays.click())
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await expect(page.getByText('申请表需要联网才能填写和提交。')).toBeVisible()
+  await form.save.click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '灾害点范围').click()
+  const map = page.locator('.webview iframe')
+  await expect(map).toBeVisible()
+  const { rowData } = await map.evaluate((frame: BridgeFrame) => frame.bridge!.self.extras.preload)
+  expect(rowData).toMatchObject({ UNIFIEDCODE: task.UNIFIEDCODE, LONGITUDE: expect.stringMatching(/^\d/) })
   await tab(page, '巡排查记录').click()
   await form.pick('ISYHDCHANGE', '无变化')
   await form.addPhoto()

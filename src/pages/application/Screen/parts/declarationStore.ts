@@ -38,7 +38,7 @@ export function positioned(LONGITUDE: string, LATITUDE: string): Row {
 }
 
 /** The form's record: the place and the degrees stand beside the server's fields. */
-export function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }: Partial<DeclaredPoint>): Row {
+function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
   const record = { ...emptyDeclaration(), ...found }
   return {
     ...record,
@@ -46,9 +46,15 @@ export function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }
     place: text(record.LOCATION),
     DISASTERTYPE: DISASTERTYPE || text(record.DISASTERTYPE),
     // The host knows the name that the point had before.
-    DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME || '',
+    DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME,
     WXDX: text(record.WXDX || record.THREATENOBJECT),
   }
+}
+
+/** What the map of its ranges is told of a point. */
+export function onMap(found: Row): Row {
+  const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
+  return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
 
 /** As the server takes it. */
@@ -90,7 +96,7 @@ export function declarationStore(
       }
       const reply = await screenApi.GetYHDFormJson(token(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到' }
-      const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, { DISASTERTYPE })
+      const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point)
       return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
     },
     async save(record, { opened, note, noted }) {
