@@ -152,7 +152,7 @@ test('a danger names who received it and who is to know', async ({ page, app, se
   await submit(page)
   await expect(page.getByText('请选择接收人！')).toBeVisible()
   await form.row('JSR').click()
-  await mark('何敏', '杨兰')
+  await mark('杨兰', '何敏')
   await submit(page)
   await expect(page.getByText('保存成功!')).toBeVisible()
   const made = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')

@@ -104,3 +104,12 @@ it('empties the list at a restart unless told to keep the rows; a broken reply i
   await broken.restart()
   expect(broken.state).toBe('failed')
 })
+
+it.each([
+  [null, 'end'],
+  [{ error: 'no list' }, 'failed'],
+])('always leaves the loading state, whatever stands in place of the rows: %o', async (rows, state) => {
+  const list = createPagedList({ load: async () => ({ rows: rows as unknown as number[], total: 0 }) }, {})
+  await list.restart()
+  expect([list.rows, list.state]).toEqual([[], state])
+})

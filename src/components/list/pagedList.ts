@@ -40,23 +40,26 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     const page = loaded + 1
     list.state = 'loading'
     let reply: Awaited<ReturnType<typeof source.load>>
+    let rows: T[] | undefined
     try {
       reply = await source.load({ page, size, filter: asked })
+      // Some servers have nothing in place of an empty list.
+      rows = reply && [...(reply.rows ?? [])]
     } catch (error) {
       // A list that neither ends nor fails would ask again for ever.
       util.error(error)
     }
     if (generation !== list.generation) return
-    if (!reply) {
+    if (!reply || !rows) {
       list.state = 'failed'
       return
     }
     loaded = page
-    if (page === 1) list.rows = reactive<unknown[]>([...reply.rows]) as T[]
-    else list.rows.push(...reply.rows)
+    if (page === 1) list.rows = reactive<unknown[]>(rows) as T[]
+    else list.rows.push(...rows)
     list.total = Number(reply.total) || 0
     const shown = source.totalCounts === 'pages' ? page : list.rows.length
-    list.state = whole || reply.rows.length < size || (list.total && shown >= list.total) ? 'end' : 'more'
+    list.state = whole || rows.length < size || (list.total && shown >= list.total) ? 'end' : 'more'
   }
 
   return list

@@ -26,4 +26,5 @@ export const sourceStore = (read: Read, id: string, { onlySuccess = true, filesO
     return { record, key: filesOf, ...(!reply.Success && !record && { refused: reasonOf(reply) }) }
   },
 })
-const reasonOf = (reply: object) => ('Message' in reply && reply.Message ? String(reply.Message) : '加载失败')
+/** A gateway on the way may answer with a page of its own in place of the server. */
+const reasonOf = (reply: Row | string) => String((typeof reply === 'object' && reply.Message) || '加载失败')

@@ -56,7 +56,7 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
 async function findMade({ UNIFIEDCODE, MONITORTIME, UPLOADID }: Row): Promise<string | false | undefined> {
   const { success, data } = await monitorRecordApi.getWarnlist(1, 50, session.hazard().token ?? '', UNIFIEDCODE)
   if (!success || !data.Success) return undefined
-  const made = data.Result.rows.find((row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, UPLOADID))
+  const made = data.Result?.rows?.find((row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, UPLOADID))
   return made?.GUID ?? false
 }
 
@@ -87,7 +87,7 @@ export const patrolStore = (
     if (!success) return refused()
     saving.note('sent', undefined)
     return saved(data)
-      ? { ok: true, added: true, keys: [String(data.Result.resultdata)] }
+      ? { ok: true, added: true, keys: [String(data.Result?.resultdata ?? '')] }
       : refused(data.Result?.message)
   }
   const point = fromPoint(query)

@@ -51,7 +51,7 @@ export function newReport(
     async ({ PHOTOS, ...record }) => {
       const reply = await send(record, at)
       if (!saved(reply)) return refused(reply?.Result?.message)
-      const owner = String(reply!.Result.resultdata ?? record.GUID)
+      const owner = String(reply!.Result?.resultdata ?? record.GUID)
       await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, moduleId, typeCode })))
       return { ok: true, added: true, keys: [] }
     },
