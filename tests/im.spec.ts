@@ -91,6 +91,12 @@ test('messages arrive until the session ends, also those sent while the connecti
   expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
 
   await page.evaluate(() => im.end())
+  // Nor does one begin that was on its way when the person signed out.
+  server.fail('im/signature', { delay: 800, times: 1 })
+  const late = page.evaluate(async () => Boolean(await im.imClient()))
+  await expect.poll(() => server.calls('im/signature').length).toBe(3)
+  await page.evaluate(() => im.end())
+  expect(await late).toBe(false)
   await other.say('四')
   await page.waitForTimeout(500)
   expect(await heard(page)).toEqual(['一', '二'])

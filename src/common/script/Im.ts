@@ -16,13 +16,19 @@ export const connection = ref<'there' | 'lost' | 'ended'>('there')
 export function end(): void {
   current?.client.logout()
   current = undefined
+  // A start still under way was that user's.
+  starting = undefined
 }
 
 let starting: Promise<ImClient | undefined> | undefined
 
 /** Starts the signed-in user's session with the messaging service, in place of an earlier one. */
 export default function Im(): Promise<ImClient | undefined> {
-  return (starting ??= start().finally(() => (starting = undefined)))
+  if (starting) return starting
+  const mine = start().finally(() => {
+    if (starting === mine) starting = undefined
+  })
+  return (starting = mine)
 }
 
 async function start(): Promise<ImClient | undefined> {

@@ -121,7 +121,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   let signingIn: Promise<Done> | undefined
   function signIn(): Promise<Done> {
     return (signingIn ??= (async () => {
-      if (socket?.readyState !== WebSocket.OPEN && !(await connect())) return NO_ANSWER
+      // Signed out while the signature was on its way.
+      if (over || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
