@@ -71,6 +71,10 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   await speak(page, 1300)
   await press(page, '确定')
   await expect(group(page, '录音').locator('.name')).toHaveText(/^录音.*\.(m4a|webm)$/)
+  await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
+  await says(page, '长按录音')
+  await expect(page.getByRole('button', { name: '确定' })).toBeHidden()
+  await page.goBack()
 
   // The page closes while the film is still on its way.
   server.fail('UplodaFile', { delay: 1500 })
