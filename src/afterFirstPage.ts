@@ -1,7 +1,7 @@
 import { watch, type App } from 'vue'
 import { forgetRegistration } from './common/script/halfDone'
 import { watchNetwork } from './common/script/network'
-import { startOutbox } from './common/script/outbox'
+import { sendOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
 import { session } from './common/script/session'
 import { startLocalTables } from './localTables'
@@ -18,11 +18,15 @@ export function startTheRest(app: App, worksOffline: (route: string) => boolean)
   startLocalTables(app)
   useAddressService(namePlace)
   watchNetwork(worksOffline)
-  startOutbox()
+  addEventListener('online', () => void sendOutbox())
   watch(
-    () => session.isOpen() && session.mode === 'online',
-    async (online) => {
-      if (!online || !(await session.hazardReady())) return
+    // Another token is another sign-in: after a lost session as well as after work without a network.
+    () => session.mode === 'online' && session.isOpen() && session.training().BladeAuth,
+    async (signedIn) => {
+      if (!signedIn) return
+      const ready = await session.hazardReady()
+      void sendOutbox()
+      if (!ready) return
       const { bindLeft } = await import('./components/m-video/attachments')
       await bindLeft(messages)
     },

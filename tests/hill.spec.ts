@@ -107,3 +107,32 @@ test('the hub offers what works without a network', async ({ page, app, context 
   await answer(page, '网络已断开', '离线继续')
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })
+
+test('photos whose upload failed before the network went go up as soon as it is back', async ({
+  page,
+  context,
+  server,
+}) => {
+  const go = (route: string) => page.evaluate((route) => void (location.hash = `#/${route}`), route)
+  await go('pages/application/fzknowledge/fzknowledgelist')
+  await tap(page, '新增')
+  const form = formOn(page, 'pages/application/fzknowledge/addfzknowledge')
+  await form.fill('TITLE', '雨后先看裂缝')
+  await form.fill('CONTEND', '再看坡脚。')
+  const chooser = page.waitForEvent('filechooser')
+  await form.row('PHOTOS').getByRole('button', { name: '添加文件' }).click()
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/add.png')
+  server.fail('ReportMultimedia', { status: 500 })
+  await tap(page, '提交')
+  await expect(page.getByText('照片已保留')).toBeVisible()
+  server.fail('ReportMultimedia', {})
+
+  await context.setOffline(true)
+  await go(`${LISTS}/dataCollection`)
+  await answer(page, '网络已断开', '离线继续')
+  await page.waitForTimeout(6000) // past the next try of the upload
+  await context.setOffline(false)
+  await answer(page, '网络已恢复', '恢复在线')
+  await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
+})

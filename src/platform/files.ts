@@ -200,8 +200,14 @@ export const files: Files = {
     const taken = chosen.slice(0, max)
     if (!compressed) return taken
     const made: LocalFile[] = []
-    // One after the other: a phone has not the memory to open nine pictures at once.
-    for (const file of taken) made.push(await files.compress(file, 0.8))
+    // Whoever saves at once would save without them.
+    const done = messages.loading('正在处理照片...', true)
+    try {
+      // One after the other: a phone has not the memory to open nine pictures at once.
+      for (const file of taken) made.push(await files.compress(file, 0.8))
+    } finally {
+      done()
+    }
     return made
   },
   video: (from) => choose('video/*', { capture: from === 'camera' }),

@@ -21,11 +21,12 @@ export interface Question {
 
 export const toast = shallowRef<Toast>()
 export const questions = shallowReactive<Question[]>([])
-const loadings = shallowReactive<{ text: string; page?: Entry }[]>([])
+const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: Entry }[]>([])
 /** What belongs to a covered page waits with it. */
 const here = ({ page }: { page?: Entry }) => !page || page === stack.at(-1)
 export const question = computed(() => questions.find(here))
 export const loading = computed(() => loadings.findLast(here))
+export const blocked = computed(() => loadings.some((one) => one.blocks && here(one)))
 
 let toastEnds: ReturnType<typeof setTimeout>
 
@@ -68,8 +69,8 @@ export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
   },
 })
 
-export function loadingOn(text: string, page?: Entry): () => void {
-  const shown = { text, page }
+export function loadingOn(text: string, blocks?: boolean, page?: Entry): () => void {
+  const shown = { text, blocks, page }
   loadings.push(shown)
   return () => {
     const at = loadings.indexOf(shown)
@@ -87,5 +88,5 @@ export const messages: Messages = {
     toastEnds = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
   ...askOn(),
-  loading: (text) => loadingOn(text),
+  loading: loadingOn,
 }

@@ -113,7 +113,8 @@ export interface Messages {
   /** Index of the chosen item. */
   sheet(items: string[], title?: string): Promise<number | undefined>
   /** Counted; the returned release may be called twice. */
-  loading(text: string): () => void
+  /** `blocks`: nothing can be tapped until it is released. */
+  loading(text: string, blocks?: boolean): () => void
 }
 
 // ---- device

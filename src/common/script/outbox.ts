@@ -77,10 +77,3 @@ export async function post(parcels: Parcel[]): Promise<void> {
     await kept.set(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
   void (running ?? Promise.resolve()).then(sendOutbox)
 }
-
-/** From the start of the app on. */
-export function startOutbox(): void {
-  const go = () => void sendOutbox()
-  addEventListener('online', go)
-  setTimeout(go, 3000)
-}

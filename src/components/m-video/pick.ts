@@ -1,10 +1,11 @@
 /* Choosers that refuse what cannot be used, and say why. */
+import { within } from '@/core/within'
 import { files } from '@/platform/files'
 import type { LocalFile, Messages } from '@/platform/types'
 
 const VIDEO_SECONDS = 60
 
-type Teller = Pick<Messages, 'toast'>
+type Teller = Pick<Messages, 'toast' | 'loading'>
 
 /** An empty file comes from a full card or a picture still on its way from the cloud. */
 function notEmpty(page: Teller, chosen: LocalFile[]): LocalFile[] {
@@ -30,7 +31,8 @@ async function secondsOf(video: LocalFile): Promise<number> {
 export async function pickVideo(page: Teller): Promise<LocalFile[]> {
   const [video] = notEmpty(page, await files.video())
   if (!video) return []
-  const seconds = await secondsOf(video)
+  const done = page.loading('加载中...', true)
+  const seconds = (await within(5000, secondsOf(video)).finally(done)) ?? 0
   if (Number.isFinite(seconds) && seconds >= VIDEO_SECONDS + 1) {
     page.toast(`视频不能超过${VIDEO_SECONDS}秒`)
     return []

@@ -21,6 +21,6 @@ export function actsOf(entry?: Entry): PageActs {
     toast: onTop(messages.toast),
     openFile: onTop(files.open),
     ...askOn(entry),
-    loading: (text) => loadingOn(text, entry),
+    loading: (text, blocks) => loadingOn(text, blocks, entry),
   }
 }
