@@ -20,6 +20,25 @@ const heard = (frame: Frame) =>
   frame.evaluate(() => (window as unknown as { heard: unknown[][] }).heard.splice(0)) as Promise<unknown[][]>
 const press = (frame: Frame, name: string) => frame.getByRole('button', { name, exact: true }).click()
 
+test('the pieces of the map pages serve every page by their names', async ({ page }) => {
+  const frame = await open(page, 'sheets')
+  await expect(frame.getByText('地图')).toBeVisible()
+  expect(await frame.evaluate(() => localStorage.getItem('statusBar'))).toBe('0')
+  await frame.getByText('日期').click()
+  await press(frame, '2021-03-09')
+  await press(frame, '确认')
+  await press(frame, '打开')
+  await press(frame, '取消')
+  await expect(frame.getByText('内容')).toBeHidden()
+  expect(await heard(frame)).toEqual([
+    ['list input', true],
+    ['list', '甲'],
+    ['list', '甲'],
+    ['date', '2021-03-09'],
+    ['foot', false],
+  ])
+})
+
 test('charts, progress and the ends of lists', async ({ page }) => {
   const frame = await open(page, 'display')
   await expect(frame.locator('canvas:visible')).toHaveCount(1)

@@ -14,6 +14,10 @@ const components: Record<string, () => Promise<{ default: Component }>> = {
   'tabs-zor': () => import('./choice/TabsZor.vue'),
   'up-loader': () => import('./media/UpLoader.vue'),
   zwibbler: () => import('./media/Zwibbler.vue'),
+  'zor-date': () => import('@/map/ui/ZorDate.vue'),
+  'zor-list': () => import('@/map/ui/ZorList.vue'),
+  'foot-run': () => import('@/map/ui/FootRun.vue'),
+  'header-zor': () => import('@/map/ui/HeaderZor.vue'),
 }
 
 export const webKit: Plugin = (app) => {
