@@ -107,6 +107,33 @@ test('a change: declaration, record and survey in one go; a failure repeats only
   ])
 })
 
+test('who leaves while a patrol is saved finds it whole', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  const { DISASTERNAME, PROJECTGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
+  await app.open('pages/application/Screen/Screen', { projectGUID: PROJECTGUID })
+  const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: DISASTERNAME })
+  await row.getByRole('button', { name: '巡查' }).click()
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  server.fail('SaveBySH', { delay: 1500, times: 1 })
+  await form.save.click()
+  await page.goBack()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
+  await expect.poll(() => saves(server).length).toBe(3)
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === DECLAREGUID)).toHaveLength(1)
+
+  // The list was read before, and takes the task for a new one.
+  await row.getByRole('button', { name: '巡查' }).click()
+  await tab(page, '隐患点变更').click()
+  await expect(form.row('WXHS').locator('input')).toHaveValue('12')
+  await form.save.click()
+  await said(page, '保存成功！')
+  expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
+})
+
 test('a write-off goes with its record, and comes back as it was filed', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
