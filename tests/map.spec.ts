@@ -274,6 +274,43 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await expect.poll(() => server.store.find('SPATIALINFO_HISTORY', 'GUID', 'g1')?.BOUNDARY).toBe('[]')
 })
 
+test('what rises under a finger does not take its tap', async ({ page, server }) => {
+  const { ui, frame, drawn } = await openRanges(page, server.origin)
+  await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
+  await drawPolygon(page)
+  const finish = ui.getByRole('button', { name: '结束画图' })
+  const box = (await finish.boundingBox())!
+  await finish.click()
+  expect(await drawn()).toBe(1)
+
+  // The third corner of a shape, where the button comes up with it.
+  const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
+  await ui.getByRole('button', { name: '多边形' }).click()
+  await page.touchscreen.tap(60, 300)
+  await page.touchscreen.tap(x + 20, 400)
+  await page.touchscreen.tap(x, y)
+  await expect(finish).toBeVisible()
+  await page.waitForTimeout(400)
+  expect(await drawn()).toBe(1)
+  await finish.click()
+  expect(await drawn()).toBe(2)
+
+  // A tall shape, whose box with "删除" stands over it.
+  await frame.evaluate((shape) => {
+    const [width, height] = window.map.getSize() as [number, number]
+    const corner = (x: number, y: number) => window.map.getCoordinateFromPixel([x, y]).join(' ')
+    const [left, right, low] = [width * 0.25, width * 0.5, height - 120]
+    const ring = [corner(left, 250), corner(right, 250), corner(right, low), corner(left, low), corner(left, 250)]
+    window.mapCtlExt.addDrawDataFeatrues([{ ...shape, Coordinates: `POLYGON((${ring.join()}))` }], true)
+  }, SHAPE)
+  await page.touchscreen.tap(165, 595)
+  await expect(ui.getByTitle('删除要素')).toBeVisible()
+  await page.waitForTimeout(400)
+  expect(await drawn()).toBe(1)
+  await ui.getByTitle('删除要素').tap()
+  await expect.poll(drawn).toBe(0)
+})
+
 test('nothing drawn is lost: failed load, failed save, unreadable shapes, another layer', async ({ page, server }) => {
   const odd = { GeoType: 'Polygon', Coordinates: 'POLYGON((1 2' }
   const store = (GUID: string, list: unknown[]) =>

@@ -68,6 +68,20 @@ const overlays = (canEdit: boolean) => `
     ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
   </div>`
 
+/** What rises under a finger must not take its tap: a click counts only where its press began. */
+function ownPresses(element: HTMLElement) {
+  let pressed = false
+  document.addEventListener('pointerdown', ({ target }) => (pressed = element.contains(target as Node)), true)
+  element.addEventListener(
+    'click',
+    (event) => {
+      // A key presses nothing.
+      if (!pressed && event.detail) event.stopImmediatePropagation()
+    },
+    true,
+  )
+}
+
 export interface ShellOptions {
   mapHeight: number
   isHideTreeLayer: boolean
@@ -90,6 +104,9 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   mapDiv.style.height = `${options.mapHeight}px`
   const bar = find('.map_controller_btn') ?? undefined
   if (bar && options.isShowEditTool) bar.hidden = false
+  const successTip = find<HTMLButtonElement>('.success-tip')!
+  const editBox = find('.edit-box')!
+  for (const element of [successTip, editBox]) ownPresses(element)
 
   return {
     me,
@@ -100,8 +117,8 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
     popup: find('#popup')!,
     popupContent: find('#popup-content')!,
     mouseTip: find('.mouse-tip')!,
-    successTip: find<HTMLButtonElement>('.success-tip')!,
-    editBox: find('.edit-box')!,
+    successTip,
+    editBox,
     smoothBox: find('.yh_wrap')!,
   }
 }

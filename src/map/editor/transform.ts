@@ -41,6 +41,8 @@ function setHandleStyle({ style }: Transform) {
 
 /** What stands at the map's edges: toolbar, buttons, a page's own legend. */
 const COVERED = { right: 84, bottom: 220 }
+/** Room that the box takes, with one button and with two. */
+const BOX = { delete: 110, amend: 180 }
 
 /** The box hangs below the shape, aligned to its right edge, and always where a thumb can reach it. */
 function setEditLayerPosition(e: EditorState, feature: Feature) {
@@ -48,7 +50,8 @@ function setEditLayerPosition(e: EditorState, feature: Feature) {
   const [x, y] = e.map.getPixelFromCoordinate([east, south]) as [number, number]
   const [width, height] = e.map.getSize() as [number, number]
   const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to))
-  const reachable = [within(x, 110, width - COVERED.right), within(y, 8, height - COVERED.bottom)]
+  const room = e.options.isAbleEditFeature ? BOX.amend : BOX.delete
+  const reachable = [within(x, room, width - COVERED.right), within(y, 8, height - COVERED.bottom)]
   showEditBox(e, e.map.getCoordinateFromPixel(reachable))
 }
 function showEditBox(e: EditorState, at: Coordinate) {
