@@ -163,7 +163,7 @@ const SHAPE = {
   FeatureName: '',
   Coordinates: 'POLYGON((103.59 30.99,103.6 30.99,103.6 31,103.59 30.99))',
   GeoType: 'Polygon',
-  lineType: 'solid',
+  lineType: 'solid' as const,
   FillColor: 'rgba(255,0,0,0.8)',
   LineColor: 'rgba(255,0,0,0.8)',
   LineWidth: 2,
