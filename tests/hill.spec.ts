@@ -46,6 +46,11 @@ test('a new point: the code page says that the network is gone, and all goes on 
 
   await expect(form.row('UNIFIEDCODE')).toContainText('51018101')
   await expect(form.row('DISASTERUNITNAME').locator('input, textarea')).toHaveValue('山上的滑坡')
+  // Back for a moment: the towns of the county are there to choose from.
+  await context.setOffline(false)
+  await answer(page, '网络已恢复', '恢复在线')
+  await form.pick('TOWNNAME', '灌口街道')
+  await context.setOffline(true)
   await form.fill('LONGITUDE', '103.6')
   await form.fill('LATITUDE', '31')
   await form.section('滑坡危害').click()
@@ -53,8 +58,10 @@ test('a new point: the code page says that the network is gone, and all goes on 
   await form.fill('THREATENPEOPLE', '3')
   await form.fill('THREATENASSETS', '5')
   await form.save.click()
+  await answer(page, '网络已断开', '离线继续')
   await expect(page.getByText('新增成功！')).toBeVisible()
-  const [kept] = await localRows(page, 'select GUID from tbl_landslip_history')
+  const [kept] = await localRows(page, 'select GUID, TOWN from tbl_landslip_history')
+  expect(kept!.TOWN).toMatch(/^510181\d{3}$/)
   expect(await localRows(page, 'select unifiedcode, fileName from mediaTable')).toEqual([
     { unifiedcode: kept!.GUID, fileName: '后缘.png' },
   ])

@@ -50,13 +50,13 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
     flags.otherReason = true
   }
 
-  // ---- a town belongs to its county, whenever that comes
+  // ---- a town belongs to its county, whenever that or the network comes
   const towns = shallowRef<Option[]>([])
   watch(
-    () => countyOf(record),
+    () => (shown.online ? countyOf(record) : ''),
     async (county) => {
       towns.value = []
-      if (!shown.online || !county) return
+      if (!county) return
       const found = await hazardDivisions.children(county, new AbortController().signal)
       if (county === countyOf(record)) towns.value = (found ?? []).map(({ code, name }) => ({ key: code, value: name }))
     },
