@@ -123,6 +123,11 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
 
   await newLandslide(page, '新测的滑坡')
+  // The phone closes the app and brings the form back, before the list beneath it.
+  await page.waitForTimeout(700)
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(row(page, 'UNIFIEDCODE')).toContainText('51018101')
   await tap(page, '保存')
   await expect(page.getByText('保存成功！')).toBeVisible()
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
