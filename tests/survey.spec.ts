@@ -57,6 +57,17 @@ test('a record that nobody touched goes back as it came', async ({ page, app, se
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([came])
 })
 
+test('what a colleague saved while the form was open stays, except where both wrote', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  await fill(page, 'VILLAGE', '白果村')
+  Object.assign(record, { VILLAGE: '青龙村', TEAM: '七组' })
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  expect(server.store.rows('DCXM_LANDSLIP')[0]).toMatchObject({ VILLAGE: '白果村', TEAM: '七组' })
+})
+
 test('a new point with a photo; a refused save keeps everything', async ({ page, app, server }) => {
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })

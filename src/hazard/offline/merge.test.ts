@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Row } from '@/platform/types'
-import { changesIn, merge, type Together } from './merge'
+import { changesIn, merge, overTheirs, type Together } from './merge'
 
 const position = { always: [['LON', 'LAT']] }
 const cracks = { ifNew: [['TYPE2', 'WIDTH2']] }
@@ -56,4 +56,11 @@ it('is no change when only the stamps differ, and still one when it got there wi
   expect(changesIn(stamped.record, stamped.base)).toEqual([])
   const again = merge({ A: '2' }, { A: 1 }, { A: 2 })
   expect(changesIn(again.record, again.base)).toEqual(['A'])
+})
+
+it('saves over what others saved meanwhile, with its own word where both wrote', () => {
+  const came = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
+  const own = { ...came, LON: 2, A: 2, EXTRA: 'x' }
+  const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }
+  expect(overTheirs(own, came, theirs, position)).toEqual({ GUID: 'g', LON: 2, LAT: 1, A: 2, B: 3, EXTRA: 'x' })
 })

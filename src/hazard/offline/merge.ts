@@ -55,3 +55,10 @@ export function merge(own: Row, came: Row, theirs: Row, { always = [], ifNew = [
   if (changed.length) for (const stamp of STAMPS) if (!same(own[stamp], came[stamp])) record[stamp] = own[stamp]
   return { record, base, clashes }
 }
+
+/** What is saved with a network: it keeps what others changed meanwhile, and where both did, this person's word stands. */
+export function overTheirs(own: Row, came: Row, theirs: Row, together: Together): Row {
+  const { record, clashes } = merge(own, came, { ...came, ...theirs }, together)
+  const ours = [...OF_THE_ROW, ...STAMPS, ...clashes.flat()].filter((field) => field in own)
+  return { ...own, ...record, ...Object.fromEntries(ours.map((field) => [field, own[field]])) }
+}

@@ -3,6 +3,7 @@ import { namesOf } from '@/record/codes'
 import { allRows, fieldsOf, optionsOf, withFolded, type FormRow } from '@/record/form/table'
 import type { HazardKind } from '../kinds'
 import { surveyTableOf } from '../survey/ofKind'
+import type { Together } from './merge'
 import type { Words } from './uploadTable'
 
 /** One place, told in several fields. */
@@ -15,12 +16,19 @@ const PLACES = [
   ],
 ]
 
+const repeatedIn = (rows: FormRow[]) =>
+  rows.flatMap((row) =>
+    row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
+  )
+export const togetherIn = (rows: FormRow[]): Together => ({
+  always: PLACES,
+  ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+})
+
 /** The fields of a survey record as its form names and shows them. */
 export async function surveyWords(kind: HazardKind): Promise<Words> {
   const rows = allRows(await surveyTableOf(kind))
-  const repeated = rows.flatMap((row) =>
-    row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
-  )
+  const repeated = repeatedIn(rows)
   // A repeated row is called by its block as well: "长度" alone may be that of any.
   const single: { row: FormRow; block?: string }[] = [
     ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
@@ -31,8 +39,7 @@ export async function surveyWords(kind: HazardKind): Promise<Words> {
   const find = (field: string) => single.find(({ row }) => fieldsOf(row).includes(field))
 
   return {
-    always: PLACES,
-    ifNew: repeated.map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+    ...togetherIn(rows),
     name(field) {
       const found = find(field)
       return found && `${found.block ?? ''}${found.row.label}`

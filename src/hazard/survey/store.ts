@@ -5,6 +5,8 @@ import { SURVEY } from '@/components/m-video/localMedia'
 import type { Row } from '@/platform/types'
 import { refused, type Outcome, type FormStore, type Saving } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
+import { overTheirs } from '../offline/merge'
+import { togetherIn } from '../offline/surveyWords'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
@@ -32,7 +34,7 @@ export function surveyStore(
   const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${text(preset.F_PROJECTID)}`
 
   async function saveOnline(record: Row, { opened, note, noted }: Saving): Promise<Outcome> {
-    const body = recordToSave(record, target, host())
+    let body = recordToSave(record, target, host())
     const loaded = opened.isNew ? undefined : opened.record
     let key = keyToSave(family, target, loaded, host())
     if (!key) {
@@ -42,6 +44,12 @@ export function surveyStore(
       if (!made) return refused()
       key = made.key
       note('sent', text(body.UNIFIEDCODE))
+    }
+    // A colleague may have saved it while it was open here.
+    if (loaded && read && familyOf(read.sjly) === family && key === text(loaded[keyOf(family)])) {
+      const there = await readServerRecord(kind, read)
+      if (!there) return refused()
+      if (there.record) body = overTheirs(body, loaded, there.record, togetherIn(allRows(form)))
     }
     const sent = await saveOnServer(kind, family, key, body)
     if (!sent.ok) {
