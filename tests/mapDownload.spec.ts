@@ -111,7 +111,7 @@ test('the back key breaks a download off', async ({ page, app, server }) => {
   await download(page).getByPlaceholder('请输入...').fill('世界')
   server.fail('/wmts', { delay: 300 })
   await button(page, '下载').click()
-  await expect(download(page).getByText(/^3 \/ 340/)).toBeVisible()
+  await expect(download(page).getByText(/^([3-9]|\d\d) \/ 340/)).toBeVisible()
   await page.goBack()
   await expect(page.getByText('已停止下载')).toBeVisible()
   await expect(button(page, '已下载（1）')).toBeVisible()

@@ -64,7 +64,14 @@ test('the list is loaded page by page; a failed page is asked for again, a late 
   const filter = () => JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.queryJson)
   await expect.poll(filter).toMatchObject({ DISASTERLEVEL: 'A', DANGERLEVEL: '', txt_Key: '' })
 
-  await tap(page, '返回')
+  // Back while the list still moves.
+  await expect(cards(page).nth(5)).toBeAttached()
+  await top(page)
+    .getByRole('list')
+    .evaluate((list) => {
+      list.scrollTo(0, 200)
+      document.querySelector<HTMLElement>('[aria-label="返回"]')!.click()
+    })
   server.fail('DANGECASEINFOApi/GetPageListJson', { delay: 1500 })
   await layer(page, '灾险情')
   await layer(page, '气象预警')

@@ -2,11 +2,12 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { downloadSet, type Progress, type Run } from './download'
 import { WORLD } from './layers'
 
-const store = new Set<string>()
+const store = new Map<string, Blob>()
 const files = {
   list: async (folder: string) =>
-    [...store].filter((path) => path.startsWith(`${folder}/`)).map((path) => path.slice(folder.length + 1)),
-  write: async (path: string) => void store.add(path) as never,
+    [...store.keys()].filter((path) => path.startsWith(`${folder}/`)).map((path) => path.slice(folder.length + 1)),
+  read: async (path: string) => store.get(path) as never,
+  write: async (path: string, image: Blob) => void store.set(path, image) as never,
 }
 const image = () => new Response('x', { headers: { 'content-type': 'image/png' } })
 const fetching = vi.fn<(url: string) => Promise<Response>>()
@@ -39,12 +40,14 @@ it('stores both kinds, tells what is missing, and later fetches only that', asyn
   const first = await downloadSet(run({ onProgress: (progress) => told.push(progress) }))
   expect(first).toEqual({ percent: 100, done: 20, all: 20, missing: 4 })
   expect([...new Set(told.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
-  expect(store).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
-  expect(store).toContain('_doc/offLineMap/vec/cva/1/0000/0000_0001.png')
+  expect([...store.keys()]).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
+  expect([...store.keys()]).toContain('_doc/offLineMap/vec/cva/1/0000/0000_0001.png')
+  // The app was closed while it stored this one.
+  store.set('_doc/offLineMap/vec/vec/2/0001/0001_0002.png', new Blob())
 
   fetching.mockReset().mockImplementation(async () => image())
   expect((await downloadSet(run())).missing).toBe(0)
-  expect(fetching).toHaveBeenCalledTimes(4)
+  expect(fetching).toHaveBeenCalledTimes(5)
 })
 
 it('ends when the person breaks it off, and when the phone is full', async () => {

@@ -4,7 +4,7 @@ import type { Bounds } from './layers'
 import { countTiles, storedName, storedRow, tileRequest, tileWalk, type ServedKind, type StoredKind } from './walk'
 
 export interface Run {
-  files: Pick<Files, 'list' | 'write'>
+  files: Pick<Files, 'list' | 'read' | 'write'>
   /** Folder of the set. */
   root: string
   bounds: Bounds
@@ -55,9 +55,11 @@ export async function downloadSet(run: Run): Promise<Progress> {
       if (tile.z !== level) passed((level = tile.z))
       const into = `${run.root}/${kind}/${storedRow(tile)}`
       if (into !== folder) there = new Set(await files.list((folder = into)))
-      if (!there.has(storedName(tile))) {
+      const path = `${into}/${storedName(tile)}`
+      // An app that was closed while it stored a tile leaves an empty file.
+      if (!there.has(storedName(tile)) || !(await files.read(path))?.size) {
         const image = await fetched(tileRequest(run.server, run.kinds[kind], tile, run.key))
-        if (image) await files.write(`${into}/${storedName(tile)}`, image)
+        if (image) await files.write(path, image)
         else progress.missing++
       }
       progress.done++

@@ -2,13 +2,15 @@ import { expect, it, vi } from 'vitest'
 import { mergedTiles } from './stored'
 
 it('looks in every set before it takes a coarser tile', async () => {
+  const exact = new Blob(['exact'])
   const there = new Map([
-    ['b/vec/5/0003/0003_0021.png', 'exact'],
-    ['a/vec/4/0001/0001_0010.png', 'coarser'],
+    ['a/vec/5/0003/0003_0021.png', new Blob()],
+    ['b/vec/5/0003/0003_0021.png', exact],
+    ['a/vec/4/0001/0001_0010.png', new Blob(['coarser'])],
   ])
   const read = vi.fn(async (path: string) => there.get(path) as never)
   const tiles = mergedTiles({ read }, ['a/vec', 'b/vec'])
-  expect(await tiles.read('5/0003/0021')).toBe('exact')
+  expect(await tiles.read('5/0003/0021')).toBe(exact)
 
   const cut = vi.fn(async () => ({ close: () => undefined }))
   const canvas = {
@@ -19,6 +21,6 @@ it('looks in every set before it takes a coarser tile', async () => {
   vi.stubGlobal('document', { createElement: () => canvas })
   expect(await tiles.read('6/0007/0042')).toBe('part')
   // Its place in the tile one level up, or two.
-  expect(cut).toHaveBeenCalledWith('exact', 0, 128, 128, 128)
+  expect(cut).toHaveBeenCalledWith(exact, 0, 128, 128, 128)
   expect(await tiles.read('2/0001/0001')).toBeUndefined()
 })

@@ -26,7 +26,7 @@ export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): Stored
       const [row, column] = [padded(y >> up), padded(x >> up)]
       for (const root of roots) {
         const tile = await files.read(`${root}/${z - up}/${row}/${row}_${column}.png`)
-        if (tile) return up ? partOf(tile, up, x, y) : tile
+        if (tile?.size) return up ? partOf(tile, up, x, y) : tile
       }
     }
     return undefined
