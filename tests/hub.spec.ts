@@ -39,6 +39,11 @@ test('trainees have no such tab; a menu that does not come can be asked for agai
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
 
   await app.signIn('field')
+  server.fail('GetBusinessMenu', { status: 500, times: 1 })
+  await app.open('pages/index')
+  await expect.poll(() => server.calls('GetBusinessMenu').length).toBe(1)
+  await tabs(page).last().click()
+  await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '应用', '我的'])
   server.fail('GetBusinessMenu', { status: 500, times: 2 })
   await app.open('pages/application/application')
   await page.getByRole('button', { name: /应用菜单没有加载出来/ }).click()
