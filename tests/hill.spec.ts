@@ -86,8 +86,9 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   await form.save.click()
   await answer(page, '网络已断开', '离线继续')
   await expect(page.getByText('编辑成功！')).toBeVisible()
-  // The list beneath is now that of the phone.
+  // The list beneath is now that of the phone, with the filters that work there.
   await expect(rows(page)).toHaveText([new RegExp(name)])
+  await expect(top(page).getByText('操作类型', { exact: true })).toBeHidden()
 
   await context.setOffline(false)
   await answer(page, '网络已恢复', '恢复在线')
