@@ -10,24 +10,36 @@ const drop = (from: string, column: string, value: unknown): Statement => ({
   values: [textOf(value)],
 })
 
+/** Drops rows with all that is noted beside the records of these keys, and their files. */
+async function dropWith(records: string[], rows: Statement[]): Promise<boolean> {
+  const done = await database.batch([...rows, ...records.map((guid) => drop('local_extra', 'guid', guid))])
+  if (done.ok) for (const guid of records) await dropLocalMedia(guid)
+  return done.ok
+}
+
+/** Keys of the records that a condition finds; nothing: the table cannot be read. */
+async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
+  const found = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
+  return found.ok ? found.rows.map((row) => row.GUID) : undefined
+}
+
 /** The point with its survey record, its ranges and its files, or nothing of it. */
 export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
   // A point without a code shares nothing but its key.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
   const table = kindOf(DISASTERTYPE)?.localTable
-  const found = table && (await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [value] }))
-  if (found && !found.ok) return false
-  const records: string[] = found ? found.rows.map((row) => row.GUID) : []
-  const done = await database.batch([
+  const records = table ? await keysOf(table, column, value) : []
+  if (!records) return false
+  return dropWith(records, [
     drop('tbl_hazardbasicinfo_history', column, value),
     ...(UNIFIEDCODE ? [drop('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
     ...(table ? [drop(table, column, value)] : []),
-    ...records.map((guid) => drop('local_extra', 'guid', guid)),
   ])
-  if (done.ok) for (const guid of records) await dropLocalMedia(guid)
-  return done.ok
 }
 
-/** One row of a list that has nothing but its row. */
-export const deleteRow = async (table: string, GUID: string): Promise<boolean> =>
-  (await database.batch([drop(table, 'GUID', GUID)])).ok
+/** A task with the patrol that was written for it, or a check. */
+export async function deleteWork(table: string, GUID: string): Promise<boolean> {
+  const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
+  if (!patrols) return false
+  return dropWith([GUID, ...patrols], [drop(table, 'GUID', GUID), drop('tbl_xc_record', 'TASKGUID', GUID)])
+}

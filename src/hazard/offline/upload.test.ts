@@ -44,6 +44,7 @@ const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
 const { findWaiting } = await import('./waiting')
+const { deleteWork } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
 const PATROLS = 'tbl_xc_record'
@@ -143,4 +144,15 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
+})
+
+it('keeps nothing back of a task that was deleted', async () => {
+  await database.run(insertion('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
+  for (const [GUID, TASKGUID] of [
+    ['x1', 't1'],
+    ['x2', 't2'],
+  ])
+    await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
+  expect(await deleteWork('tbl_task_assignment', 't1')).toBe(true)
+  expect([...(await findWaiting()).keys()]).toEqual(['t2'])
 })
