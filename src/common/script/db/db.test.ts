@@ -113,6 +113,7 @@ describe('localRecords', () => {
     await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
     await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
     await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept', MODIFYTYPE = 'U'")
+    await all("insert into tbl_spatialinfo_history (SUBCODE, SJLYID) values ('510181010001', 'p'), ('other', '')")
     const loaded = await localRecords.find(table, 'GUID', 'g1')
     expect(loaded).toMatchObject({ TEAM: '' })
     const changed = { UNIFIEDCODE: '510181010002', DISASTERUNITNAME: '新名', F_Y: 1 }
@@ -127,6 +128,10 @@ describe('localRecords', () => {
     expect(
       await all('select UNIFIEDCODE, DISASTERNAME, PROJECTNAME, MODIFYTYPE from tbl_hazardbasicinfo_history'),
     ).toEqual([{ UNIFIEDCODE: '510181010002', DISASTERNAME: '新名', PROJECTNAME: 'kept', MODIFYTYPE: 'U' }])
+    expect(await all('select SUBCODE, SJLYID from tbl_spatialinfo_history')).toEqual([
+      { SUBCODE: '510181010002', SJLYID: 'p' },
+      { SUBCODE: 'other', SJLYID: '' },
+    ])
   })
 
   it('does not call it saved when the row has gone, or when half of it fails', async () => {

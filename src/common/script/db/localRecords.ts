@@ -52,6 +52,13 @@ const news = (given: Row, before: Row): Row =>
     ),
   )
 
+/** The ranges of a point follow its code: they name it by that, and in most cases their source too. */
+export const rangesFollow = (before: string, code: string): Statement[] =>
+  ['SUBCODE', 'SJLYID'].map((column) => ({
+    sql: `update tbl_spatialinfo_history set ${column} = ? where ${column} = ?`,
+    values: [code, before],
+  }))
+
 /** What one save runs, and the key of its row. */
 export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
@@ -64,10 +71,12 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     Object.assign(given, changedStatus(loaded), { GUID: guid })
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
-    if (kind && loaded.UNIFIEDCODE)
-      statements.push(
-        change(BASIC.name, basicInfo(news(given, loaded), kind, false), 'UNIFIEDCODE', loaded.UNIFIEDCODE),
-      )
+    if (kind && loaded.UNIFIEDCODE) {
+      const listed = basicInfo(news(given, loaded), kind, false)
+      statements.push(change(BASIC.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
+      const code = textOf(given.UNIFIEDCODE)
+      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangesFollow(loaded.UNIFIEDCODE, code))
+    }
     return { guid, statements: [...statements, authored(guid)] }
   }
 

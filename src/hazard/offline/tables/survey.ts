@@ -1,5 +1,6 @@
 /* Survey records of all kinds, each with its files. */
 import { textOf } from '@/common/script/db/db'
+import { rangesFollow } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { session } from '@/common/script/session'
@@ -34,13 +35,11 @@ async function renumber(kind: HazardKind, record: Row, ask: Ask): Promise<void> 
   const code = county + kind.typeCode + serialOf(next.Result)
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
   if (!(await ask(text, '改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
-  const rename = (table: string, column: string): Statement => ({
-    sql: `update ${table} set ${column} = ? where ${column} = ?`,
+  const rename = (table: string): Statement => ({
+    sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [code, before],
   })
-  // A range names its point, and in most cases its source by the same code.
-  const ranges = ['SUBCODE', 'SJLYID'].map((column) => rename('tbl_spatialinfo_history', column))
-  await note(rename(kind.localTable, 'UNIFIEDCODE'), rename(LISTED, 'UNIFIEDCODE'), ...ranges)
+  await note(rename(kind.localTable), rename(LISTED), ...rangesFollow(before, code))
   record.UNIFIEDCODE = code
 }
 
