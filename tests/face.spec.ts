@@ -40,7 +40,7 @@ test('a forgotten password is set anew by identity and face; the old one is gone
   await signIn(page, 'demo@2024')
   await toast(page, '用户名或密码错误')
   await signIn(page, NEW)
-  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+  await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
 test('a face that does not match is told, and the camera runs again; a refused reset leaves a way on', async ({

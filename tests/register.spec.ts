@@ -79,7 +79,7 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
   expect(kept).not.toContain('51018120010203451X')
   await signIn(page, 'xinxueyuan', 'Xin&2024ab')
-  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+  await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
 test('a face that a sign-in asks for: refused, then taken', async ({ page, app, server }) => {
@@ -91,7 +91,7 @@ test('a face that a sign-in asks for: refused, then taken', async ({ page, app, 
   await checkFace(page)
   await expect(page.getByText('认证成功，请重新登录')).toBeVisible()
   await signIn(page, 'renlian', 'demo@2024')
-  await expect(page.getByRole('navigation').getByRole('button')).toHaveCount(4)
+  await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
 test('the frame over a camera clears its words', async ({ page, server }) => {

@@ -99,6 +99,13 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await fillProfile(page)
+  // The phone has closed the app meanwhile: the profile is still as it was filled in.
+  await page.reload()
+  await expect(page.getByText('机构名称')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByLabel('本岗位年限')).toHaveValue('2')
+  await button(page, '保存').click()
+  await expect(page.getByText('机构名称')).toBeVisible()
 
   const signUp = button(page, '报名')
   await signUp.click()

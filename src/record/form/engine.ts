@@ -153,7 +153,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     if (!outcome.ok) return outcome
     achieved = nothing()
     opened.value = { ...opened.value, isNew: false, record: { ...copy(record), ...outcome.record } }
-    base = { ...record }
+    // What such a form hands on to the next page may lie nowhere else yet.
+    if (table.drafts !== 'returned') base = { ...record }
     return outcome
   }
 
