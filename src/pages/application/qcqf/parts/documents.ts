@@ -225,7 +225,7 @@ export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore
     }
     const reply = await noting(saving, plan.UNIFIEDCODE, () => qcqfApi.QCQFSaveForm(token(), plan, work))
     if (!reply) return refused()
-    if (!saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
+    if (!reply.Result || !saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
     told()
     const { a, b } = reply.Result?.resultdata ?? {}
     return {

@@ -148,7 +148,7 @@ export function householdStore(query: Query): FormStore {
       }
       const reply = await noting(saving, sent, () => qcqfApi.saveBZMB(token(), sent))
       if (!reply) return refused()
-      if (!saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
+      if (!reply.Result || !saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
       return { ok: true, added: !GUID, keys: [reply.Result?.resultdata?.GUID ?? sent.GUID] }
     },
   }

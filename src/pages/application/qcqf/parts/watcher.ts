@@ -95,6 +95,6 @@ export const watcherStore = (told: () => void): FormStore =>
       }
       const reply = await noting(saving, person, () => qcqfApi.addQCQFR(token, person))
       if (!reply) return refused()
-      return saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
+      return reply.Result && saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
     },
   )
