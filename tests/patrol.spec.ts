@@ -258,6 +258,12 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await said(page, '已保存在手机上，有网络后请上传！')
   expect(await localRows(page, 'select STATUS from tbl_task_assignment')).toEqual([{ STATUS: '已巡查' }])
 
+  // A new point has no task that its patrol could wait for.
+  await app.open(ROUTE, { type: 'add', DISASTERTYPE: '滑坡' })
+  await form.save.click()
+  await expect(page.getByText('新增的隐患点需要联网才能保存。')).toHaveCount(2)
+  expect(await localRows(page, 'select GUID from tbl_xc_record')).toHaveLength(1)
+
   await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
   await page.getByText('不通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('位置不对')
