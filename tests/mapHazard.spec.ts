@@ -2,6 +2,7 @@ import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
+import type Style from 'ol/style/Style.js'
 import { expect, test } from './fixture'
 
 type Ground = Window & { map: OlMap }
@@ -71,6 +72,20 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
   await zoomTo(page, 4)
   await expect.poll(counted).toBe(2)
+
+  // The bubbles are those of the last filter, whichever answer comes last.
+  const sum = () =>
+    inMap(page, () => {
+      const bubbles = (window as unknown as Ground).map.getAllLayers().find((layer) => layer.getZIndex() === 70000)
+      const features = (bubbles as VectorLayer).getSource()!.getFeatures()
+      return features.reduce((all, f) => all + Number((f.getStyle() as Style).getText()!.getText()), 0)
+    })
+  const before = await sum()
+  server.fail('GetAreaClusterDataInfoForQuery', { delay: 1500, times: 1 })
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('滑坡')
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')
+  await page.waitForTimeout(2500)
+  expect(await sum()).toBe(before)
 
   server.fail('GetMonitorPointPageList', { delay: 1500, times: 1 })
   await page.goBack()
