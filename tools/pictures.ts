@@ -305,10 +305,11 @@ const pictures: Picture[] = [
   }),
   ...markers('monitoring', { 'Monitoring-point': ['radio-tower', GREEN] }),
   ...markers('weatherwarning', { 'precipitation-station2': ['cloud-rain', BLUE] }),
-  ['hybrid/html/img/map-icons/disaster/fw_zh1.png', marker('mountain', ORANGE), 160],
-  ['hybrid/html/img/map-icons/disaster/fw_jy1.png', marker('life-buoy', RED), 160],
-  ['hybrid/html/img/map-icons/disaster/fw_zj1.png', marker('user-round', BLUE), 160],
-  ['hybrid/html/img/map-icons/disaster/fw_wz1.png', marker('package', GREEN), 160],
+  // The map shows them at three tenths, the others at two.
+  ['hybrid/html/img/map-icons/disaster/fw_zh1.png', marker('mountain', ORANGE), 100],
+  ['hybrid/html/img/map-icons/disaster/fw_jy1.png', marker('life-buoy', RED), 100],
+  ['hybrid/html/img/map-icons/disaster/fw_zj1.png', marker('user-round', BLUE), 100],
+  ['hybrid/html/img/map-icons/disaster/fw_wz1.png', marker('package', GREEN), 100],
 ]
 
 // ---- drawing
