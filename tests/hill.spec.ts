@@ -116,6 +116,30 @@ test('the hub offers what works without a network', async ({ page, app, context 
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })
 
+test('a photo that does not get through lets the person go on, and follows when the network is better', async ({
+  page,
+  context,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await top(page).getByPlaceholder('请输入灾情名称').fill(record.DISASTERUNITNAME)
+  await tap(page, '搜索')
+  await rows(page).first().getByRole('button', { name: '编辑' }).click()
+  const form = formOn(page, FORM)
+  server.fail('UplodaFile', { status: 500 })
+  await form.addPhoto()
+  await form.save.click()
+  await answer(page, '上传失败！', '稍后上传')
+  await expect(rows(page).first()).toBeVisible()
+
+  server.fail('UplodaFile', {})
+  await context.setOffline(true)
+  await context.setOffline(false)
+  const owners = () => server.store.rows('mediaBinding').map((binding) => binding.owner)
+  await expect.poll(owners).toEqual([record.F_DCXMID])
+  await expect(page.getByRole('alertdialog')).toHaveCount(0)
+})
+
 test('photos whose upload failed before the network went go up as soon as it is back', async ({
   page,
   context,

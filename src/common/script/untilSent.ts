@@ -1,11 +1,16 @@
 import { messages } from '@/platform/messages'
 
+export const LOST_OTHERWISE = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
+
 /** Repeats what failed until it works or the person gives it up. The page that asked may be gone by then. */
-export async function untilSent(send: () => Promise<boolean>, text: string): Promise<boolean> {
+export async function untilSent(
+  send: () => Promise<boolean>,
+  asks: () => { text: string; cancel: string },
+): Promise<boolean> {
   for (;;) {
     const release = messages.loading('上传中...')
     const sent = await send().finally(release)
     if (sent) return true
-    if ((await messages.dialog({ title: '上传失败！', text, ok: '重试', cancel: '放弃' })) !== 'ok') return false
+    if ((await messages.dialog({ title: '上传失败！', ok: '重试', ...asks() })) !== 'ok') return false
   }
 }

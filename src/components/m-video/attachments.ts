@@ -4,7 +4,7 @@ import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
 import { session } from '@/common/script/session'
-import { untilSent } from '@/common/script/untilSent'
+import { LOST_OTHERWISE, untilSent } from '@/common/script/untilSent'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
@@ -56,6 +56,9 @@ const stored = (f: FileRecord): Attachment => ({
   node: f.nodeid,
 })
 
+/** The files go up by themselves later: nobody has to choose between waiting for a network and losing them. */
+const LATER = () => ({ text: '附件已保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
+
 /** Files of saved records that are on their way, by their record. */
 const placeOf = (owner: string) => `binding:${session.userId()}:${owner}`
 const underway = new Set<string>()
@@ -65,7 +68,7 @@ export async function bindLeft(says: Messages): Promise<void> {
   const mine = placeOf('')
   for (const place of await kept.keys(mine)) {
     const files = underway.has(place) ? undefined : await kept.get<WaitingFile[]>(place)
-    if (!files || mine !== placeOf('')) continue
+    if (!files || underway.has(place) || mine !== placeOf('')) continue
     const media = useAttachments(() => {}, says)
     media.resume(files)
     await media.bind(place.slice(mine.length))
@@ -226,13 +229,19 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
       return updated.success && sent.length === left().length
     }
     const place = placeOf(owner)
-    const note = () => void (mine.length && kept.set(place, described(mine)))
+    const note = () => void (left().length && kept.set(place, described(left())))
     notes.add(note)
     underway.add(place)
     note()
-    const done = await untilSent(send, '有附件还没有保存到服务器，请检查网络后重试。')
+    /** All that is still to do stands in the note. */
+    const noted = () => left().length > 0 && left().every((file) => file.kept || file.fileKey)
+    const done = await untilSent(send, () => (noted() ? LATER() : LOST_OTHERWISE()))
     notes.delete(note)
     underway.delete(place)
+    if (!done && noted()) {
+      note()
+      return false
+    }
     if (mine.length) await kept.remove(place)
     // The next save takes what did not get there.
     if (!done) mine.forEach((file) => taken.delete(file))
