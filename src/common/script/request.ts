@@ -1,4 +1,4 @@
-import type { Credentials, Endpoint, HazardResult } from '@/common/types'
+import type { Credentials, Endpoint, HazardPage, HazardResult } from '@/common/types'
 import { fields, http } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -268,6 +268,10 @@ export function saved(r: unknown): boolean {
   const type = reply.Result?.type
   return type === undefined || type === null || String(type) === '1'
 }
+
+/** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: refused, or no answer. */
+export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined) =>
+  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : undefined
 
 /** A record that may have come as its JSON text; nothing when it is neither. */
 export function parseResult<T = Row>(x: unknown): T | undefined {

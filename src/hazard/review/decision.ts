@@ -1,5 +1,6 @@
 /* The decision of one level of an approval. */
 import { auditInfoApi, type Decision } from '@/common/script/auditInfoApi'
+import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
@@ -83,7 +84,8 @@ const token = () => session.hazard().token ?? ''
 /** The person's own opinion as the server has it. Nothing: no answer. */
 async function opinionThere({ GUID, UNIFIEDCODE }: ReviewKeys): Promise<{ SHYJ?: unknown } | undefined> {
   const reply = await auditInfoApi.GetPageListJsonNew(1, 100, token(), { sidx: 'GUID', UNIFIEDCODE })
-  return reply?.Success ? (reply.Result.rows.find((item) => item.GUID === GUID) ?? {}) : undefined
+  const there = pageOf(reply)
+  return there && (there.rows.find((item) => item.GUID === GUID) ?? {})
 }
 
 export const decisionStore = (of: ReviewKeys): FormStore => ({

@@ -1,5 +1,6 @@
 import { computed, ref, shallowRef } from 'vue'
 import { mapview, type TrackRecord } from '@/common/script/mapview'
+import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { gapText, offerKept, trackRecorder, type Track, type TrackPoint } from '@/core/track'
@@ -62,9 +63,9 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
   /** The first answer may have been lost on its way: a track that arrived is not stored twice. */
   async function sendAgain(track: Track): Promise<boolean> {
     const { BUSINESSGUID, STARTTIME, USERID } = recordOf(track)
-    const there = await mapview.getGj(token, { BUSINESSGUID })
-    if (!there?.Success) return false
-    return there.Result.rows.some((r) => r.STARTTIME === STARTTIME && r.USERID === USERID) || send(track)
+    const there = pageOf(await mapview.getGj(token, { BUSINESSGUID }))
+    if (!there) return false
+    return there.rows.some((r) => r.STARTTIME === STARTTIME && r.USERID === USERID) || send(track)
   }
   const offer = () => offerKept(recorder, page, sendAgain)
 
@@ -104,7 +105,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       const mine = ++asked
       const reply = await mapview.getGj(token, { BUSINESSGUID: point })
       if (mine !== asked) return
-      const points = trackPoints(reply?.Success && reply.Result.rows[0]?.TRAJECTORY)
+      const points = trackPoints(pageOf(reply)?.rows[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
     },

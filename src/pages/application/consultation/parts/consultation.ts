@@ -1,5 +1,5 @@
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/script/consultationApi'
-import { saved } from '@/common/script/request'
+import { pageOf, saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
@@ -84,9 +84,9 @@ export function newConsultation(): FormStore {
       // An earlier try may have had no answer, and the server the record all the same.
       let known = ''
       if (noted('sent')) {
-        const newest = await consultationApi.getConsultation(1, 10, token(), '')
-        if (!newest?.Success) return refused(NO_ANSWER)
-        known = newest.Result.rows.find(({ CHATID }) => CHATID === group.id)?.YJHSID ?? ''
+        const newest = pageOf(await consultationApi.getConsultation(1, 10, token(), ''))
+        if (!newest) return refused(NO_ANSWER)
+        known = newest.rows.find(({ CHATID }) => CHATID === group.id)?.YJHSID ?? ''
       }
       note('sent', true)
       const sent = { ...record, YJHSID: known, CHATID: group.id }

@@ -1,6 +1,6 @@
 /* A new report of a disaster or of a danger. */
 import { hazardApi } from '@/common/script/hazardApi'
-import { parseResult, saved } from '@/common/script/request'
+import { pageOf, parseResult, saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
@@ -108,7 +108,7 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
 async function reportsNamed(title: string): Promise<Row[] | undefined> {
   const filter = { sidx: 'OCCURTIME', DANGECASETITLE: title, ALARMLEVEL: '', DISASTRETYPE: '' }
   const reply = await hazardApi.gethomeList(1, 10, session.hazard().token ?? '', '', filter)
-  return reply?.Success ? reply.Result.rows : undefined
+  return pageOf(reply)?.rows
 }
 
 const save = (record: Row, saving: Saving) =>

@@ -1,6 +1,6 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/script/dutyApi'
-import { saved } from '@/common/script/request'
+import { pageOf, saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
@@ -89,8 +89,7 @@ export const logStore: FormStore = {
       record,
       async () => {
         const reply = await dutyApi.getduty(1, 10, session.hazard().token ?? '', record.DUTYNAME)
-        const logs = reply?.Success ? reply.Result.rows : undefined
-        return keyIn(logs, (log) => log.DUTYDATE === record.DUTYDATE && log.DUTYNAME === record.DUTYNAME)
+        return keyIn(pageOf(reply)?.rows, (log) => log.DUTYDATE === record.DUTYDATE && log.DUTYNAME === record.DUTYNAME)
       },
       async () => {
         const reply = await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })

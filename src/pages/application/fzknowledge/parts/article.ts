@@ -1,6 +1,6 @@
 import { knowledgeApi } from '@/common/script/knowledgeApi'
 import { post, type KeptFile } from '@/common/script/outbox'
-import { saved } from '@/common/script/request'
+import { pageOf, saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { addOnce, keyIn } from '@/record/form/once'
 import { refused, type FormStore } from '@/record/form/store'
@@ -39,10 +39,7 @@ export const articleStore: FormStore = {
       { TITLE, CONTEND },
       async (at) => {
         const reply = await knowledgeApi.getlist(1, 10, token)
-        return keyIn(
-          reply?.Success ? reply.Result.rows : undefined,
-          (row) => row.TITLE === TITLE && row.SENDTIME === at,
-        )
+        return keyIn(pageOf(reply)?.rows, (row) => row.TITLE === TITLE && row.SENDTIME === at)
       },
       async (SENDTIME) => {
         const reply = await knowledgeApi.getreport(token, { TITLE, CONTEND, SENDTIME })

@@ -1,5 +1,6 @@
 /* Lists out of which the documents of a point are filled: a tap answers the form that asked, and goes back to it. */
 import type { qcqfApi } from '@/common/script/qcqfApi'
+import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
@@ -22,7 +23,7 @@ export function useChooser({ ask, filter, search, card, event }: Chooser) {
     search: { ...search, reloads: true },
     async load({ page, size, filter }) {
       const reply = await ask(page, size, session.hazard().token ?? '', filter)
-      return reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : undefined
+      return pageOf(reply)
     },
     card,
     tap(row) {
