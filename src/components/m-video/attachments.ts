@@ -149,6 +149,7 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
       }
       file.fileKey = sent.key
       changed?.()
+      notes.forEach((note) => note())
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {

@@ -16,7 +16,7 @@ import { NewGuid } from '@/core/ids'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import { createForm, type Achieved, type Form, type FormHow } from './engine'
-import { refused, type FormStore, type Outcome } from './store'
+import { refused, stopped, type FormStore, type Outcome } from './store'
 import { allRows, type FormTable, type SaveWords } from './table'
 import { usePage } from '@/platform/pages'
 
@@ -236,6 +236,8 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
 
   // ---- saving
   let saving = false
+  /** On their way into the record. */
+  const coming = new Set<Promise<unknown>>()
   const unsaved = () =>
     keeping && (Object.keys(form.changed()).length > 0 || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
@@ -257,6 +259,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
       await nextTick()
       await restored
       await moving
+      if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
       const outcome = await form.save(() => void drafts?.now(), send)
       if (outcome.ok) {
         keeping = false
@@ -290,6 +293,11 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     /** The draft is back in the form, or given up. */
     restored: () => restored,
     isSaving: () => saving,
+    /** What comes belongs into the record; nothing: it did not come, and a save that waited for it stops. */
+    saveWaitsFor(work: Promise<unknown>) {
+      coming.add(work)
+      void work.finally(() => coming.delete(work))
+    },
     /** Whoever draws the files says where they are. */
     withFiles: (of: string, list: RecordFiles) => void lists.set(of, list),
   }
