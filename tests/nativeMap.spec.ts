@@ -177,13 +177,21 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles({ name: '裂缝.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
 
+  // The phone closes the app: all of it comes back.
+  await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
+
   server.fail('JC_MONITORPOINTINFO/SaveForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
   await tap(page, '提交')
   await expect(page.getByText('保存失败!')).toBeVisible()
   server.fail('ReportMultimedia', { status: 500, times: 1 })
   await tap(page, '提交')
-  await page.getByRole('alertdialog').getByRole('button').last().click()
-  await expect(top(page).getByRole('button', { name: '巡查' }).first()).toBeVisible()
+  await expect(top(page).getByRole('button', { name: '请输入您的查询内容' })).toBeVisible()
   expect(point).toEqual(after)
-  expect(server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])
+  // The photo goes up by itself, though the page has closed and its first way failed.
+  await expect
+    .poll(() => server.store.rows('mediaBinding'))
+    .toMatchObject([{ owner: point.MONITORPOINTCODE, module: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E' }])
 })

@@ -6,7 +6,7 @@ const typed = { placeholder: '请输入' }
 export const pointForm: FormTable = {
   layout: 'cards',
   checks: [],
-  saving: { failed: '保存失败!' },
+  saving: { failed: '保存失败!', tells: 'disasterAddSuccess' },
   sections: [
     {
       title: '基本信息',
