@@ -116,7 +116,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
 
   // No network in the middle of it: nothing is lost, and the next tap sends it.
-  server.fail('submitTrainSignup', { silent: true, times: 1 })
+  server.fail('submitTrainSignup', { status: 502, text: '<html>', times: 1 })
   await signUp.click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')

@@ -112,6 +112,8 @@ test('judges and readers take whatever a server sends', () => {
     undefined,
     undefined,
   ])
+  expect(body({ statusCode: 500, data: { msg: 'x' } } as Reply)).toEqual({ msg: 'x' })
+  expect(body({ statusCode: 502, data: '<html>' } as Reply)).toBeUndefined()
   expect(callResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
   expect(callResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
 })

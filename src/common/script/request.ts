@@ -201,8 +201,9 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
 
 // ---- readers: what a call resolves with
 /* eslint-disable @typescript-eslint/no-explicit-any -- bodies are the servers' */
-/** The body whatever the status; nothing after a failed transfer. */
-export const body = <T = any>(r: Reply | undefined): T | undefined => r?.data
+/** The body whatever the status; nothing after a failed transfer, nor when a gateway answers with a page of its own. */
+export const body = <T = any>(r: Reply | undefined): T | undefined =>
+  typeof r?.data === 'string' ? undefined : r?.data
 
 /** The body of status 200 only. */
 export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
