@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
+import { groundOf } from '../backend/families/tiles'
 import { expect, test } from './fixture'
 
 const view = (page: Page) => page.frameLocator('.webview iframe')
@@ -66,17 +67,29 @@ test('tiles come onto the phone once and lie under every map when the network is
   await view(page).getByRole('button', { name: '图层切换' }).click()
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
-  server.fail('Vorandel.Server', { silent: true })
+  // The whole country was seen before the network went; its one tile must not hide what the phone has of the valley.
   await app.open('pages/application/onCheck/onCheck')
+  const look = (zoom: number) =>
+    view(page)
+      .locator('body')
+      .evaluate((_, zoom) => {
+        const { map } = window as unknown as { map: OlMap }
+        map.getView().setCenter([103.65, 31.02])
+        map.getView().setZoom(zoom)
+      }, zoom)
   const painted = () =>
     view(page)
       .locator('body')
       .evaluate(() => {
         const { map } = window as unknown as { map: OlMap }
         const canvas = map.getTargetElement()!.querySelector('canvas')!
-        return canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data[3]
+        return Array.from(canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data)
       })
-  await expect.poll(painted).toBe(255)
+  await look(1)
+  await expect.poll(painted).toEqual(groundOf({ z: 1, x: 15, y: 6 }))
+  server.fail('Vorandel.Server', { silent: true })
+  await look(8)
+  await expect.poll(painted).toEqual(groundOf({ z: 8, x: 201, y: 41 }))
 })
 
 test('the back key closes what is open over a web page, then the page', async ({ page, app }) => {

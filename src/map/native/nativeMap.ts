@@ -15,7 +15,7 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
-import { Vorandel } from '../tiles/layers'
+import { letStoredThrough, Vorandel } from '../tiles/layers'
 import { storedLayers } from '../tiles/stored'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
 import { listSets, STORE } from '../view/offlineSets'
@@ -118,17 +118,19 @@ export async function nativeMap(
       return made
     })
     tiles.forEach((made) => map.addLayer(made))
-    tiles[0]!.getSource()?.once('tileloaderror', showStored)
+    const shown = tiles
+    shown[0]!.getSource()?.once('tileloaderror', async () => {
+      if (await showStored()) shown.forEach(letStoredThrough)
+    })
   }
   /** Without a network the tiles on the phone lie under everything. */
-  let stored: Promise<void> | undefined
+  let stored: Promise<boolean> | undefined
   const showStored = () =>
-    (stored ??= listSets(files).then((sets) =>
-      storedLayers(
-        files,
-        sets.map((set) => `${STORE}/${set}`),
-      ).forEach((made) => map.addLayer(made)),
-    ))
+    (stored ??= listSets(files).then((sets) => {
+      const folders = sets.map((set) => `${STORE}/${set}`)
+      storedLayers(files, folders).forEach((made) => map.addLayer(made))
+      return sets.length > 0
+    }))
   base(false)
 
   // ---- markers: one style for all that look alike

@@ -59,6 +59,23 @@ function loadStored(store: StoredTiles) {
   }
 }
 
+/**
+ * What the network does not give is left out. Otherwise the library stretches a coarser tile that came earlier over the
+ * place, and hides the finer one from the phone's store beneath.
+ */
+export function letStoredThrough(layer: Layer): void {
+  const source = layer.getSource()!
+  source.setTileLoadFunction((tile, url) => {
+    const image = (tile as ImageTile).getImage() as HTMLImageElement
+    const asked = new Image()
+    asked.onload = () => (image.src = url)
+    asked.onerror = () => (image.src = EMPTY)
+    asked.src = url
+  })
+  // Under another key the library asks anew for what has failed.
+  source.setTileUrlFunction(source.getTileUrlFunction(), 'stored beneath')
+}
+
 function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
   const fromSouth = grid.kind === 'south-west'
   const source = new TileImage({
