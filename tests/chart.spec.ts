@@ -7,8 +7,12 @@ test('a chart fits its box, tells touches and leaves the page to scroll', async 
   await expect(canvas).toBeVisible()
   // Half of the days are in view.
   const box = (await chart.boundingBox())!
-  await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2)
-  await expect.poll(async () => Math.abs(Number(await page.getByTestId('touched').textContent()) - 30)).toBeLessThan(6)
+  // It stands before it has been drawn, and is deaf until then.
+  await expect(async () => {
+    await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2)
+    await expect(page.getByTestId('touched')).not.toBeEmpty({ timeout: 1000 })
+  }).toPass()
+  expect(Math.abs(Number(await page.getByTestId('touched').textContent()) - 30)).toBeLessThan(6)
 
   await page.getByRole('button', { name: '隐藏' }).click()
   await page.getByRole('button', { name: '宽度' }).click()
