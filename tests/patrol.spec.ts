@@ -295,6 +295,50 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   expect(check).toMatchObject({ HCYJ: '位置不对', HCZT: '3' })
 })
 
+test('what a patrol changes of the survey without a network comes with its declaration', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open('pages/application/downLoad/downLoad')
+  await page.getByRole('button', { name: '编辑', exact: true }).click()
+  const { DISASTERNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
+  await page.getByRole('listitem').filter({ hasText: DISASTERNAME }).first().click()
+  await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
+  await expect(page.getByText('下载完成')).toBeVisible()
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const stays = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stays, () => stays.click())
+
+  // In two goes, as somebody who remembers something on the way back.
+  for (const [field, text] of [
+    ['TEAM', '9组'],
+    ['VILLAGE', '新村'],
+  ] as const) {
+    await app.open(ROUTE, { ...task, type: 'xpc' })
+    const form = await fillRecord(page, '变更隐患点信息')
+    await tab(page, '调查表').click()
+    await form.fill(field, text)
+    await form.save.click()
+    await said(page, '已保存在手机上，有网络后请上传！')
+  }
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await tab(page, '调查表').click()
+  const { row } = formOn(page, ROUTE)
+  await expect(row('TEAM').locator('input')).toHaveValue('9组')
+  await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
+})
+
 test('a check on site is filed once', async ({ page, app, server }) => {
   const check = server.store.rows('HC')[0]!
   await app.signIn('field')

@@ -274,9 +274,17 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     }
   }
 
+  /** What was saved here counts as typed there as well, when the same form opens over that store. */
+  async function offerTo(next: FormStore, fields: Row): Promise<void> {
+    const there = placeOf(next)
+    const before = await kept.get<Draft>(there)
+    await kept.set(there, { ...before, fields: { ...before?.fields, ...fields } } satisfies Draft)
+  }
+
   const all = {
     ...form,
     words,
+    offerTo,
     onPhone,
     mediaKey,
     load,
