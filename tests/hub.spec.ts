@@ -51,3 +51,21 @@ test('trainees have no such tab; a menu that does not come can be asked for agai
   await expect(page.getByRole('button', { name: '灾情上报' })).toBeVisible()
   await page.screenshot({ path: 'test-results/hub.png' })
 })
+
+test('whoever looks for his work when the network is gone is led to what the phone has', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/index')
+  await expect(tabs(page)).toHaveCount(5)
+  for (const address of ['GetBusinessMenu', 'settings.json']) server.fail(address, { silent: true })
+  await tabs(page).filter({ hasText: '应用' }).click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await expect(page.getByRole('navigation', { name: '应用' }).getByRole('button')).toHaveText([
+    '地灾数据采集',
+    '巡排查',
+    '核查',
+  ])
+})
