@@ -77,6 +77,7 @@ test('a forecast warning for a point out of the list', async ({ page, app }) => 
   await form.pick('WARNINGLEVEL', '红色预警')
   await form.fill('WARNINGCONTENT', '立即转移')
   await submit(page)
+  await expect(form.form).toHaveCount(0)
   await top(page).getByText(name).first().click()
   await expect(top(page).getByText('立即转移')).toBeVisible()
 })

@@ -235,12 +235,11 @@ test('the page is asked for bubbles once a level, and for points where the view 
     await page.waitForTimeout(250)
   }
   await zoom(1, 3, 6)
-  expect(await calls()).toEqual([[6, '区', 0]])
+  await expect.poll(calls).toEqual([[6, '区', 0]])
   await zoom(7)
   await zoom(8, 9)
   await page.evaluate(() => (window as unknown as Ground).map.getView().setCenter([110, 31]))
-  await page.waitForTimeout(250)
-  expect(await calls()).toEqual([
+  await expect.poll(calls).toEqual([
     [6, '区', 0],
     [9, '数据', 4],
     [9, '数据', 4],

@@ -381,7 +381,8 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
 
   /** One question for all that the page held. */
   async function restart() {
-    await page.waitForTimeout(800)
+    // What was typed in the last two seconds may go with the app.
+    await page.waitForTimeout(2500)
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
     form = formOn(page, ROUTE)

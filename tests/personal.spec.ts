@@ -102,6 +102,8 @@ test('signing out: told to the server when online, done alone when offline', asy
   expect(await stored(page, 'isOnline')).toBe('')
   expect(server.calls('oauth/logout')).toHaveLength(2)
 
+  // The app still writes what it leaves behind.
+  await page.goto('/settings.json')
   await app.signIn('trainee')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open('pages/index', { data: 4 })

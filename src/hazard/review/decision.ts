@@ -100,9 +100,9 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
       if (!there) return refused()
       if (there.SHYJ === decision.OPTION) return { ...done, keys: [] }
     }
-    note('sent', true)
+    await note('sent', true)
     const reply = await auditInfoApi.AuditComit(token(), decision, of)
-    if (reply) note('sent', undefined)
+    if (reply) void note('sent', undefined)
     return accepted(reply) ? { ...done, keys: [] } : refused(reply?.Result?.message)
   },
 })

@@ -73,7 +73,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       if (!there) return refused()
       key = text(there.Result?.GUID)
     }
-    if (!key) note('sent', true)
+    if (!key) await note('sent', true)
     const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
     if (!saved(reply)) return refused(reply?.Result?.message)
     const GUID = text(reply!.Result?.resultdata) || key || text(body.GUID)

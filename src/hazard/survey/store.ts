@@ -43,7 +43,7 @@ export function surveyStore(
       const made = sent ? await findMade(kind, { ...body, UNIFIEDCODE: sent }) : { key: '' }
       if (!made) return refused()
       key = made.key
-      note('sent', text(body.UNIFIEDCODE))
+      await note('sent', text(body.UNIFIEDCODE))
     }
     // A colleague may have saved it while it was open here.
     if (loaded && read && familyOf(read.sjly) === family && key === text(loaded[keyOf(family)])) {
@@ -53,7 +53,7 @@ export function surveyStore(
     }
     const sent = await saveOnServer(kind, family, key, body)
     if (!sent.ok) {
-      if (sent.message) note('sent', undefined)
+      if (sent.message) void note('sent', undefined)
       return refused(sent.message)
     }
     return { ok: true, added: !!opened.isNew, keys: sent.keys, record: { [keyOf(family)]: sent.keys[0] } }

@@ -1,6 +1,7 @@
 /* A form as a record being filled in, without a page or a component around it. */
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
+import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import { changes } from './changes'
 import type { FormStore, OpenedForm, Outcome, Saving } from './store'
@@ -16,6 +17,9 @@ export interface Achieved {
   steps: { [name: string]: { data: string; result: unknown } }
   notes: Row
 }
+type Keep = () => Promise<unknown>
+/** A disk that does not answer holds no save up for longer. */
+const DISK = 2000
 const nothing = (): Achieved => ({ steps: {}, notes: {} })
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 
@@ -127,7 +131,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- saving
   let achieved = nothing()
-  const saving = (keep: () => void): Saving => ({
+  const saving = (keep: Keep): Saving => ({
     opened: opened.value,
     async step(name, data, run) {
       const now = JSON.stringify(data ?? null)
@@ -141,14 +145,14 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     },
     note(name, value) {
       achieved.notes[name] = value
-      keep()
+      return within(DISK, keep())
     },
     noted: (name) => achieved.notes[name],
     options,
   })
 
   /** `keep`: notes what was achieved where it outlives the app. */
-  async function save(keep: () => void = () => {}, send = store.save): Promise<Outcome> {
+  async function save(keep: Keep = async () => {}, send = store.save): Promise<Outcome> {
     const outcome = await send(copy(record), saving(keep))
     if (!outcome.ok) return outcome
     achieved = nothing()

@@ -6,7 +6,7 @@ import { refused, type Outcome } from './store'
 test('after a lost answer a record is looked for, and sent again only when it is not there or was changed', async () => {
   const notes: Row = {}
   const saving = {
-    note: (name: string, value: unknown) => void (notes[name] = value),
+    note: async (name: string, value: unknown) => void (notes[name] = value),
     noted: (name: string) => notes[name],
   }
   const server: Row[] = []

@@ -21,10 +21,10 @@ export async function addOnce(
     if (made) return { ok: true, added: true, keys: [made] }
   }
   const at = timeText()
-  note('sent', { data, at })
+  await note('sent', { data, at })
   const outcome = await send(at)
   // Whoever gives a reason has answered.
-  if (outcome.ok || outcome.message) note('sent', undefined)
+  if (!outcome.ok && outcome.message) void note('sent', undefined)
   return outcome
 }
 

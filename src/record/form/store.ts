@@ -30,8 +30,8 @@ export interface Saving {
    * Nothing: it failed.
    */
   step<T>(name: string, data: unknown, run: (before: T | undefined) => Promise<T | undefined>): Promise<T | undefined>
-  /** Kept with the draft before it resolves. */
-  note(name: string, value: unknown): void
+  /** Kept with the draft before it resolves: what is awaited before a request is known even if the app ends with it. */
+  note(name: string, value: unknown): Promise<unknown>
   noted<T>(name: string): T | undefined
   /** A list of the form's rows, also one that was asked for. */
   options(from: Source): Option[]

@@ -260,7 +260,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
       await restored
       await moving
       if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
-      const outcome = await form.save(() => void drafts?.now(), send)
+      const outcome = await form.save(async () => drafts?.now(), send)
       if (outcome.ok) {
         keeping = false
         stored = true

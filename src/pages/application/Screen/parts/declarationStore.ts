@@ -109,7 +109,7 @@ export function declarationStore(
         if (!there) return refused()
         key = text(there.Result?.GUID)
       }
-      if (!key) note('sent', true)
+      if (!key) await note('sent', true)
       const reply = await screenApi.SaveByXPC(token(), key ? { ...body, GUID: key } : body, key)
       if (!saved(reply)) return refused(reply?.Result?.message)
       const { resultdata, otherinfo } = reply!.Result

@@ -63,7 +63,7 @@ async function apply({ record, declaration, application, reached }: Patrol): Pro
     const there = noted('sent') ? await findMade(made) : false
     if (there === undefined) return refused()
     if (!there) {
-      note('sent', true)
+      await note('sent', true)
       const body = { XCRecordDto, PROJECTGUID, DeclareDto: declarationToSave(declared) }
       const reply = await screenApi.SaveEntity_XZ(token(), body)
       if (!accepted(reply)) return refused(reply?.Result?.message)

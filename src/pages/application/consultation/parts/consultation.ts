@@ -88,7 +88,7 @@ export function newConsultation(): FormStore {
         if (!newest) return refused(NO_ANSWER)
         known = newest.rows.find(({ CHATID }) => CHATID === group.id)?.YJHSID ?? ''
       }
-      note('sent', true)
+      await note('sent', true)
       const sent = { ...record, YJHSID: known, CHATID: group.id }
       return answer(await consultationApi.SaveYJHSForm(token(), sent, known), known)
     },

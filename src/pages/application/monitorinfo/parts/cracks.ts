@@ -61,13 +61,13 @@ export async function register(record: Row, { note, noted }: Saving): Promise<Ro
       )
     }
     if (!made) {
-      note('asked', crack.id)
+      await note('asked', crack.id)
       const { success, data } = await monitorRecordApi.addLF(session.hazard().token ?? '', wanted)
       made = success && saved(data) ? data.Result.resultdata : undefined
     }
     if (!made?.GUID) return undefined
     keys = { ...keys, [crack.id]: made.GUID }
-    note('keys', keys)
+    void note('keys', keys)
   }
   return keys
 }

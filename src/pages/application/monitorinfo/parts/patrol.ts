@@ -82,13 +82,12 @@ export const patrolStore = (
     const made = before?.content === content ? await findMade(before) : false
     if (made === undefined) return refused()
     if (made) return { ok: true, added: true, keys: [made] }
-    saving.note('sent', { UNIFIEDCODE, MONITORTIME, UPLOADID, content })
+    await saving.note('sent', { UNIFIEDCODE, MONITORTIME, UPLOADID, content })
     const { success, data } = await send(session.hazard().token ?? '', record)
     if (!success) return refused()
-    saving.note('sent', undefined)
-    return saved(data)
-      ? { ok: true, added: true, keys: [String(data.Result?.resultdata ?? '')] }
-      : refused(data.Result?.message)
+    if (saved(data)) return { ok: true, added: true, keys: [String(data.Result?.resultdata ?? '')] }
+    void saving.note('sent', undefined)
+    return refused(data.Result?.message)
   }
   const point = fromPoint(query)
   return reportStore(

@@ -5,9 +5,9 @@ import type { Saving } from '@/record/form/store'
  * What was sent is noted until an answer comes; the next try looks for it first.
  */
 export async function noting<T, S>(saving: Saving, sent: S, send: () => Promise<T | undefined>) {
-  saving.note('unanswered', sent)
+  await saving.note('unanswered', sent)
   const reply = await send()
-  if (reply) saving.note('unanswered', undefined)
+  if (reply) void saving.note('unanswered', undefined)
   return reply
 }
 export const unanswered = <S>(saving: Saving) => saving.noted<S>('unanswered')
