@@ -4,6 +4,7 @@ import type { Reply } from '@/platform/types'
 const seen = vi.hoisted(() => ({
   calls: [] as { url: string; header?: Record<string, string> }[],
   answer: undefined as unknown,
+  status: 200,
   toasts: [] as string[],
   stack: [] as { route: string }[],
   stored: {} as Record<string, unknown>,
@@ -13,7 +14,7 @@ vi.mock('@/platform/http', async (real) => ({
   http: {
     request: async (r: { url: string }) => {
       seen.calls.push(r)
-      return seen.answer === undefined ? undefined : { statusCode: 200, data: seen.answer }
+      return seen.answer === undefined ? undefined : { statusCode: seen.status, data: seen.answer }
     },
   },
 }))
@@ -34,6 +35,7 @@ beforeEach(() => {
   apiRequest.initRequest()
   seen.calls.length = seen.toasts.length = 0
   seen.answer = { code: 200 }
+  seen.status = 200
   seen.stack.splice(0, 9, { route: 'pages/index' })
   seen.stored = { access_token: 'new' }
 })
@@ -94,6 +96,17 @@ test('a late answer to an earlier session leaves this one alone; other refusals 
   seen.answer = { code: 400, msg: '参数错误' }
   expect((await apiRequest.get('/a'))?.data).toEqual(seen.answer)
   expect(seen.toasts).toEqual([])
+})
+
+test('a hazard session that has run out leads to the sign-in page, not to a server that seems silent', async () => {
+  Object.assign(seen, { status: 401, answer: { Success: false, Message: '登录已失效' } })
+  Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
+  // Asked before the token was there, or by somebody before.
+  for (const token of ['', 'his']) expect((await apiRequest.get('/a', {}, { token }))?.data).toEqual(seen.answer)
+  expect(seen.stored.access_token).toBe('new')
+  expect(await apiRequest.get('/a', {}, { token: 'mine' })).toBeUndefined()
+  expect(seen.stored.access_token).toBe('')
+  expect(seen.stack.map((p) => p.route)).toEqual(['pages/index', 'pages/login/login'])
 })
 
 test('judges and readers take whatever a server sends', () => {

@@ -49,6 +49,13 @@ export function lostSession(body: unknown): keyof typeof LOST | undefined {
   return String(code) === '401' ? 'expired' : undefined
 }
 
+/** The hazard side tells by the status alone that it no longer knows who asks. */
+function lostHazard(reply: Reply, sent: HttpRequest): keyof typeof LOST | undefined {
+  const token = String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token
+  // Whoever asked with another token, or none, was never known.
+  return reply.statusCode === 401 && token && sent.header?.Authorization === token ? 'expired' : undefined
+}
+
 function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void {
   const token = storage.get('access_token')
   // A late answer to the session before this one says nothing about this one.
@@ -113,7 +120,7 @@ export class requestClient {
     const answer = await http.request({ ...sent })
     if (!answer) return undefined
     const reply = this.after({ ...answer, config: sent })
-    const lost = lostSession(reply.data)
+    const lost = lostSession(reply.data) ?? lostHazard(reply, sent)
     if (!lost) return reply
     leaveSession(lost, sent.header?.Token)
     return undefined
