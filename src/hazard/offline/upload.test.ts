@@ -43,7 +43,6 @@ const { insertion } = await import('@/common/script/db/db')
 const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { storeRow } = await import('./storeRow')
 const { findWaiting } = await import('./waiting')
 const { deleteWork } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
@@ -145,22 +144,6 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
-})
-
-it('names as waiting only what was changed here, not what was merely downloaded', async () => {
-  const store = storeRow(async () => true)
-  for (const GUID of ['left', 'changed'])
-    await store({
-      set: '',
-      name: '',
-      table: PATROLS,
-      row: { GUID, TASKGUID: GUID, XCINFO: '无变化' },
-      extra: {},
-      came: {},
-    })
-  const row = (await localRecords.find(PATROLS, 'GUID', 'changed'))!
-  await localRecords.save(PATROLS, { ...row, XCINFO: '有裂缝' }, row)
-  expect([...(await findWaiting()).keys()]).toEqual(['changed'])
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

@@ -7,20 +7,30 @@
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR, localRecords, planTaken } from '@/common/script/db/localRecords'
+import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { Row, Statement } from '@/platform/types'
-import { ask, CAME, dropBeside, keepBeside, note, readBeside } from './beside'
-import { markDownloaded } from './downloaded'
+import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
+import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import { changesIn, merge } from './merge'
 import { sendFiles } from './sendFiles'
 import { Trouble, type Sending, type UploadTable, type Words } from './uploadTable'
-import { findItems, REASON, settle, type Item } from './waiting'
+import { findItems, REASON, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
 const SENT = 'sent'
 /** The record is there and its files are on their way; by now the server may have closed it for an approval. */
 const HALF = 'half'
+
+/** Rows that came from the server and were left alone are in step with it, whatever their status says. */
+async function settle(): Promise<void> {
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    if (!('ISUPLOAD' in DTO)) continue
+    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
+    await note(...watchChanges(name), { sql: untouched })
+  }
+}
 
 // ---- questions
 export interface Choice {

@@ -1,12 +1,10 @@
 /* What lies on the phone and has not gone to the server, in the order in which it goes. */
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR } from '@/common/script/db/localRecords'
-import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { session } from '@/common/script/session'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import { ask, note, notInStep } from './beside'
-import { isUntouched, watchChanges } from './downloaded'
+import { ask, notInStep } from './beside'
 import type { Person, UploadTable } from './uploadTable'
 
 const found = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
@@ -37,15 +35,6 @@ async function othersOnPhone() {
   return (author: string | null, writer: string | null): Person | undefined => {
     const person: Person | undefined = author ? JSON.parse(author) : known.find(({ id }) => id === writer)
     return person && person.id !== session.userId() ? person : undefined
-  }
-}
-
-/** Rows that came from the server and were left alone are in step with it, whatever their status says. */
-export async function settle(): Promise<void> {
-  for (const { name, DTO } of Object.values(tableDefinitions)) {
-    if (!('ISUPLOAD' in DTO)) continue
-    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
-    await note(...watchChanges(name), { sql: untouched })
   }
 }
 
@@ -90,7 +79,6 @@ export interface Waiting {
 /** For lists, by what it belongs to: the code of a point, the key of a task. */
 export async function findWaiting(): Promise<Map<string, Waiting>> {
   await mediaTable()
-  await settle()
   const other = await othersOnPhone()
   const waiting = new Map<string, Waiting>()
   for (const from of tables) {
