@@ -40,7 +40,7 @@ function setHandleStyle({ style }: Transform) {
 }
 
 /** What stands at the map's edges: toolbar, buttons, a page's own legend. */
-const COVERED = { right: 84, bottom: 220 }
+const COVERED = { right: 84, bottom: 254 }
 /** Room that the box takes, with one button and with two. */
 const BOX = { delete: 110, amend: 180 }
 
