@@ -187,9 +187,13 @@ test.describe('region picker', () => {
     server.fail('GetAllByParentCodesExtWithAuth', { status: 500, times: 2 })
     await open(page, 'pieces')
     await page.getByRole('button', { name: '灾害地区' }).click()
-    await expect(page.getByText('加载失败，点击重试')).toBeVisible()
-    await page.getByText('加载失败，点击重试').click()
-    await expect(confirm(page)).toBeEnabled()
+    const again = page.getByText('加载失败，点击重试')
+    await expect(again).toBeVisible()
+    // Opening the picker asks again by itself, unless the first answer is still on its way.
+    await expect(async () => {
+      if (await again.isVisible()) await again.click()
+      await expect(confirm(page)).toBeEnabled({ timeout: 2000 })
+    }).toPass()
     await confirm(page).click()
     await expect(heard(page)).toContainText('area ["四川省","成都市","都江堰市"')
   })
