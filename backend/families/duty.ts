@@ -1,11 +1,12 @@
 /* Duty rosters, duty logs, check-ins, and warnings that people write. */
 import { randomUUID } from 'node:crypto'
+import { day, dayText } from '../clock'
 import { json, newest } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
-const dayOf = (back: number) => new Date(Date.now() + 8 * 3600_000 - back * 86_400_000).toISOString().slice(0, 10)
+const dayOf = (back: number) => dayText(-back * day)
 const staff = [
   '周建军',
   '李秀英',

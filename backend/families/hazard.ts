@@ -3,6 +3,7 @@
  * serves every table, and the few tables that do more say so in `own`. Another family may answer an address itself.
  */
 import { randomUUID } from 'node:crypto'
+import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
@@ -18,7 +19,6 @@ interface Ask {
 }
 type Operation = (ask: Ask) => Answer
 
-const now = () => new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 19).replace('T', ' ')
 /** The filter of a call, from the address or the body. */
 const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
 
@@ -45,7 +45,7 @@ function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: 
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
     ...(!old && {
       GUID: record.GUID,
-      CREATETIME: now(),
+      CREATETIME: timeText(),
       CREATEUSER: record.CREATEUSER || who.name,
       AUDITSTATUS: '',
       ISXH: 0,
@@ -53,7 +53,7 @@ function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: 
     ...basicInfo(record, kindName),
     ...(record.SJLY && { SJLY: record.SJLY, SJLYID: record.SJLYID }),
     MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
-    MODIFYTIME: now(),
+    MODIFYTIME: timeText(),
   })
 }
 
@@ -74,11 +74,11 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
   else if (!code) return saveRefusal('统一编号不能为空！')
   record.GUID = old?.GUID ?? (sent.GUID || randomUUID())
   if (table.startsWith('DCXM_') && kind) Object.assign(record, { SJLY: '3', SJLYID: record.F_DCXMID })
-  if (old) Object.assign(old, record, { UPDATETIME: now() })
+  if (old) Object.assign(old, record, { UPDATETIME: timeText() })
   else
     store.rows(table).push(
       Object.assign(record, {
-        CREATORTIME: record.CREATORTIME || now(),
+        CREATORTIME: record.CREATORTIME || timeText(),
         // A colleague may send what somebody else collected.
         CREATORUSERID: record.CREATORUSERID || who.userId,
       }),

@@ -1,11 +1,11 @@
 /* What hazard staff read and write for each other: articles, questions with answers, news. */
 import { randomUUID } from 'node:crypto'
+import { timeText } from '../clock'
 import { json, newest } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
-const now = () => new Date(Date.now() + 8 * 3600_000).toISOString().slice(0, 19).replace('T', ' ')
 const day = (n: number) => `2026-06-${String(28 - n).padStart(2, '0')} 09:30:00`
 
 const articles = [
@@ -128,7 +128,7 @@ const family: Family = (server) => {
   server.on('POST', '/api/NewsApi/SaveForm', (c) => {
     requireHazard(c)
     const F_NewsId = randomUUID()
-    store.rows('NEWS').push({ ...c.body, F_NewsId, F_Image: '', F_ReleaseTime: c.body.F_CreateDate || now() })
+    store.rows('NEWS').push({ ...c.body, F_NewsId, F_Image: '', F_ReleaseTime: c.body.F_CreateDate || timeText() })
     return saveResult(F_NewsId)
   })
 }

@@ -14,3 +14,6 @@ export const digits = options(String)
 export const numbered = options((n) => String(n + 1))
 /** The names themselves are stored. */
 export const names = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
+/** Options that are stored by their names instead of their codes. */
+export const byName = (options: Pick<Option, 'value'>[]): Option[] =>
+  options.map(({ value }) => ({ key: value, value }))

@@ -1,7 +1,8 @@
 /* Records where a person goes on foot. Recorders belong to no drawing: whoever made one stops it or leaves it. */
 import { reactive } from 'vue'
 import { storage } from '@/platform/storage'
-import type { Device, Fix, Messages } from '@/platform/types'
+import type { Device, Fix, Messages, Row } from '@/platform/types'
+import { timeText } from './dates'
 import { NewGuid } from './ids'
 
 export interface TrackPoint {
@@ -212,3 +213,18 @@ export async function offerKept(
   }
   messages.toast(failed ? `${failed} 条轨迹没有上传，已保留在本机` : '轨迹上传成功！')
 }
+
+/** As the server keeps it. */
+export const trackRecord = (track: Track, USERID: string, USERNAME: string) => ({
+  GUID: '',
+  STARTLOCATION: track.startAddress,
+  ENDLOCATION: track.endAddress,
+  STARTTIME: timeText(track.startTime),
+  ENDTIME: timeText(track.endTime),
+  TRAJECTORY: JSON.stringify(track.points),
+  USERID,
+  USERNAME,
+})
+/** The first answer may have been lost on its way: a track that arrived is not stored twice. */
+export const isAmong = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
+  rows.some((row) => row.STARTTIME === STARTTIME && row.USERID === USERID)

@@ -1,5 +1,6 @@
 /* Technical consultations, and the people who can be invited to them. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { AddressBookEntry } from './assumedTraining'
 import { body200, endpoint } from './request'
 
 export interface Consultation {
@@ -69,9 +70,10 @@ export class consultationApi {
     as: (token) => ({ token }),
     reply: body200,
   })
+  /** Users of the hazard side by name. */
   static QueryUserInfoPaged = endpoint<
     [token: string, query: { PageSize: number; PageIndex: number; UserName: string }],
-    Reply<HazardPage<Person>>
+    Reply<HazardPage<AddressBookEntry>>
   >({
     method: 'POST',
     path: '/api/UserApi/QueryUserInfoPaged',

@@ -1,6 +1,6 @@
 /* The filters of the hazard lists, section by section. */
 import { dictionary } from '@/common/script/dictionary'
-import { names, type Option } from '@/core/options'
+import { byName, names, type Option } from '@/core/options'
 import { orAll, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
@@ -64,10 +64,7 @@ export const qcqfModal = (): FilterSection[] => [
     kind: 'options',
     field: 'DISASTERTYPE',
     // The server is asked by name.
-    options: orAll(
-      dictionary.options('HazardType').map(({ value }) => ({ key: value, value })),
-      '全部',
-    ),
+    options: orAll(byName(dictionary.options('HazardType')), '全部'),
   },
   { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
   { title: '监测责任人', kind: 'text', field: 'MONITORRESPONSIBLE', placeholder: '请输入...' },

@@ -4,7 +4,7 @@ import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore } from '@/record/form/store'
+import { refused, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 import { accepted } from './records'
@@ -93,16 +93,16 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' } }),
   async save(record, { note, noted }) {
     const decision = decisionOf(record)
-    const done = { ok: true, added: false, keys: [] } as const
+    const done: Outcome = { ok: true, added: false, keys: [] }
     if (noted('sent')) {
       // The answer of the last try was lost, but the decision may have arrived.
       const there = await opinionThere(of)
       if (!there) return refused()
-      if (there.SHYJ === decision.OPTION) return { ...done, keys: [] }
+      if (there.SHYJ === decision.OPTION) return done
     }
     await note('sent', true)
     const reply = await auditInfoApi.AuditComit(token(), decision, of)
     if (reply) void note('sent', undefined)
-    return accepted(reply) ? { ...done, keys: [] } : refused(reply?.Result?.message)
+    return accepted(reply) ? done : refused(reply?.Result?.message)
   },
 })

@@ -2,8 +2,7 @@ import { computed, ref, shallowRef } from 'vue'
 import { mapview, type TrackRecord } from '@/common/script/mapview'
 import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { timeText } from '@/core/dates'
-import { gapText, offerKept, trackRecorder, type Track, type TrackPoint } from '@/core/track'
+import { gapText, isAmong, offerKept, trackRecord, trackRecorder, type Track, type TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/shapes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
@@ -45,14 +44,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
   })
 
   const recordOf = (track: Track): TrackRecord => ({
-    GUID: '',
-    STARTLOCATION: track.startAddress,
-    ENDLOCATION: track.endAddress,
-    STARTTIME: timeText(track.startTime),
-    ENDTIME: timeText(track.endTime),
-    TRAJECTORY: JSON.stringify(track.points),
-    USERID: person,
-    USERNAME: RealName,
+    ...trackRecord(track, person, RealName),
     BUSINESSGUID: track.subject,
   })
   async function send(track: Track): Promise<boolean> {
@@ -60,12 +52,10 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
     if (saved) recorder.sent(track)
     return saved
   }
-  /** The first answer may have been lost on its way: a track that arrived is not stored twice. */
   async function sendAgain(track: Track): Promise<boolean> {
-    const { BUSINESSGUID, STARTTIME, USERID } = recordOf(track)
-    const there = pageOf(await mapview.getGj(token, { BUSINESSGUID }))
+    const there = pageOf(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
     if (!there) return false
-    return there.rows.some((r) => r.STARTTIME === STARTTIME && r.USERID === USERID) || send(track)
+    return isAmong(there.rows, recordOf(track)) || send(track)
   }
   const offer = () => offerKept(recorder, page, sendAgain)
 

@@ -1,6 +1,6 @@
 /* What a change and a write-off of a hazard point ask for, by themselves. Names are kept, not codes. */
 import { dictionary } from '@/common/script/dictionary'
-import { names } from '@/core/options'
+import { byName, names } from '@/core/options'
 import { hazardKinds } from '@/hazard/kinds'
 import { objects } from '@/hazard/lists'
 import { refused, type FormStore } from '@/record/form/store'
@@ -20,8 +20,7 @@ import {
 import PhotosRow from './PhotosRow.vue'
 import PlaceRow from './PlaceRow.vue'
 
-const named = (list: { value: string }[]) => list.map(({ value }) => ({ key: value, value }))
-const levels = () => named(dictionary.options('DISASTERLEVEL'))
+const levels = () => byName(dictionary.options('DISASTERLEVEL'))
 const locked = { disabled: true, placeholder: '请输入' }
 
 const form = (level: FormRow, more: FormRow[]): FormTable => ({
@@ -66,7 +65,7 @@ const form = (level: FormRow, more: FormRow[]): FormTable => ({
 })
 
 export const update = form(pick('灾害等级', 'DISASTERLEVEL', levels, { ...star, placeholder: '请选择灾害等级' }), [
-  pick('威胁对象', 'WXDX', named(objects), { ...star, placeholder: '请选择威胁对象' }),
+  pick('威胁对象', 'WXDX', byName(objects), { ...star, placeholder: '请选择威胁对象' }),
   multiline('威胁对象备注', 'WXDXXQ', {
     above: true,
     placeholder: '具体描述受威胁的财产(如公路、房屋、农作物等)、人口情况',

@@ -1,6 +1,6 @@
 /* Declarations of a patrol: a hazard point has changed, or is to be written off. */
 import { dictionary } from '@/common/script/dictionary'
-import type { Option } from '@/core/options'
+import { byName, type Option } from '@/core/options'
 import { objects } from '@/hazard/lists'
 import { changeTypes } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
@@ -19,7 +19,7 @@ export interface DeclarationTable extends FormTable {
 }
 
 /** The record keeps the name of the kind, not its code. */
-const kinds = (): Option[] => dictionary.options('HazardType').map(({ value }) => ({ key: value, value }))
+const kinds = (): Option[] => byName(dictionary.options('HazardType'))
 
 const place: RegionRowTable['choose'] = ({ province, city, area, town }) => {
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }

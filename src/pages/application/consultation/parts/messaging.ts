@@ -3,6 +3,7 @@ import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import type { Person } from '@/common/script/consultationApi'
 
+export const NO_MEMBER = '您不是该群组成员，无法参与会商！'
 export const lost = { ok: false, message: NO_ANSWER, lost: true } as const
 
 /** One operation on the messaging service, whose session may have to begin first. */

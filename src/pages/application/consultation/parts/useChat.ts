@@ -8,10 +8,8 @@ import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
 import { kindOf, news, silences, withNewest } from './chat'
-import { im } from './messaging'
+import { im, NO_MEMBER } from './messaging'
 import { unsentOf, type WaitingPicture } from './unsent'
-
-const NO_MEMBER = '您不是该群组成员，无法参与会商！'
 
 /** `toEnd`: brings the newest message into sight. */
 export function useChat(group: string, ended: boolean, toEnd: () => void) {

@@ -1,7 +1,7 @@
 import { ref, shallowRef } from 'vue'
 import type { Person } from '@/common/script/consultationApi'
 import { usePage } from '@/platform/pages'
-import { im } from './messaging'
+import { im, NO_MEMBER } from './messaging'
 
 /** Who is in the group, the owner first. Without a group nobody is. */
 export function useMembers(group: string) {
@@ -12,7 +12,7 @@ export function useMembers(group: string) {
   async function load() {
     if (!group) return
     const profile = await im((client) => client.groupProfile(group))
-    if (!profile.ok) return page.toast(profile.lost ? profile.message : '您不是该群组成员，无法参与会商！')
+    if (!profile.ok) return page.toast(profile.lost ? profile.message : NO_MEMBER)
     const there = await im((client) => client.members(group))
     if (!there.ok) return page.toast(there.message)
     const people = there.data.map(({ userID, nick }) => ({ F_UserId: userID, F_RealName: nick }))

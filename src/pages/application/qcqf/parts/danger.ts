@@ -2,6 +2,7 @@
 import { hazardApi } from '@/common/script/hazardApi'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
+import { numbered } from '@/core/options'
 import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import type { FormStore } from '@/record/form/store'
@@ -40,12 +41,7 @@ export const danger: FormTable = {
       rows: [
         text('名称', 'DANGECASETITLE', star),
         date('时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        pick(
-          '级别',
-          'ALARMLEVEL',
-          ['小型', '中型', '大型', '特大型'].map((value, n) => ({ key: String(n + 1), value })),
-          star,
-        ),
+        pick('级别', 'ALARMLEVEL', numbered('小型 中型 大型 特大型'), star),
         shown('灾害点', 'DISASTRENAME', star),
       ],
     },

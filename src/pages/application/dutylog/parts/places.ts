@@ -1,0 +1,2 @@
+/** Where a log looks for what was chosen in a list. */
+export const PLACES = ['DUTYNAME', 'PERSONJJ', 'PERSONJB', 'RBJS_text']
