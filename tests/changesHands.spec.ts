@@ -2,6 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { App } from 'vue'
 import { expect, test } from './fixture'
+import { keptValues } from './forms'
 
 test.use({ permissions: ['camera'] })
 
@@ -64,7 +65,6 @@ test('who signs in offline is shown and meant, not the last one online; signed o
 
 test('a registration broken off at the camera leaves nothing for the next person', async ({ page, app }) => {
   const identity = '51018120010203451X'
-  const kept = () => sql(page, 'select * from kept')
   await app.open('pages/register/register')
   const values = {
     用户名: 'xinxueyuan',
@@ -79,13 +79,13 @@ test('a registration broken off at the camera leaves nothing for the next person
     await top(page).getByRole('textbox', { name, exact: true }).fill(value)
   await button(page, '下一步，人脸识别').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
-  await expect.poll(async () => JSON.stringify(await kept())).toContain(identity)
+  await expect.poll(async () => JSON.stringify(await keptValues(page))).toContain(identity)
   // The phone closes the app, and brings it back where it was.
   await page.reload()
   await expect(button(page, '开始验证')).toBeEnabled()
-  expect(JSON.stringify(await kept())).toContain(identity)
+  expect(JSON.stringify(await keptValues(page))).toContain(identity)
 
   await app.open('pages/login/login')
-  await expect.poll(kept).toEqual([])
+  await expect.poll(() => keptValues(page)).toEqual([])
   expect(await page.evaluate(() => JSON.stringify({ ...localStorage }))).not.toContain(identity)
 })

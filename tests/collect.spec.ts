@@ -2,6 +2,7 @@ import type { Locator, Page } from '@playwright/test'
 import type { App as VueApp } from 'vue'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
+import { keptValues } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -483,7 +484,7 @@ test.describe('without a network', () => {
     // The projects seen last stay on the phone.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)
-    await expect.poll(() => sql(page, `select * from kept where key like 'projects:%'`).catch(() => [])).toHaveLength(1)
+    await expect.poll(() => keptValues(page, 'projects:')).toHaveLength(1)
     const project = server.store.rows('PROJECT')[0]
 
     await context.setOffline(true)

@@ -52,6 +52,24 @@ export const giveCode = (page: Page, UNIFIEDCODE: string) =>
     COUNTYNAME: '都江堰市',
   })
 
+/** What the app has kept for its next start, under keys that begin so. */
+export const keptValues = (page: Page, prefix = '') =>
+  page.evaluate(
+    (prefix) =>
+      new Promise<string[]>((done) => {
+        const opened = indexedDB.open('work')
+        opened.onsuccess = () => {
+          const range = IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+          const found = opened.result.transaction('kept').objectStore('kept').getAll(range)
+          found.onsuccess = () => {
+            opened.result.close()
+            done(found.result)
+          }
+        }
+      }),
+    prefix,
+  )
+
 /** Rows of the phone's own tables. */
 export const localRows = (page: Page, sql: string) =>
   page.evaluate<Row[]>(

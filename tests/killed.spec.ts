@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base } from './fixture'
-import { formOn, localRows } from './forms'
+import { formOn } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -34,8 +34,6 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   let page = await phone.start()
   await open(page, origin, route)
   await expect(field(page)).toBeEditable()
-  // The first start of all brings the phone's database with it.
-  await localRows(page, 'select 1')
   const before = await field(page).inputValue()
   const words: { at: number; text: string }[] = []
   for (let n = 0, text = ''; n < 45; n++) {
@@ -48,11 +46,6 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   await phone.kill()
 
   page = await phone.start()
-  // The server answers before the phone has read what it kept.
-  await page.route('**/*.wasm', async (asked) => {
-    await page.waitForTimeout(4000)
-    await asked.continue()
-  })
   await open(page, origin, route)
   const safe = words.findLast(({ at }) => at < end - 2000)!.text
   await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))

@@ -242,7 +242,7 @@ test('a covered page is told of a turned phone when it shows again', async ({ pa
   expect(await log(page)).toEqual(['b unload', 'a show false', 'a resize 780 false'])
 })
 
-test('a page waits for what its route needs, and can be left meanwhile', async ({ page }) => {
+test('a page waits for what its route needs, can be left meanwhile, and heeds an early press', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/slow'))
   await expect(page.getByRole('heading', { name: '慢' })).toBeVisible()
   await expect(page.getByLabel('加载中')).toBeVisible()
@@ -251,8 +251,10 @@ test('a page waits for what its route needs, and can be left meanwhile', async (
   await page.evaluate(() => t.held.slow!())
   expect(await log(page)).toEqual(['a hide', 'a show false'])
   await page.evaluate(() => t.pages.push('t/slow'))
+  await page.getByRole('button', { name: '新增' }).click()
   await page.evaluate(() => t.held.slow!())
   await expect(page.getByLabel('slow 输入')).toBeVisible()
+  expect(await log(page)).toContain('slow button 0 新增')
 })
 
 test('a page without its file says so; after a deployment the app loads itself anew, once', async ({ page }) => {

@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import type { Bus, Row } from '../src/platform/types'
 import { expect, test, type GroundPages } from './fixture'
-import { formOn, giveCode, localRows } from './forms'
+import { keptValues, formOn, giveCode, localRows } from './forms'
 
 const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const VIEW = 'pages/application/AuditList/common/landSlipForm/landSlipForm'
@@ -282,6 +282,8 @@ test('a draft and its photos go over from the network to the phone and back', as
   await fill(page, 'DISASTERUNITNAME', '信号边缘的滑坡')
   await addPhoto(page)
   await expect(page.getByText('上传失败！')).toBeVisible()
+  // A large photo takes its time to the phone's disk.
+  await expect.poll(() => keptValues(page, 'draft:')).toEqual([expect.stringMatching(/"kept":"_doc/)])
 
   await restart(2)
   // The back key must not throw the work away.

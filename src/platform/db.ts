@@ -1,6 +1,5 @@
 /* The device's one database, held by a worker of the top document. Framed web pages are handed this very object. */
 import type { Outcome } from './db.engine'
-import { noteMade } from './db.made'
 import { plain } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
 import { makeTurn } from './turn'
@@ -85,7 +84,6 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   }
   await s.prepare({ run, batch, ready: Promise.resolve(true) })
   state = 'open'
-  void noteMade()
   return true
 }
 

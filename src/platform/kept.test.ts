@@ -1,17 +1,10 @@
+import 'fake-indexeddb/auto'
 import { afterEach, expect, test, vi } from 'vitest'
-import { memoryDatabase } from './db.memory'
+import { keepWriting, kept } from './kept'
 
-vi.mock('./db', () => ({ database: undefined }))
-const { keepWriting, makeKept } = await import('./kept')
-const { early, noteMade } = await import('./db.made')
-
-afterEach(() => {
-  vi.useRealTimers()
-  vi.unstubAllGlobals()
-})
+afterEach(() => void vi.useRealTimers())
 
 test('values come back as they were, and a prefix names exactly its own', async () => {
-  const kept = makeKept(await memoryDatabase())
   const value = { text: `it's "x"`, list: [1, null], '': '滑坡' }
   await kept.set('draft:1:a', value)
   await kept.set('draft:12:a', 0)
@@ -24,10 +17,9 @@ test('values come back as they were, and a prefix names exactly its own', async 
 })
 
 test('typing without a pause is written all the same; what ended is not written again', async () => {
-  vi.useFakeTimers()
-  const kept = makeKept(await memoryDatabase())
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let text: string | undefined = ''
-  const draft = keepWriting('k', () => text, kept)
+  const draft = keepWriting('k', () => text)
   for (let n = 0; n < 20; n++) {
     text += n
     draft.changed()
@@ -45,23 +37,4 @@ test('typing without a pause is written all the same; what ended is not written 
   draft.now()
   await vi.advanceTimersByTimeAsync(2000)
   expect(await kept.get('k')).toBeUndefined()
-})
-
-test('a draft outlives an app that ended before its database was there', async () => {
-  const texts = new Map<string, string>()
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => texts.get(key) ?? null,
-    setItem: (key: string, text: string) => void texts.set(key, text),
-  })
-  const never = { batch: () => new Promise(() => {}) } as unknown as Awaited<ReturnType<typeof memoryDatabase>>
-  void makeKept(never, early).set('draft:1', 'typed')
-
-  const kept = makeKept(await memoryDatabase(), early)
-  expect(await kept.get('draft:1')).toBe('typed')
-  await noteMade()
-  expect(await kept.get('draft:1')).toBe('typed')
-  await kept.set('draft:1', 'more')
-  expect(await kept.get('draft:1')).toBe('more')
-  await kept.remove('draft:1')
-  expect(await kept.get('draft:1')).toBeUndefined()
 })

@@ -1,51 +1,51 @@
-/* What must outlive the app: drafts, hand-overs, what waits for sending. It lies in the device's database, since
-   browsers write their own storage late, and an empty battery then takes the last minute with it. */
-import { database } from './db'
-import { early, wasMade } from './db.made'
-import type { Database, Row, Statement } from './types'
+/* What must outlive the app: drafts, hand-overs, what waits for sending. It has a store of its own, which is there at
+   once, and takes what a closing page hands it as well; the database of the records does neither. */
+import { createStore, promisifyRequest } from 'idb-keyval'
 
-const TABLE: Statement = { sql: 'create table if not exists kept (key text primary key, value text) without rowid' }
-const WITH_PREFIX = 'substr(key, 1, length(?1)) = ?1'
+const store = createStore('work', 'kept')
 
-/** `first`: holds what is kept until the database is there for the first time; then nobody waits for it. */
-export function makeKept(db: Database, first?: typeof early) {
-  const ask = async (sql: string, ...values: unknown[]): Promise<Row[] | undefined> => {
-    const ran = await db.batch([TABLE, { sql, values }])
-    return ran.ok ? ran.rows : undefined
-  }
-  return {
-    async get<T>(key: string): Promise<T | undefined> {
-      const waiting = first?.get(key)
-      if (waiting !== undefined) return waiting as T
-      if (first && !(await wasMade())) return undefined
-      const found = await ask('select value from kept where key = ?', key)
-      return found?.length ? (JSON.parse(found[0]!.value) as T) : undefined
-    },
-    /** As JSON. Resolves when it is on the disk; false: it could not be written. Later calls never overtake earlier ones. */
-    async set(key: string, value: unknown): Promise<boolean> {
-      if (first && !(await wasMade())) first.set(key, value)
-      const done = !!(await ask('insert or replace into kept values (?, ?)', key, JSON.stringify(value ?? null)))
-      if (done) first?.set(key)
-      return done
-    },
-    async remove(key: string): Promise<boolean> {
-      first?.set(key)
-      return !!(await ask('delete from kept where key = ?', key))
-    },
-    keys: async (prefix = ''): Promise<string[]> =>
-      (await ask(`select key from kept where ${WITH_PREFIX} order by key`, prefix))?.map(({ key }) => key) ?? [],
-    /** All whose keys begin so. */
-    clear: async (prefix: string): Promise<boolean> => !!(await ask(`delete from kept where ${WITH_PREFIX}`, prefix)),
+async function write(change: (store: IDBObjectStore) => void): Promise<boolean> {
+  try {
+    await store('readwrite', (store) => {
+      change(store)
+      // Without this word the browser forgets it when the page goes now.
+      store.transaction.commit()
+      return promisifyRequest(store.transaction)
+    })
+    return true
+  } catch {
+    return false
   }
 }
-/** Framed web pages make their own over the database of their bridge. */
-export const kept = makeKept(database, early)
+async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T | undefined> {
+  try {
+    return await store('readonly', (store) => promisifyRequest(ask(store)))
+  } catch {
+    return undefined
+  }
+}
+
+const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
+
+export const kept = {
+  async get<T>(key: string): Promise<T | undefined> {
+    const found = await read<string | undefined>((store) => store.get(key))
+    return found === undefined ? undefined : (JSON.parse(found) as T)
+  },
+  /** As JSON. Resolves when it is safe; false: it could not be written. Later calls never overtake earlier ones. */
+  set: (key: string, value: unknown) => write((store) => store.put(JSON.stringify(value ?? null), key)),
+  remove: (key: string) => write((store) => store.delete(key)),
+  keys: async (prefix = '') =>
+    ((await read((store) => store.getAllKeys(beginningWith(prefix)))) as string[] | undefined) ?? [],
+  /** All whose keys begin so. */
+  clear: (prefix: string) => write((store) => store.delete(beginningWith(prefix))),
+}
 
 /** While somebody types without a pause there is still one write in this time. */
 const WRITE_AFTER = 600
 
 /** Keeps under a key what changes with every stroke; `value` gives it, undefined when there is nothing to keep. */
-export function keepWriting(key: string, value: () => unknown, on = kept) {
+export function keepWriting(key: string, value: () => unknown) {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** JSON of what lies there; null: nobody knows. */
   let written: string | undefined | null = null
@@ -57,7 +57,7 @@ export function keepWriting(key: string, value: () => unknown, on = kept) {
     const text = JSON.stringify(given)
     if (over || text === written) return
     written = text
-    const done = await (given === undefined ? on.remove(key) : on.set(key, given))
+    const done = await (given === undefined ? kept.remove(key) : kept.set(key, given))
     if (!done) written = null
   }
   return {
@@ -69,7 +69,7 @@ export function keepWriting(key: string, value: () => unknown, on = kept) {
     drop(): Promise<boolean> {
       over = true
       clearTimeout(timer)
-      return on.remove(key)
+      return kept.remove(key)
     },
   }
 }

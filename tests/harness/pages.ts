@@ -15,7 +15,7 @@ const table: PageTable = [
   ['t/a', 'A', { quit: true }],
   ['t/b', 'B', { buttons: ['新增', '保存'] }],
   ['t/c', 'C', { bar: 'blue' }],
-  ['t/slow', '慢'],
+  ['t/slow', '慢', { buttons: ['新增'] }],
   ['t/gone', '没有'],
   ['t/none', '以后'],
   ['t/login', '', { bar: 'none', quit: true }],
