@@ -63,6 +63,26 @@ test('who signs in offline is shown and meant, not the last one online; signed o
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
+test('whoever has to sign in again finds what he had typed, until he leaves it', async ({ page, app, server }) => {
+  const route = 'pages/user/userInfo/userInfo'
+  const address = page.getByLabel('详细地址')
+  await app.signIn('trainee')
+  await app.open(route)
+  await expect(address).toBeEditable()
+  await address.fill('新街 8 号')
+  server.fail('/api/', { json: { code: 401 }, times: 1 })
+  await button(page, '保存').click()
+  await signIn(page, 'xueyuan', '登录')
+  await app.open('pages/index')
+  await page.getByRole('button', { name: '我的', exact: true }).click()
+  await page.getByText('个人信息').click()
+  await expect(address).toHaveValue('新街 8 号')
+  await page.goBack()
+  await page.getByText('个人信息').click()
+  await expect(address).toBeEditable()
+  await expect(address).not.toHaveValue('新街 8 号')
+})
+
 test('a registration broken off at the camera leaves nothing for the next person', async ({ page, app }) => {
   const identity = '51018120010203451X'
   await app.open('pages/register/register')

@@ -43,7 +43,11 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
     })
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
-  page.onUnload(() => void writer.drop())
+  // Without a session any more, he signs in over the page, and that closes it.
+  let lost = false
+  page.onHide(() => (lost = !session.isOpen()))
+  page.onShow(() => (lost = false))
+  page.onUnload(() => void (lost ? writer.now() : writer.drop()))
 }
 
 /**
