@@ -1,24 +1,12 @@
 /* One phone, several people. */
 import type { Page } from '@playwright/test'
-import type { App } from 'vue'
 import { expect, test } from './fixture'
-import { keptValues } from './forms'
+import { keptValues, localRows } from './forms'
 
 test.use({ permissions: ['camera'] })
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
-const sql = (page: Page, text: string) =>
-  page.evaluate(
-    (text) =>
-      new Promise<unknown[]>((done) => {
-        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
-          .globalProperties
-        if (!$db) return done(['not there yet'])
-        $db.queryAll(text, [], (ok, rows) => done(ok ? (rows as unknown[]) : []))
-      }),
-    text,
-  )
 
 async function signIn(page: Page, account: string, press: string) {
   await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
@@ -40,10 +28,10 @@ test('who signs in offline is shown and meant, not the last one online; signed o
 }) => {
   await app.open('pages/login/login')
   await signIn(page, 'diaocha', '登录')
-  await expect.poll(() => sql(page, 'select * from user')).toHaveLength(1)
+  await expect.poll(() => localRows(page, 'select * from user').catch(() => [])).toHaveLength(1)
   await signOut(page)
   await signIn(page, 'xueyuan', '登录')
-  await expect.poll(() => sql(page, 'select * from user')).toHaveLength(2)
+  await expect.poll(() => localRows(page, 'select * from user').catch(() => [])).toHaveLength(2)
   await signOut(page)
 
   for (const way of ['typed', 'loaded']) {

@@ -1,8 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
-import type { App as VueApp } from 'vue'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { keptValues } from './forms'
+import { keptValues, localRows } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -18,18 +17,6 @@ const tapBar = (page: Page, name: string) =>
 const openFilter = (page: Page) => top(page).getByRole('button', { name: '筛选' }).click()
 /** Answers the app's own question. */
 const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click()
-
-/** Asks the phone's own tables. */
-const sql = (page: Page, text: string, values: unknown[] = []) =>
-  page.evaluate(
-    ([text, values]) =>
-      new Promise<Row[]>((done, failed) => {
-        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: VueApp }).__vue_app__.config
-          .globalProperties
-        $db.queryAll(text, values, (ok, found) => (ok ? done(found as Row[]) : failed(new Error(String(found)))))
-      }),
-    [text, values] as const,
-  )
 
 // ---- the landslide form, as far as it must be filled in
 const row = (page: Page, field: string) => top(page).locator(`[data-field="${field}"]`)
@@ -218,7 +205,7 @@ test.describe('upload', () => {
   const point = { GUID: 'u1', UNIFIEDCODE: CODE, SJLY: '3', ISUPLOAD: '1', DATASTATUS: '1' }
   const insert = (page: Page, table: string, row: Row) => {
     const keys = Object.keys(row)
-    return sql(page, `insert into ${table} (${keys}) values (${keys.map(() => '?')})`, Object.values(row))
+    return localRows(page, `insert into ${table} (${keys}) values (${keys.map(() => '?')})`, Object.values(row))
   }
 
   /** A new point with a photo and a range, and a patrol, as the phone keeps them. */
@@ -277,7 +264,7 @@ test.describe('upload', () => {
     await rows(page).first().click()
     await tapBar(page, '下载')
     await expect(top(page).getByText('下载完成')).toBeVisible()
-    const [downloaded] = await sql(page, 'select * from tbl_hazardbasicinfo_history')
+    const [downloaded] = await localRows(page, 'select * from tbl_hazardbasicinfo_history')
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', downloaded.UNIFIEDCODE)!
     listed.LOCATION = '后来改的'
 
@@ -287,13 +274,13 @@ test.describe('upload', () => {
     await collected(page, task)
     const fresh = async () => {
       for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
-        await sql(page, `update ${table} set ISUPLOAD = '1', SJLYID = '' where UNIFIEDCODE = ?`, [CODE])
-      await sql(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
-      await sql(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
-      await sql(page, 'update mediaTable set fileKey = null, sent = null')
+        await localRows(page, `update ${table} set ISUPLOAD = '1', SJLYID = '' where UNIFIEDCODE = ?`, [CODE])
+      await localRows(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
+      await localRows(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
+      await localRows(page, 'update mediaTable set fileKey = null, sent = null')
       // Of what was made here; the downloaded point and its record stay as they came.
       for (const table of ['local_extra', 'local_downloads'])
-        await sql(page, `delete from ${table} where guid in ('u1', 'r1', 'x1')`)
+        await localRows(page, `delete from ${table} where guid in ('u1', 'r1', 'x1')`)
       for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
       for (const table of ['mediaBinding', 'mediaFile', 'SPATIALINFO_HISTORY', 'XC_RECORD'])
         store.rows(table).length = 0
@@ -339,7 +326,7 @@ test.describe('upload', () => {
     const came = structuredClone(record)
     await app.signIn('field')
     await download(page, app, record.UNIFIEDCODE)
-    await sql(page, `update tbl_landslip_history set LOCATION = '现场改的'`)
+    await localRows(page, `update tbl_landslip_history set LOCATION = '现场改的'`)
 
     await app.open('pages/user/offlineData/offlineData')
     await start(page)
@@ -356,7 +343,7 @@ test.describe('upload', () => {
     await download(page, app, record.UNIFIEDCODE)
     const change = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'C' }
     for (const [field, value] of Object.entries(change))
-      await sql(page, `update tbl_landslip_history set ${field} = ?`, [value])
+      await localRows(page, `update tbl_landslip_history set ${field} = ?`, [value])
     Object.assign(record, { THREATENPEOPLE: '30', SURVEYDEPT: '别的单位', TEAM: '3组', DISASTERLEVEL: 'B' })
 
     // Under approval nothing of it goes.
@@ -385,7 +372,7 @@ test.describe('upload', () => {
     const now = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'B', THREATENPEOPLE: '30', SURVEYDEPT: '别的单位' }
     expect(record).toMatchObject(now)
     // The phone is in step with it, and has nothing more to say.
-    expect(await sql(page, 'select * from tbl_landslip_history')).toMatchObject([now])
+    expect(await localRows(page, 'select * from tbl_landslip_history')).toMatchObject([now])
     const saves = server.calls('SaveBySH').length
     await tapSheet(page, '关闭')
     await tap(page, '上传')
@@ -460,7 +447,7 @@ test.describe('upload', () => {
     await rows(page).filter({ hasText: '编号撞了' }).getByRole('button', { name: '删除' }).click()
     await answer(page, '确定')
     await expect(rows(page)).toHaveCount(1)
-    expect(await sql(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
+    expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 })
 
@@ -480,7 +467,7 @@ test.describe('without a network', () => {
     await app.open('pages/login/login')
     await signIn(page, '登录')
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
-    await expect.poll(async () => (await sql(page, 'select * from user').catch(() => [])).length).toBe(1)
+    await expect.poll(async () => (await localRows(page, 'select * from user').catch(() => [])).length).toBe(1)
     // The projects seen last stay on the phone.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)

@@ -70,8 +70,14 @@ export const keptValues = (page: Page, prefix = '') =>
     prefix,
   )
 
-/** Rows of the phone's own tables. */
-export const localRows = (page: Page, sql: string) =>
-  page.evaluate<Row[]>(
-    `new Promise((done) => (${members})().$db.queryAll(${JSON.stringify(sql)}, [], (_, rows) => done(rows)))`,
-  )
+/** Asks the phone's own tables, as soon as the app has them. */
+export const localRows = (page: Page, sql: string, values: unknown[] = []) =>
+  page.evaluate<Row[]>(`new Promise((done, failed) => {
+    const ask = () => {
+      const { $db } = (${members})()
+      if (!$db) return setTimeout(ask, 50)
+      $db.queryAll(${JSON.stringify(sql)}, ${JSON.stringify(values)}, (ok, found) =>
+        ok ? done(found) : failed(new Error(String(found))))
+    }
+    ask()
+  })`)

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
-import type { App } from 'vue'
 import { expect, test } from './fixture'
+import { localRows } from './forms'
 
 test.use({ serviceWorkers: 'allow' })
 
@@ -11,17 +11,6 @@ const tabs = (page: Page) => page.locator('.menu-bar button')
 /** Until the whole build is on the phone. */
 const installed = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
 
-/** People whom this phone knows. */
-const localUsers = (page: Page) =>
-  page.evaluate(
-    () =>
-      new Promise((done) => {
-        const { $db } = (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config
-          .globalProperties
-        $db.queryAll('select * from user', [], (ok, rows) => done(ok && (rows as unknown[]).length))
-      }),
-  )
-
 test('whoever has signed in once gets in without a network', async ({ page, app, context, server }) => {
   test.slow() // the whole build goes onto the phone
   await app.open('pages/login/login')
@@ -31,7 +20,7 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
   await button(page, '登录').click()
   await expect(tabs(page)).toHaveCount(5)
   await installed(page)
-  await expect.poll(() => localUsers(page)).toBe(1)
+  await expect.poll(() => localRows(page, 'select * from user').catch(() => [])).toHaveLength(1)
 
   const mode = () => page.evaluate(() => localStorage.getItem('app:isOnline'))
   await context.setOffline(true)

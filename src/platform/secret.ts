@@ -1,9 +1,7 @@
 import { createStore, delMany, getMany, setMany } from 'idb-keyval'
 import type { Secret } from './types'
 
-// Opened at the first use: unit tests have no such store.
-let opened: ReturnType<typeof createStore> | undefined
-const store = () => (opened ??= createStore('secret', 'kept'))
+const store = createStore('secret', 'kept')
 
 interface Kept {
   iv: Uint8Array<ArrayBuffer>
@@ -24,12 +22,12 @@ export const secret: Secret = {
         ['key', key],
         ['text', { iv, data } satisfies Kept],
       ],
-      store(),
+      store,
     )
   },
   async read() {
     try {
-      const [key, kept] = await getMany<unknown>(['key', 'text'], store())
+      const [key, kept] = await getMany<unknown>(['key', 'text'], store)
       if (!key || !kept) return ''
       const { iv, data } = kept as Kept
       return new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key as CryptoKey, data))
@@ -37,5 +35,5 @@ export const secret: Secret = {
       return ''
     }
   },
-  remove: () => delMany(['key', 'text'], store()),
+  remove: () => delMany(['key', 'text'], store),
 }

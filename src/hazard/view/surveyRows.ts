@@ -12,7 +12,7 @@ import {
   plain,
   type ViewItem,
 } from '@/record/view/table'
-import { coordinateSystems, zones } from '../lists'
+import * as lists from '../lists'
 
 /** One sign of deformation. */
 export const sign = (n: number): ViewItem[] => [
@@ -34,27 +34,30 @@ export const titles: ViewItem[] = [
   plain('统一编号', 'UNIFIEDCODE'),
 ]
 
-/** From the province to the spot. */
-export const region: ViewItem[] = [
+/** From the province to the group of houses. */
+export const divisions: ViewItem[] = [
   plain('省', 'PROVINCENAME'),
   plain('市', 'CITYNAME'),
   plain('县', 'COUNTYNAME'),
   plain('乡镇', 'TOWNNAME'),
   plain('村', 'VILLAGE'),
   plain('组', 'TEAM'),
-  plain('地理位置', 'LOCATION'),
 ]
+/** The same, and the spot. */
+export const region: ViewItem[] = [...divisions, plain('地理位置', 'LOCATION')]
 
 /** Degrees and the grid. */
-export const position: ViewItem[] = [
+const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewItem[] => [
   plain('经度', 'LONGITUDE'),
   plain('纬度', 'LATITUDE'),
   named('分带', 'FD', zones),
-  named('坐标系', 'ZBX', coordinateSystems),
+  named('坐标系', 'ZBX', systems),
   plain('X', 'X'),
   plain('Y', 'Y'),
   plain('Z', 'Z'),
 ]
+export const positionByDigits = position(lists.zones, lists.coordinateSystems)
+export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
 /** Who wrote the record, when, and why. */
 export const surveyed: ViewItem[] = [

@@ -6,7 +6,7 @@ import type { SurveyView } from '../view/survey'
 import {
   ground,
   induced,
-  position,
+  positionByDigits,
   region,
   rockMass,
   sign,
@@ -27,7 +27,7 @@ export const avalanche: SurveyView = {
         plain('室内编号', 'INDOORCODE'),
         ...region,
         plain('野外编号', 'OUTDOORCODE'),
-        ...position,
+        ...positionByDigits,
         named('崩塌类型', 'AVALANCHETYPE', dict('BTTYPE')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),

@@ -2,9 +2,8 @@ import { letters } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-
 import type { SurveyView } from '../view/survey'
-import { position, region, surveyed, titles } from '../view/surveyRows'
+import { positionByDigits, region, surveyed, titles } from '../view/surveyRows'
 
 /** A group is left out only when its field was emptied, not when the server never had it. */
 const notEmptied = (value: unknown) => value !== ''
@@ -24,7 +23,7 @@ export const collapse: SurveyView = {
         ...region,
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'BG'),
-        ...position,
+        ...positionByDigits,
         plain('室内编号', 'INDOORCODE'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),

@@ -2,9 +2,8 @@ import { letters, type Option } from '@/core/options'
 import { dict, type Reading } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
-
 import type { SurveyView } from '../view/survey'
-import { position, region, titles } from '../view/surveyRows'
+import { positionByDigits, region, titles } from '../view/surveyRows'
 
 const squeezing = letters('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
 const isThere = letters('有 无')
@@ -29,7 +28,7 @@ export const debrisflow: SurveyView = {
         plain('野外编号', 'OUTDOORCODE'),
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...position,
+        ...positionByDigits,
         plain('水系名称', 'WATERNAME'),
         plain('室内编号', 'INDOORCODE'),
         plain('调查负责人', 'SURVEYHEADER'),

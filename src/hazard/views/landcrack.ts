@@ -1,9 +1,9 @@
 import { dict } from '@/record/codes'
 import { attitude, each, heading, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystemsByLetter, monitoring, zonesByLetter } from '../lists'
+import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
-import { region, surveyed, titles } from '../view/surveyRows'
+import { positionByLetters, region, surveyed, titles } from '../view/surveyRows'
 
 export const landcrack: SurveyView = {
   kind: kindOf('地裂缝')!,
@@ -14,13 +14,7 @@ export const landcrack: SurveyView = {
       rows: [
         ...titles,
         ...region,
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zonesByLetter),
-        named('坐标系', 'ZBX', coordinateSystemsByLetter),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...positionByLetters,
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'ELEVATION'),

@@ -1,9 +1,8 @@
 import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindOf } from '../kinds'
-
 import type { SurveyView } from '../view/survey'
-import { position } from '../view/surveyRows'
+import { divisions, positionByDigits } from '../view/surveyRows'
 
 export const landsettlement: SurveyView = {
   kind: kindOf('地面沉降')!,
@@ -17,17 +16,12 @@ export const landsettlement: SurveyView = {
         plain('项目名称', 'F_PROJECTNAME'),
         plain('图幅编号', 'MAPID'),
         plain('统一编号', 'UNIFIEDCODE'),
-        plain('省', 'PROVINCENAME'),
-        plain('市', 'CITYNAME'),
-        plain('县', 'COUNTYNAME'),
-        plain('乡镇', 'TOWNNAME'),
-        plain('村', 'VILLAGE'),
-        plain('组', 'TEAM'),
+        ...divisions,
         plain('发生时间', 'HAPPENTIME'),
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('地理位置', 'LOCATION'),
-        ...position,
+        ...positionByDigits,
         heading('沉降中心'),
         plain('沉降类型', 'SETTLEMENTTYPE'),
         plain('行政区域', 'SETTLEMENTCENTERLOCATION'),

@@ -2,9 +2,17 @@ import { digits, letters } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-
 import type { SurveyView } from '../view/survey'
-import { induced, position, region, signs, surroundings, surveyed, threatened, titles } from '../view/surveyRows'
+import {
+  induced,
+  positionByDigits,
+  region,
+  signs,
+  surroundings,
+  surveyed,
+  threatened,
+  titles,
+} from '../view/surveyRows'
 
 export const landslip: SurveyView = {
   kind: kindOf('滑坡')!,
@@ -18,7 +26,7 @@ export const landslip: SurveyView = {
         ...region,
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
-        ...position,
+        ...positionByDigits,
         named('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),

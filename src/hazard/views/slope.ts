@@ -1,9 +1,9 @@
 import { dict } from '@/record/codes'
 import { attitude, each, heading, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
-import { coordinateSystemsByLetter, monitoring, zonesByLetter } from '../lists'
+import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
-import { ground, induced, region, rockMass, signs, surroundings } from '../view/surveyRows'
+import { ground, induced, positionByLetters, region, rockMass, signs, surroundings } from '../view/surveyRows'
 
 export const slope: SurveyView = {
   kind: kindOf('斜坡')!,
@@ -20,13 +20,7 @@ export const slope: SurveyView = {
         ...region,
         plain('野外编号', 'OUTDOORCODE'),
         named('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
-        named('分带', 'FD', zonesByLetter),
-        named('坐标系', 'ZBX', coordinateSystemsByLetter),
-        plain('X', 'X'),
-        plain('Y', 'Y'),
-        plain('Z', 'Z'),
+        ...positionByLetters,
         plain('室内编号', 'INDOORCODE'),
         plain('坡顶标高(米)', 'ALTTOP'),
         plain('坡底标高(米)', 'ALTBOTOM'),

@@ -76,5 +76,11 @@ export function webRequests(messages: Messages) {
     return cfGetApiData(reply.data) as T
   }
 
-  return { getJSON, getData, getPostData }
+  /** A write that the server has taken, not only understood. */
+  async function accepted(url: string, body: string): Promise<boolean> {
+    const reply = await getPostData<{ type?: unknown }>(url, body)
+    return !!reply && Number(reply.type) === 1
+  }
+
+  return { getJSON, getData, getPostData, accepted }
 }
