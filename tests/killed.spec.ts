@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base } from './fixture'
-import { formOn } from './forms'
+import { formOn, keptValues } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -79,3 +79,42 @@ test('a photo still on its way after the save arrives with the next start', asyn
   await open(page, server.origin, 'pages/index', 'diaocha')
   await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: record.F_DCXMID }])
 })
+
+const walks: [name: string, route: string, begin: (page: Page) => Promise<void>][] = [
+  [
+    'hazard map',
+    'pages/application/hazardMap/hazardMap',
+    async (page) => {
+      const map = page.frameLocator('.webview iframe')
+      await map.getByRole('button', { name: '轨迹', exact: true }).click()
+      await map.getByRole('button', { name: '开始', exact: true }).click()
+    },
+  ],
+  [
+    'map of the phone',
+    'pages/mapview/mapview',
+    async (page) => {
+      await page.getByRole('radio', { name: '监测预警' }).click()
+      await page.getByRole('button', { name: '请输入您的查询内容' }).click()
+      await page.getByRole('button', { name: '记录轨迹' }).first().click()
+      await page.getByRole('button', { name: '开始记录' }).click()
+    },
+  ],
+]
+for (const [name, route, begin] of walks)
+  test(`a walk of a few seconds outlives a sudden end of the app: ${name}`, async ({ phone, server: { origin } }) => {
+    test.slow()
+    async function start() {
+      const page = await phone.start()
+      await page.context().grantPermissions(['geolocation'], { origin })
+      await page.context().setGeolocation({ longitude: 103.63, latitude: 31.05 })
+      await open(page, origin, route, 'diaocha')
+      return page
+    }
+    const page = await start()
+    await begin(page)
+    await expect.poll(() => keptValues(page, 'track:')).toHaveLength(1)
+    await page.waitForTimeout(1000)
+    await phone.kill()
+    await expect((await start()).getByRole('alertdialog')).toContainText('有 1 条轨迹还没有上传')
+  })

@@ -4,6 +4,7 @@ import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import type Style from 'ol/style/Style.js'
 import { expect, test } from './fixture'
+import { keptValues } from './forms'
 
 type Ground = Window & { map: OlMap }
 const MAP = 'pages/application/hazardMap/hazardMap'
@@ -151,13 +152,10 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await app.signIn('field')
   await app.open(MAP)
   /** Tracks on the phone that have a position and know where it is. */
-  const kept = () =>
-    page.evaluate(() => {
-      const key = Object.keys(localStorage).find((name) => name.startsWith('app:tracks:'))
-      return (JSON.parse((key && localStorage.getItem(key)) || '[]') as { startAddress: string }[]).filter(
-        ({ startAddress }) => startAddress,
-      ).length
-    })
+  const kept = async () => {
+    const tracks = (await keptValues(page, 'track:')).map((text) => JSON.parse(text) as { startAddress: string })
+    return tracks.filter(({ startAddress }) => startAddress).length
+  }
   await button(page, '轨迹').click()
   await button(page, '开始').click()
   await expect.poll(kept).toBe(1)

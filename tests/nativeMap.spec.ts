@@ -136,6 +136,20 @@ test('a walk whose save failed stays on the phone and is stored once', async ({ 
   ])
 })
 
+test('a walk says that it waits as long as no position comes', async ({ page, app, context }) => {
+  await context.clearPermissions()
+  await app.open(MAP)
+  await layer(page, '监测预警')
+  await openList(page)
+  await tap(page, '记录轨迹')
+  await tap(page, '开始记录')
+  const waiting = top(page).getByText('正在等待定位...')
+  await expect(waiting).toBeVisible()
+  await context.grantPermissions(['geolocation'])
+  await expect(top(page).getByText('起点:成都市')).toBeVisible()
+  await expect(waiting).toBeHidden()
+})
+
 test('a curve belongs to the sensor that is chosen, however late the others answer', async ({ page, app, server }) => {
   const device = server.store.rows('DEVICE')[0]!
   server.fail('FlowData/GetRealTimeData', { delay: 2500 })

@@ -1,13 +1,8 @@
+import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { kept } from '@/platform/kept'
 import type { Fix } from '@/platform/types'
 import { addressText, clockText, gapText, offerKept, trackRecorder } from './track'
-
-const store = new Map<string, string>()
-vi.stubGlobal('localStorage', {
-  getItem: (key: string) => store.get(key) ?? null,
-  setItem: (key: string, value: string) => void store.set(key, value),
-  removeItem: (key: string) => void store.delete(key),
-})
 
 let at: Fix | undefined
 const release = vi.fn()
@@ -23,9 +18,9 @@ const device = {
 const recorder = (person = 'a') => trackRecorder({ name: 'test', person, device, onGap })
 const place = (latitude: number) => (at = { latitude, longitude: 103, accuracy: 5 })
 
-beforeEach(() => {
-  vi.useFakeTimers()
-  store.clear()
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
+  await kept.clear('')
   vi.clearAllMocks()
 })
 afterEach(() => vi.useRealTimers())
@@ -50,15 +45,19 @@ it('writes times and addresses', () => {
 
 it('keeps each new position and its own subject', async () => {
   const r = recorder()
-  place(30)
+  at = undefined
   r.start('P1')
+  await vi.advanceTimersByTimeAsync(0)
+  expect(r.state).toMatchObject({ recording: true, waiting: true })
+  place(30)
   await vi.advanceTimersByTimeAsync(10_000)
+  expect(r.state.waiting).toBe(false)
   r.start('P2')
   place(31)
   await vi.advanceTimersByTimeAsync(5000)
   at = undefined
   await vi.advanceTimersByTimeAsync(5000)
-  expect(r.state).toEqual({ recording: true, elapsed: '00:00:20', lost: true })
+  expect(r.state).toEqual({ recording: true, elapsed: '00:00:20', waiting: true })
   const track = r.stop()!
   expect(track.points.map((p) => p.latitude)).toEqual([30, 31])
   expect(track).toMatchObject({ subject: 'P1', startAddress: '成都市一环路', endAddress: '成都市一环路' })
@@ -84,14 +83,14 @@ it('keeps what a closed app had recorded for its own person, until it is sent', 
   await vi.advanceTimersByTimeAsync(5000)
   // The app comes back: nothing of the first recorder is left but what it wrote.
   const again = recorder()
-  expect(recorder('b').kept()).toEqual([])
-  expect(again.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
+  expect(await recorder('b').kept()).toEqual([])
+  expect(await again.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
 
   const messages = { dialog: async () => 'ok', loading: () => () => {}, toast: vi.fn() } as never
   await offerKept(again, messages, async () => false)
-  expect(again.kept()).toHaveLength(1)
+  expect(await again.kept()).toHaveLength(1)
   await offerKept(again, messages, async () => true)
-  expect(again.kept()).toEqual([])
+  expect(await again.kept()).toEqual([])
 })
 
 it('throws a discarded track away', async () => {
@@ -100,6 +99,6 @@ it('throws a discarded track away', async () => {
   r.start()
   await vi.advanceTimersByTimeAsync(0)
   r.discard()
-  expect(r.kept()).toEqual([])
-  expect(r.state).toEqual({ recording: false, elapsed: '00:00:00', lost: false })
+  expect(await r.kept()).toEqual([])
+  expect(r.state).toEqual({ recording: false, elapsed: '00:00:00', waiting: false })
 })

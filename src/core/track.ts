@@ -1,6 +1,6 @@
 /* Records where a person goes on foot. Recorders belong to no drawing: whoever made one stops it or leaves it. */
 import { reactive } from 'vue'
-import { storage } from '@/platform/storage'
+import { kept } from '@/platform/kept'
 import type { Device, Fix, Messages, Row } from '@/platform/types'
 import { timeText } from './dates'
 import { NewGuid } from './ids'
@@ -25,8 +25,8 @@ export interface TrackState {
   recording: boolean
   /** "01:02:03" */
   elapsed: string
-  /** The last position that was asked for did not come. */
-  lost: boolean
+  /** No position has come yet, or the last one that was asked for did not. */
+  waiting: boolean
 }
 
 export interface TrackOptions {
@@ -73,8 +73,8 @@ export function addressText(address: Fix['address']): string {
 }
 
 export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
-  const key = `tracks:${name}:${person}`
-  const state = reactive<TrackState>({ recording: false, elapsed: clockText(0), lost: false })
+  const prefix = `track:${name}:${person}:`
+  const state = reactive<TrackState>({ recording: false, elapsed: clockText(0), waiting: false })
   let track: Track | undefined
   let timers: ReturnType<typeof setInterval>[] = []
   let release: (() => void) | undefined
@@ -82,18 +82,9 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   let askedAt = 0
   let naming = false
 
-  const all = (): Track[] => storage.get(key) || []
-  function write(tracks: Track[]) {
-    try {
-      if (tracks.length) storage.set(key, tracks)
-      else storage.remove(key)
-    } catch {
-      // No room on the phone: the track goes on in memory.
-    }
-  }
-  /** At every point, since the phone may close the app at any time. */
-  const keep = (t: Track) => write([...all().filter(({ id }) => id !== t.id), t])
-  const forget = (t: Track) => write(all().filter(({ id }) => id !== t.id))
+  /** At every point, since the phone may close the app at any time. Without room there the track goes on in memory. */
+  const keep = (t: Track) => void kept.set(prefix + t.id, t)
+  const forget = (t: Track) => void kept.remove(prefix + t.id)
 
   function take(t: Track, { latitude, longitude }: Fix) {
     const now = Date.now()
@@ -131,7 +122,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
     if (mine === askedAt) askedAt = 0
     if (t !== track) return
-    state.lost = !fix
+    state.waiting = !fix
     if (!fix) return
     take(t, fix)
   }
@@ -154,7 +145,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
       const now = Date.now()
       track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
       lastFix = now
-      Object.assign(state, { recording: true, elapsed: clockText(0), lost: false })
+      Object.assign(state, { recording: true, elapsed: clockText(0), waiting: true })
       release = device.awake()
       const began = now
       timers = [
@@ -181,12 +172,15 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     discard() {
       const ended = halt()
       if (ended) forget(ended)
-      Object.assign(state, { elapsed: clockText(0), lost: false })
+      Object.assign(state, { elapsed: clockText(0), waiting: false })
     },
 
     sent: forget,
     /** Ended tracks that have not reached the server. */
-    kept: (): Track[] => all().filter(({ id }) => id !== track?.id),
+    async kept(): Promise<Track[]> {
+      const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
+      return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)
+    },
   }
 }
 export type TrackRecorder = ReturnType<typeof trackRecorder>
@@ -197,7 +191,7 @@ export async function offerKept(
   messages: Messages,
   send: (track: Track) => Promise<boolean>,
 ): Promise<void> {
-  const waiting = recorder.kept()
+  const waiting = await recorder.kept()
   if (!waiting.length) return
   const text = `有 ${waiting.length} 条轨迹还没有上传，现在上传吗？`
   if ((await messages.dialog({ title: '提示', text, ok: '上传', cancel: '以后再说' })) !== 'ok') return
