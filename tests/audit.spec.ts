@@ -119,3 +119,41 @@ test('a declaration is judged by its records and decided once, also when the ans
   await cards(page).getByRole('button', { name: '核查' }).click()
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
+
+test('who comes back to a record reads it as it is now, and finds what he has typed', async ({ page, app, server }) => {
+  await app.signIn('county')
+  await app.open(LIST)
+  await cards(page).filter({ hasText: '速报' }).first().getByRole('button', { name: '详情' }).click()
+  await tab(page, '调查表').click()
+  const panel = top(page).getByRole('tabpanel', { name: '调查表' })
+  const soil = panel.getByText('粉质粘土夹碎石').first()
+  await soil.evaluate((line) => line.scrollIntoView({ block: 'center' }))
+  const before = (await soil.boundingBox())!.y
+  await tab(page, '审批').click()
+  await top(page).locator('textarea').fill('情况属实')
+
+  // A colleague corrects the record meanwhile.
+  for (const table of ['LANDSLIP', 'LANDSLIP_HISTORY', 'DCXM_LANDSLIP'])
+    for (const row of server.store.rows(table))
+      for (const [field, value] of Object.entries(row)) if (value === '粉质粘土夹碎石') row[field] = '含砾粉质粘土'
+  await tab(page, '调查表').click()
+  const now = panel.getByText('含砾粉质粘土').first()
+  await expect(now).toBeInViewport()
+  expect((await now.boundingBox())!.y).toBeCloseTo(before, 0)
+  await tab(page, '审批').click()
+  await expect(top(page).locator('textarea')).toHaveValue('情况属实')
+})
+
+test('who has declared a change reads that it was refused, and why', async ({ page, app, server }) => {
+  const task = server.store.find('TASK_ASSIGNMENT', 'STATUS', '已巡查')!
+  const [item, step] = [
+    server.store.rows('AUDITINFO').find(({ STATUS }) => STATUS === '2')!,
+    '坡体仍在变形，不予核销。',
+  ]
+  item.BUSINESSID = item.SJLYID = task.DECLAREGUID
+  await app.signIn('field')
+  await app.open('pages/user/processed/processed')
+  await cards(page).filter({ hasText: task.DISASTERNAME }).getByRole('button', { name: '巡排查', exact: true }).click()
+  await expect(top(page).getByText('审批不通过')).toBeVisible()
+  await expect(top(page).getByText(step)).toBeVisible()
+})

@@ -86,3 +86,33 @@ it('ends at the first refusal', async () => {
   expect((await county!.reviews()).find((row) => row.GUID === GUID)).toMatchObject({ STATUS: '2', SHYJ: '同意' })
   expect((await city!.reviews()).some((row) => row.GUID === GUID)).toBe(false)
 })
+
+it('gives a refused declaration back to who made it, until it is handed in again', async () => {
+  const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(as))
+  const task = server.store.rows('TASK_ASSIGNMENT')[0]!
+  const { UNIFIEDCODE, DISASTERTYPE, GUID: TASKGUID } = task
+  const declaration = { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME: '新申报', STATETYPE: 'U' }
+  const { resultdata: key } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', declaration)
+  const patrol = { TASKGUID, ISYHDCHANGE: 2, DECLAREGUID: key }
+  const { resultdata: record } = await surveyor!.call('TBL_XC_RECORDApi/SaveEntity?keyValue=', patrol)
+  const handIn = async () => {
+    await surveyor!.call(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${record}`)
+    await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)
+  }
+  const mine = async (done: string) => (await surveyor!.work('巡排查', done)).filter(({ guid }) => guid === TASKGUID)
+
+  await handIn()
+  expect(await mine('')).toEqual([])
+  const [item] = await county!.reviews({ DISASTERUNITNAME: '新申报' })
+  await county!.decide(item!.GUID, { ISTG: '0', OPTION: '材料不足' })
+  expect(task.STATUS).toBe('待巡查')
+  expect(await mine('')).toHaveLength(1)
+  expect(await mine('1')).toMatchObject([{ status: '2' }])
+
+  // Corrected, it is still to be handed in.
+  await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, { ...patrol, XCINFO: '已补充' })
+  expect(task.STATUS).toBe('待巡查')
+  await handIn()
+  expect(await mine('')).toEqual([])
+  expect(await mine('1')).toMatchObject([{ status: '3' }])
+})

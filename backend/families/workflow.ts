@@ -12,6 +12,7 @@ import type { Account, Call, Family } from '../types'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
+const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].includes(item.STATUS)
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
 const queryOf = (c: Call): Rec => {
@@ -65,6 +66,12 @@ const workflow: Family = (server) => {
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', item.UNIFIEDCODE)
     if (declared) declared.AUDITSTATUS = status
     if (point) Object.assign(point, { AUDITSTATUS: status, ...(status === WRITTEN_OFF && { ISXH: 1 }) })
+    if (isRefused(item)) reopen(item.BUSINESSID)
+  }
+  /** The patrol that a refused declaration came from can be corrected and handed in again. */
+  function reopen(declaration: string) {
+    for (const task of store.rows('TASK_ASSIGNMENT')) if (task.DECLAREGUID === declaration) task.STATUS = '待巡查'
+    for (const record of store.rows('XC_RECORD')) if (record.DECLAREGUID === declaration) record.ISSUBMIT = '0'
   }
   function moveOn(item: Rec) {
     item.LEVEL = levelFrom(item, item.LEVEL - 1)
@@ -235,19 +242,24 @@ const workflow: Family = (server) => {
   function workOf(who: Account, done: boolean): Rec[] {
     const tasks = store
       .rows('TASK_ASSIGNMENT')
-      .filter((task) => (!task.TASKUSERID || task.TASKUSERID === who.userId) && (task.STATUS === '已巡查') === done)
+      .filter((task) => !task.TASKUSERID || task.TASKUSERID === who.userId)
+      .map((task) => ({ task, item: lastOf(task.DECLAREGUID) }))
+      // A refusal is to be read, and there is work again.
+      .filter(({ task, item }) => (task.STATUS === '已巡查') === done || (done && isRefused(item)))
     const checks = store.rows('HC').filter((check) => check.HCR === who.account && pending(check) !== done)
     return [
-      ...tasks.map((task) => ({
+      ...tasks.map(({ task, item }) => ({
         ...lower(task),
         category: '巡排查',
         disasterunitname: task.DISASTERNAME,
         sbsj: task.TASKTIME,
-        // What was declared of the point, once there is such a thing.
+        // What was declared of the point, once there is such a thing, and how far it has come.
         sjly: '2',
         sjlyid: task.DECLAREGUID || task.GUID,
         businessid: task.DECLAREGUID,
         updatetype: String(task.ISYHDCHANGE) === '3' ? 'D' : 'U',
+        ...(done &&
+          item && { status: item.STATUS, shresult: item.SHRESULT, updatetype: item.UPDATETYPE, sbsj: item.SBSJ }),
       })),
       ...checks.map((check) => ({ ...lower(check), category: '核查' })),
       ...reviewsOf(who, done).map((item) => ({ ...lower(item), category: '审批' })),

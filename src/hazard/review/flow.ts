@@ -11,6 +11,7 @@ export interface FlowStep {
   who: string
   /** Absent where nobody decides. */
   opinion?: string
+  /** 'done': an opinion was given, whatever it says. */
   state: 'done' | 'open' | 'end'
 }
 

@@ -22,7 +22,7 @@ const WRITE_OFFS: Record<string, Pick<Tab, 'title' | 'load'>> = {
 }
 function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewItem): Tab[] {
   const source = origin === '1' ? REPORT : UPDATETYPE === 'D' ? WRITE_OFFS[origin] : undefined
-  return source ? [{ ...source, props: { GUID, UNIFIEDCODE } }] : []
+  return source ? [{ ...source, props: { GUID, UNIFIEDCODE }, anew: true }] : []
 }
 
 const SURVEY = '调查表'
@@ -34,6 +34,8 @@ export const recordTab = (item: ReviewItem): Tab => ({
   props: surveyProps(item),
   // It tells where the range lies.
   early: true,
+  // Others may have corrected it while the page was open.
+  anew: true,
 })
 export const isRisk = ({ origin }: ReviewItem): boolean => origin === '7'
 /** The risk survey in its place. */
@@ -41,6 +43,7 @@ export const riskTab = (item: ReviewItem): Tab => ({
   title: SURVEY,
   load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRisk.vue')),
   props: surveyProps(item),
+  anew: true,
 })
 
 export interface ReviewHow {

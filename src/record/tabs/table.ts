@@ -12,7 +12,7 @@ export interface Tab {
   on?: Record<string, (...told: never[]) => unknown>
   /** Built anew at each visit; otherwise it stays as it was left. */
   anew?: true
-  /** Made with the page, not when it is first seen. */
+  /** Made with the page, not when it is first seen, and there as long as the page. */
   early?: true
   /** There is no way to it now; what it holds stays. */
   hidden?: boolean
