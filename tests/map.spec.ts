@@ -256,8 +256,8 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   expect(await extent()).toEqual(before)
 
   // A finger that comes down beside the shape takes it just as well.
-  const corner = await pixel([103.59, 30.99])
-  await page.touchscreen.tap(corner.x - 6, corner.y)
+  const corner = await pixel([103.6, 30.99])
+  await page.touchscreen.tap(corner.x + 6, corner.y)
   await page.waitForTimeout(400)
   await expect(ui.getByTitle('删除要素')).toBeVisible()
   // The move handle lies in the middle of the shape's box.

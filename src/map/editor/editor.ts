@@ -19,6 +19,7 @@ import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureLi
 import { GetTree, foldTree } from './layerTree'
 import * as markers from './markers'
 import { defaluts, type EditorOptions, type ToolType } from './options'
+import { layOut } from './room'
 import * as selecting from './selecting'
 import { buildShell } from './shell'
 import { EditorState, clearPointLayer, layersByName, removeClusterMarker } from './state'
@@ -106,9 +107,22 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   }
 }
 
-function resetMapBtnPosition(e: EditorState) {
-  const { toolbar, mapDiv } = e.shell
-  if (toolbar) toolbar.style.left = `${mapDiv.offsetLeft + mapDiv.clientWidth - 80}px`
+/** Marks the entry of the running tool. */
+function showRunning(e: EditorState) {
+  const running = e.polyDraw && Object.keys(DRAWING).find((name) => DRAWING[name] === e.toolType)
+  e.shell.toolbar
+    ?.querySelectorAll('button')
+    .forEach((entry) => entry.classList.toggle('active', Boolean(running && entry.classList.contains(running))))
+}
+
+/** Ends what runs and drops what is chosen; nothing drawn is smoothed. */
+export function rest(e: EditorState) {
+  e.selectFeatures = []
+  clearPointLayer(e)
+  selecting.removeInteraction(e)
+  selecting.hideTip(e)
+  dropTransform(e)
+  showRunning(e)
 }
 
 function initControls(e: EditorState) {
@@ -116,19 +130,13 @@ function initControls(e: EditorState) {
   let last = { x: 0, y: 0 }
   shell.me.addEventListener('pointerup', (event) => (last = { x: event.clientX, y: event.clientY }), true)
 
-  const showRunning = () => {
-    const running = e.polyDraw && Object.keys(DRAWING).find((name) => DRAWING[name] === e.toolType)
-    shell.toolbar
-      ?.querySelectorAll('button')
-      .forEach((entry) => entry.classList.toggle('active', Boolean(running && entry.classList.contains(running))))
-  }
   shell.toolbar?.addEventListener('click', (event) => {
     const entry = (event.target as Element).closest('.btn_item_list li > *')
     if (!entry) return
     selecting.hideTip(e)
     shell.smoothBox.hidden = true
     accordingTypeToDraw(e, entry, () => last)
-    showRunning()
+    showRunning(e)
   })
   shell.toolbar?.addEventListener('pointerover', (event) => {
     const entry = (event.target as Element).closest<HTMLElement>('.btn_item_list li')
@@ -144,7 +152,7 @@ function initControls(e: EditorState) {
 
   shell.successTip.addEventListener('click', () => {
     selecting.finish(e)
-    showRunning()
+    showRunning(e)
   })
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
@@ -157,19 +165,13 @@ function initControls(e: EditorState) {
   })
   shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, last))
   document.addEventListener('keyup', (event) => {
-    if (event.key !== 'Escape') return
-    e.selectFeatures = []
-    clearPointLayer(e)
-    selecting.removeInteraction(e)
-    selecting.hideTip(e)
-    dropTransform(e)
-    showRunning()
+    if (event.key === 'Escape') rest(e)
   })
   // Optional parts of a caller's own layout.
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
-    showRunning()
+    showRunning(e)
   })
   const typed = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
   shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
@@ -177,7 +179,7 @@ function initControls(e: EditorState) {
   })
   e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
   followPointer(e)
-  const place = () => resetMapBtnPosition(e)
+  const place = () => layOut(e)
   new ResizeObserver(place).observe(shell.mapDiv)
   place()
 }
@@ -272,7 +274,7 @@ function operations(e: EditorState) {
     addMarkerCluster: (list?: ClusterMarker[]) => markers.addMarkerCluster(e, list),
     getMap: (): OlMap => map,
     getdrawInteraction: () => e.drawInteraction!,
-    resetMapBtnPosition: () => resetMapBtnPosition(e),
+    resetMapBtnPosition: () => layOut(e),
     loadGeoJsonFile: (files?: Parameters<typeof custom.loadGeoJsonFile>[1]) => custom.loadGeoJsonFile(e, files),
     removeGeoJsonLayers: (name?: string | string[]) => custom.removeGeoJsonLayers(e, name),
     addLineforPoint: (points: Parameters<typeof markers.addLineforPoint>[1]) => markers.addLineforPoint(e, points),

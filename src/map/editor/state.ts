@@ -14,6 +14,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import type Transform from 'ol-ext/interaction/Transform.js'
 import { LevelTracker } from './levels'
+import type { Margins } from './room'
 import type { Shell } from './shell'
 import type { EditorOptions, ToolType } from './options'
 
@@ -63,6 +64,8 @@ export class EditorState {
   editLayer?: Overlay
   tipLayer?: Overlay
   locationLayer?: Overlay
+  /** What the page covers; without its word only the toolbar counts. */
+  margins?: Margins
   /** Closes the open attribute dialog. */
   closeDialog?: () => void
 

@@ -78,6 +78,9 @@ export function showCirleRadius(e: EditorState, circle: Circle) {
     e.tipLayer = new Overlay({
       id: 'tipLayer',
       element: e.shell.popup,
+      // The area stands below the centre.
+      positioning: 'bottom-center',
+      offset: [0, -8],
       stopEvent: false,
       autoPan: { animation: { duration: 250 } },
     })

@@ -9,6 +9,7 @@ import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Transform, { type TransformEvent } from 'ol-ext/interaction/Transform.js'
 import { handle } from './icons'
+import { roomOf } from './room'
 import { isToolRunning, type EditorState } from './state'
 import { decorate } from './styles'
 import { followShape, hideRadius, showCirleRadius } from './tips'
@@ -39,10 +40,8 @@ function setHandleStyle({ style }: Transform) {
   })
 }
 
-/** What stands at the map's edges: toolbar, buttons, a page's own legend. */
-const COVERED = { right: 84, bottom: 254 }
-/** Room that the box takes, with one button and with two. */
-const BOX = { delete: 110, amend: 180 }
+/** How far below its place the box hangs. */
+const BELOW = 14
 
 /** The box hangs below the shape, aligned to its right edge, and always where a thumb can reach it. */
 function setEditLayerPosition(e: EditorState, feature: Feature) {
@@ -50,8 +49,14 @@ function setEditLayerPosition(e: EditorState, feature: Feature) {
   const [x, y] = e.map.getPixelFromCoordinate([east, south]) as [number, number]
   const [width, height] = e.map.getSize() as [number, number]
   const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to))
-  const room = e.options.isAbleEditFeature ? BOX.amend : BOX.delete
-  const reachable = [within(x, room, width - COVERED.right), within(y, 8, height - COVERED.bottom)]
+  // It has a size once it is shown.
+  showEditBox(e, [east, south])
+  const { offsetWidth, offsetHeight } = e.shell.editBox
+  const { top, right, bottom, left } = roomOf(e)
+  const reachable = [
+    within(x, left + offsetWidth, width - right - 4),
+    within(y, top, height - bottom - offsetHeight - BELOW - 4),
+  ]
   showEditBox(e, e.map.getCoordinateFromPixel(reachable))
 }
 function showEditBox(e: EditorState, at: Coordinate) {
@@ -70,7 +75,7 @@ export function dropTransform(e: EditorState) {
 }
 
 export function initTransform(e: EditorState) {
-  e.editLayer = new Overlay({ element: e.shell.editBox, positioning: 'top-right', offset: [0, 14], stopEvent: true })
+  e.editLayer = new Overlay({ element: e.shell.editBox, positioning: 'top-right', offset: [0, BELOW], stopEvent: true })
   e.map.addOverlay(e.editLayer)
 
   const transform = new Transform({
