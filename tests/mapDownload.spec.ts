@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import { groundOf } from '../backend/families/tiles'
+import type { BridgeFrame } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 const view = (page: Page) => page.frameLocator('.webview iframe')
@@ -106,7 +107,11 @@ test('the back key closes what is open over a web page, then the page', async ({
   await page.goBack()
   await expect(drawer).toBeHidden()
 
+  const [title, refresh] = [page.locator('.webview h1'), page.locator('.webview').getByRole('button', { name: '刷新' })]
+  await expect(refresh).toBeVisible()
   await openDownload(page)
+  await expect(title).toHaveText('离线地图')
+  await expect(refresh).toBeHidden()
   await download(page).getByPlaceholder('请输入...').fill('都江堰')
   await button(page, '行政区划').click()
   await expect(download(page).getByText('行政区划选择')).toBeVisible()
@@ -115,6 +120,8 @@ test('the back key closes what is open over a web page, then the page', async ({
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('都江堰')
   await page.goBack()
   await expect(view(page).locator('iframe')).toHaveCount(0)
+  await expect(title).toContainText('我的待办')
+  await expect(refresh).toBeVisible()
 })
 
 test('the back key breaks a download off', async ({ page, app, server }) => {
@@ -131,4 +138,51 @@ test('the back key breaks a download off', async ({ page, app, server }) => {
   await page.goBack()
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await expect(view(page).getByRole('searchbox')).toBeVisible()
+})
+
+test('sets fetched after tiles had failed are shown when the network goes, and can be chosen above an open list', async ({
+  page,
+  app,
+}) => {
+  await page.setViewportSize({ width: 320, height: 533 })
+  await app.signIn('field')
+  let network = false
+  let failures = 0
+  await page.route(/Vorandel\.Server/, (route) => {
+    if (network) return route.continue()
+    failures++
+    return route.abort()
+  })
+  await app.open('pages/application/onCheck/onCheck')
+  await expect.poll(() => failures).toBeGreaterThan(0)
+  network = true
+
+  const names = ['都江堰', '彭州', '汶川', '大邑', '崇州']
+  await page.evaluate(async (names) => {
+    const canvas = new OffscreenCanvas(256, 256)
+    const pen = canvas.getContext('2d')!
+    pen.fillStyle = '#f00'
+    pen.fillRect(0, 0, 256, 256)
+    const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
+    const tile = await canvas.convertToBlob()
+    for (const name of names) await files.write(`_doc/offLineMap/${name}/vec/1/0000/0000_0001.png`, tile)
+  }, names)
+  await openDownload(page)
+  await button(page, '返回').click()
+  await view(page).getByRole('button', { name: '图层切换' }).click()
+  for (const name of names) await view(page).getByRole('button', { name }).click({ trial: true })
+  await page.goBack()
+
+  network = false
+  const painted = () =>
+    view(page)
+      .locator('body')
+      .evaluate(() => {
+        const { map } = window as unknown as { map: OlMap }
+        map.getView().setCenter([103.65, 31.02])
+        map.getView().setZoom(2)
+        const canvas = map.getTargetElement()!.querySelector('canvas')!
+        return Array.from(canvas.getContext('2d')!.getImageData(10, canvas.height / 2, 1, 1).data)
+      })
+  await expect.poll(painted).toEqual([255, 0, 0, 255])
 })

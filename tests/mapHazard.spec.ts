@@ -120,7 +120,11 @@ test('what lies around a case, in a circle of its own size', async ({ page, app,
   await view(page).getByText('加载失败，点击重试').click()
   // All 34 and the case.
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThanOrEqual(35)
+  // Turned, everything can still be tapped.
+  await page.setViewportSize({ width: 640, height: 320 })
+  for (const name of ['定位', '放大', '缩小', '图层切换', '100', '10']) await button(page, name).click({ trial: true })
   await page.goBack()
+  for (const name of ['定位', '图层切换', '轨迹']) await button(page, name).click({ trial: true })
   await expect.poll(() => shapes(page, MARKERS)).toBe(cases)
   await expect(button(page, '灾险情')).toBeVisible()
 })

@@ -213,6 +213,8 @@ export interface WebviewStyle {
     size?: string
     buttons?: { text: string; tap?: () => void }[]
   }
+  /** Stands in the title bar, without its buttons, while something else covers the web page. */
+  over?: string
 }
 export interface Webview {
   readonly id: string

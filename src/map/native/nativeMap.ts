@@ -15,7 +15,7 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
-import { letStoredThrough, Vorandel } from '../tiles/layers'
+import { fallBackOn, Vorandel } from '../tiles/layers'
 import { storedLayers } from '../tiles/stored'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
 import { listSets, STORE } from '../view/offlineSets'
@@ -118,19 +118,21 @@ export async function nativeMap(
       return made
     })
     tiles.forEach((made) => map.addLayer(made))
-    const shown = tiles
-    shown[0]!.getSource()?.once('tileloaderror', async () => {
-      if (await showStored()) shown.forEach(letStoredThrough)
-    })
+    fallBackOn(showStored, tiles)
   }
   /** Without a network the tiles on the phone lie under everything. */
-  let stored: Promise<boolean> | undefined
-  const showStored = () =>
-    (stored ??= listSets(files).then((sets) => {
-      const folders = sets.map((set) => `${STORE}/${set}`)
-      storedLayers(files, folders).forEach((made) => map.addLayer(made))
-      return sets.length > 0
-    }))
+  let stored: ReturnType<typeof storedLayers> = []
+  async function showStored() {
+    const sets = await listSets(files)
+    if (!sets.length) return false
+    stored.forEach((old) => map.removeLayer(old))
+    stored = storedLayers(
+      files,
+      sets.map((set) => `${STORE}/${set}`),
+    )
+    stored.forEach((made) => map.addLayer(made))
+    return true
+  }
   base(false)
 
   // ---- markers: one style for all that look alike

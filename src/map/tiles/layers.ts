@@ -63,7 +63,7 @@ function loadStored(store: StoredTiles) {
  * What the network does not give is left out. Otherwise the library stretches a coarser tile that came earlier over the
  * place, and hides the finer one from the phone's store beneath.
  */
-export function letStoredThrough(layer: Layer): void {
+function letStoredThrough(layer: Layer): void {
   const source = layer.getSource()!
   source.setTileLoadFunction((tile, url) => {
     const image = (tile as ImageTile).getImage() as HTMLImageElement
@@ -74,6 +74,25 @@ export function letStoredThrough(layer: Layer): void {
   })
   // Under another key the library asks anew for what has failed.
   source.setTileUrlFunction(source.getTileUrlFunction(), 'stored beneath')
+}
+
+/**
+ * When tiles of a base map and its labels fail to come, the phone's own are shown beneath. `show` tells whether there are
+ * any; as long as there are none it is asked again at each failure. Returns what to call when new ones have been fetched.
+ */
+export function fallBackOn(show: () => Promise<boolean>, layers: Layer[]): () => void {
+  let state: 'whole' | 'failed' | 'asking' | 'done' = 'whole'
+  async function look() {
+    if (state !== 'failed') return
+    state = 'asking'
+    state = (await show()) ? 'done' : 'failed'
+    if (state === 'done') layers.forEach(letStoredThrough)
+  }
+  layers[0]?.getSource()?.on('tileloaderror', () => {
+    if (state === 'whole') state = 'failed'
+    void look()
+  })
+  return look
 }
 
 function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
