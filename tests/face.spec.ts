@@ -75,9 +75,8 @@ test('a refused camera says so and can be opened when it is allowed', async ({ p
     navigator.mediaDevices.getUserMedia = (wanted) =>
       (window as { allowed?: boolean }).allowed ? real(wanted) : Promise.reject(new DOMException('', 'NotAllowedError'))
   })
-  await app.open('pages/login/common/identityAuth', {
-    data: JSON.stringify({ newPassword: 'x', identity: '1', cellNumber: '1', realName: '李' }),
-  })
+  await app.open('pages/login/common/Forget')
+  await toFaceCheck(page)
   await expect(page.getByRole('alert')).toContainText('无法打开摄像头')
   await press(page, '开始验证')
   await toast(page, '请先进行人脸识别')

@@ -20,7 +20,7 @@ const people = {
 export interface App {
   /** Puts a session into the browser as a sign-in would leave it; open a page afterwards. */
   signIn(who: keyof typeof people): Promise<void>
-  /** Loads the app afresh on a page. */
+  /** Loads the app afresh on a page, as a link does: a test of what is handed over comes through the page before. */
   open(route: string, query?: Record<string, string | number>): Promise<void>
   /** An error message that this test provokes on purpose. */
   expectError(message: RegExp): void

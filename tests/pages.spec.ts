@@ -186,6 +186,29 @@ test('an address typed into the running app opens its page, read once', async ({
   ])
 })
 
+test('what only the page before may say comes from it and from the history, not from an address', async ({ page }) => {
+  const given = () => page.evaluate(() => t.pages.stack.at(-1)!.query)
+  const address = '/tests/harness/pages.html#/t/c?id=1&secret=a&s%65cret=b&typed={"x":1}&asks=x'
+  await page.goto(address)
+  await settled(page, 't/c')
+  expect(await given()).toEqual({ id: '1' })
+  await page.goto('about:blank')
+  await page.goto(address)
+  await expect(page.getByLabel('c 输入')).toBeVisible()
+  expect(await given()).toEqual({ id: '1' })
+
+  // Also from a page that closes as it opens the next.
+  await page.evaluate(() => {
+    t.pages.relaunch('t/b')
+    t.pages.replace('t/c', { secret: 'a' })
+  })
+  await expect(page.getByLabel('c 输入')).toBeVisible()
+  await page.evaluate(() => page_c.page.remember({ typed: { x: 1 } }))
+  await page.reload()
+  await expect(page.getByLabel('c 输入')).toBeVisible()
+  expect(await given()).toEqual({ secret: 'a', typed: '{"x":1}' })
+})
+
 test('back leaves the app from a page that says so, however deep it lies', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b')

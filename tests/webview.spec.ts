@@ -46,9 +46,11 @@ test('a web page takes what it is given, answers, and lives with its host page',
   // The web page opens a page of the app above its host, which comes back as it was.
   await page.frames()[1]!.evaluate(() => {
     const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
-    bridge!.pages.push('t/c' as Route, { id: 1 } as never)
+    bridge!.pages.push('t/c' as Route, { secret: 'a' } as never)
   })
   await expect(page.getByLabel('c 输入')).toBeVisible()
+  // It is the page before, and may say what no address may.
+  expect(await page.evaluate(() => t.pages.stack.at(-1)!.query)).toEqual({ secret: 'a' })
   await expect(page.locator('iframe')).toBeHidden()
   await page.goBack()
   await expect(frame.getByLabel('页内输入')).toHaveValue('画了一半')

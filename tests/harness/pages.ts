@@ -14,7 +14,7 @@ const held: Record<string, () => void> = {}
 const table: PageTable = [
   ['t/a', 'A', { quit: true }],
   ['t/b', 'B', { buttons: ['新增', '保存'] }],
-  ['t/c', 'C', { bar: 'blue' }],
+  ['t/c', 'C', { bar: 'blue', handed: ['secret'] }],
   ['t/slow', '慢', { buttons: ['新增'] }],
   ['t/gone', '没有'],
   ['t/none', '以后'],

@@ -19,6 +19,8 @@ export interface PageStyle {
   /** Where the page slides in from. */
   from?: 'bottom'
   ground?: string
+  /** Keys of its query that only the page before hands over: secrets, decisions, addresses of servers. No link brings them. */
+  handed?: readonly string[]
 }
 export type PageTable = readonly (readonly [route: string, title: string, style?: PageStyle])[]
 
@@ -320,6 +322,18 @@ export function pressBack(by: 'key' | 'bar') {
   else if (page === top()) pages.back()
 }
 
+/** What pages remember of themselves: it comes back with the history and from nowhere else. */
+const REMEMBERED = ['typed', 'asks']
+
+/** An address may be anybody's: it opens every page, but says nothing that only the page before may say. */
+function fromOutside(address: string): [route: string, query: Query] | undefined {
+  const { route, query } = readAddress(address)
+  const row = styles.get(route)
+  if (!row) return undefined
+  const kept = [...REMEMBERED, ...(row[2]?.handed ?? [])]
+  return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !kept.includes(key)))]
+}
+
 /** Opens the page of the address, or what stood there before a reload. */
 export function startPages(given: StartOptions) {
   options = given
@@ -332,22 +346,18 @@ export function startPages(given: StartOptions) {
     tell(page, 'resize', windowInfo)
   })
   const entryPage = given.table[0]![0]
-  const typed = (address: string) => {
-    const { route, query } = readAddress(address)
-    return styles.has(route) ? ([route, query] as const) : undefined
-  }
   history = keepHistory({
     stack: () => stack.map(({ id, route, kept }): Kept => ({ id, route, query: kept })),
     pressed: () => pressBack('key'),
     typed: (address) => {
-      const to = typed(address)
+      const to = fromOutside(address)
       if (to) change([makeEntry(...to)])
     },
     staying: () => given.staying?.(),
   })
   const address = location.hash.slice(1)
   const kept = history.restore()?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
-  if (!kept?.length) return change([makeEntry(...(typed(address) ?? ([entryPage, {}] as const)))])
+  if (!kept?.length) return change([makeEntry(...(fromOutside(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []
   for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))

@@ -1,0 +1,48 @@
+/* A link opens every page, but cannot say what only the page before may say. */
+import { expect, test } from './fixture'
+
+const face = { id: 'examinee-1', name: '李晓雨', idCard: '51018119920315432X' }
+const reset = { newPassword: 'x', identity: face.idCard, cellNumber: '13999999999', realName: face.name }
+
+for (const [does, route, query, action] of [
+  ['set a new password', 'pages/login/common/identityAuth', { data: reset }, '开始验证'],
+  [
+    "pass the face check of another's sign-in",
+    'pages/register/identityAuth',
+    { Type: 'code', userName: 'a' },
+    '开始验证',
+  ],
+  ['say whose face opens a marking sheet', 'pages/appraisal/detail/identityAuth', { data: face }, '开始验证'],
+  [
+    'name the server of a certificate',
+    'pages/user/certificate/certificate',
+    { certificateUrl: 'https://stranger.example/a.png' },
+    '下载证书',
+  ],
+] as const)
+  test(`a link does not ${does}`, async ({ page, app }) => {
+    await app.signIn('trainee')
+    const texts = Object.entries(query).map(([key, value]) => [
+      key,
+      typeof value === 'string' ? value : JSON.stringify(value),
+    ])
+    await app.open(route, Object.fromEntries(texts))
+    await expect(page.getByRole('button', { name: action })).toBeDisabled()
+  })
+
+test('a link does not sign up with a profile of its own: the person fills it in first', async ({
+  page,
+  app,
+  server,
+}) => {
+  server.store.rows('trainSignup').length = 0
+  server.store.find('parameter', 'key', 'BJYQM')!.value = 'false'
+  await app.signIn('trainee')
+  const data = JSON.stringify({ cellNumber: '13999999999' })
+  await app.open('pages/main/maindetail/applyinfo', { id: 'class-1-1', sxid: 'organ-1', data })
+  await page.getByText('机构名称').waitFor()
+  await page.getByRole('button', { name: '报名', exact: true }).click()
+  await expect(page.getByText('请先填写报名信息')).toBeVisible()
+  await expect(page.getByText(face.name)).toBeVisible()
+  expect(server.calls('submitTrainSignup')).toEqual([])
+})
