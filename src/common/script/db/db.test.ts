@@ -20,7 +20,7 @@ const { memoryDatabase } = await import('@/platform/db.memory')
 const { db } = await import('./db')
 const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
-const { definitionOf, tableDefinitions } = await import('./tableDefinitions')
+const { creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
 /** What a callback member reports. */
 const told = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
@@ -46,12 +46,20 @@ describe('work tables', () => {
     expect(definitionOf('tbl_landSlip_history')).toBe(tableDefinitions.tbl_landslip_history)
   })
 
-  it('gain the status columns when an older file lacks them, and keep their rows', async () => {
-    await all('drop table tbl_hc')
-    await all('create table tbl_hc (GUID varchar(255))')
-    await all("insert into tbl_hc values ('a')")
+  it('gain the columns that an older phone lacks, and keep what they held', async () => {
+    const { name, DTO } = tableDefinitions.tbl_landslip_history
+    const { PHONE: _, ...before } = DTO
+    await all(`drop table ${name}`)
+    await all(creationOf(name, before, true))
+    await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
+    // Until then the field lay beside the row.
+    await all(`insert into local_extra values ('${name}', 'g', '{"PHONE":"028"}')`)
     await localCommon.initDataTable()
-    expect(await all('select * from tbl_hc')).toEqual([{ GUID: 'a', ISUPLOAD: null, DATASTATUS: null }])
+    const loaded = await localRecords.find(name, 'GUID', 'g')
+    expect(loaded).toMatchObject({ TEAM: '三组', PHONE: '028' })
+    expect(await localRecords.save(name, { ...loaded, PHONE: '' }, loaded)).toMatchObject({ ok: true })
+    expect(await localRecords.find(name, 'GUID', 'g')).toMatchObject({ TEAM: '三组', PHONE: '' })
+    expect(await localRecords.save(name, { UNIFIEDCODE: 'c', PHONE: '1' })).toMatchObject({ ok: true })
   })
 })
 

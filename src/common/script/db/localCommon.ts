@@ -97,7 +97,7 @@ export const localCommon = {
   initDataBase(): void {
     localCommon.coverDataBase()
   },
-  /** The shipped file goes into place when there is none; then come the missing tables. */
+  /** The shipped file goes into place when there is none; then come the missing tables and columns. */
   coverDataBase(): void {
     setUpDatabase({
       name: `${db.dbname}.db`,
@@ -109,17 +109,21 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const on = makeDb(base)
-    // One question in place of three dozen statements: at nearly every start all is there.
+    // One question in place of hundreds of statements: at nearly every start all is there.
     const found = await base.run({
-      sql: `select t.name from sqlite_master t join pragma_table_info(t.name) c
-        where t.type = 'table' and c.name in ('ISUPLOAD', 'DATASTATUS') group by t.name having count(*) = 2`,
+      sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
+        from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,
     })
-    const whole = new Set(found.ok ? found.rows.map((table) => table.name) : [])
+    const tables = new Map(found.ok ? found.rows.map(({ name, columns }) => [name, columns.split(',')]) : [])
     for (const name of WORK_TABLES) {
-      if (whole.has(name)) continue
-      await on.initTable(name, tableDefinitions[name].DTO, undefined, true)
-      on.statusTable(name)
-      await base.batch(indexesOf(name, tableDefinitions[name].DTO).map((sql) => ({ sql })))
+      const { DTO } = tableDefinitions[name]
+      const there = tables.get(name.toLowerCase())
+      // A phone that has had the app for long has the columns of its time.
+      const missing = there ? Object.keys(DTO).filter((column) => !there.includes(column.toUpperCase())) : []
+      if (there && !missing.length) continue
+      if (!there) await on.initTable(name, DTO, undefined, true)
+      const added = missing.map((column) => `ALTER TABLE ${name} ADD ${column} varchar(255)`)
+      await base.batch([...added, ...indexesOf(name, DTO)].map((sql) => ({ sql })))
     }
     await base.run({ sql: EXTRA })
   },

@@ -141,8 +141,11 @@ export function makeLocalRecords(base: Database): LocalRecords {
       })
       if (!found.ok) return null
       if (!found.rows[0]) return undefined
-      const { local_extra: extra, ...row } = found.rows[0]
-      return { ...(extra ? JSON.parse(extra) : {}), ...readable(row) }
+      const { local_extra, ...row } = found.rows[0]
+      const extra: Row = local_extra ? JSON.parse(local_extra) : {}
+      // A column that came later holds nothing yet, while its value still lies beside the row.
+      for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
+      return { ...extra, ...readable(row) }
     },
 
     async save(table, rec, loaded) {
