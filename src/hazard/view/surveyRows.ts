@@ -10,6 +10,7 @@ import {
   ifNone,
   named,
   plain,
+  type FieldValue,
   type ViewItem,
 } from '@/record/view/table'
 import * as lists from '../lists'
@@ -114,6 +115,9 @@ export const ground: ViewItem[] = [
   plain('时代', 'BEDROCKTIME'),
   attitude('产状', 'BEDROCKDIRECTION', 'BEDROCKANGLE'),
 ]
+
+/** Where older records hold the monitoring that is advised. The forms write a field of their own kind. */
+export const olderMonitoring: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
 /** Who and what is in danger. */
 export const threatened: ViewItem[] = [

@@ -6,6 +6,7 @@ import type { SurveyView } from '../view/survey'
 import {
   ground,
   induced,
+  olderMonitoring,
   positionByDigits,
   region,
   rockMass,
@@ -145,9 +146,7 @@ export const avalanche: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        named('监测建议', 'MONITORMEASURETYPE', dict('MONITORSUGGESTION'), {
-          or: { field: 'MONITORSUGGESTION', from: monitoring },
-        }),
+        named('监测建议', 'MONITORSUGGESTION', monitoring, { or: olderMonitoring }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

@@ -5,6 +5,7 @@ import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
 import {
   induced,
+  olderMonitoring,
   positionByDigits,
   region,
   signs,
@@ -150,12 +151,12 @@ export const landslip: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        named('监测建议', 'MONITORMEASURETYPE', dict('MONITORSUGGESTION'), {
-          or: {
-            field: 'LANDSLIPMONITORSUGGESTION',
-            from: digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
-          },
-        }),
+        named(
+          '监测建议',
+          'LANDSLIPMONITORSUGGESTION',
+          digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          { or: olderMonitoring },
+        ),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

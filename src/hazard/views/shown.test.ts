@@ -79,6 +79,18 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
   })
 })
 
+test.each(['滑坡', '崩塌'])(
+  'what the form of a %s says about monitoring comes before what an older record holds',
+  (kind) => {
+    const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
+      ({ label }) => label === '监测建议',
+    )!
+    const own = { LANDSLIPMONITORSUGGESTION: '2,3', MONITORSUGGESTION: 'C,D' }
+    expect(textOf(row, { MONITORMEASURETYPE: 'A', ...own })).toBe('地面位移监测,深部位移监测')
+    expect(textOf(row, { MONITORMEASURETYPE: 'A' })).toBe('定期目视巡查')
+  },
+)
+
 test('an eighth sign of deformation is there as soon as anything is known of it', () => {
   const labels = (record: Row) => linesOf(signs, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
