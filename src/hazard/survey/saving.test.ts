@@ -35,5 +35,5 @@ test.each([
 })
 
 test('a new record of a project has no source id, not an empty one', () => {
-  expect(recordToSave({ FILLTABLEDATE: 'd' }, { sjly: '3' })).toEqual({ FILLTABLEDATE: 'd', SJLY: '3' })
+  expect(recordToSave({ FILLTABLEDATE: 'd', SJLYID: '' }, { sjly: '3' })).toEqual({ FILLTABLEDATE: 'd', SJLY: '3' })
 })

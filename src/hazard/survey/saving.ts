@@ -21,7 +21,9 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   const family = familyOf(save.sjly)
   if (family === 'base') return body
   body.SJLY = save.sjly
+  // A new record has no source yet, and an empty one is none.
   if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
+  else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {
     body.GUID = host.ZhdGuid || body.GUID
     body.SJLYID = host.DECLAREID || body.SJLYID
