@@ -10,10 +10,19 @@ test.each<[string, object, object]>([
 
 test('a save works all birth dates out of the ages, each of its own member', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
-  expect(birthDatesOf(card, 2024)).toMatchObject({
+  expect(birthDatesOf(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
     AGE1: '1994-01-01',
     AGE8: '2022-01-01',
     AGE2: '',
     AGE3: '2021-01-01',
   })
+})
+
+test.each([
+  ['stays while nobody changes the age that follows from it', '53', { AGE1: '1971-05-06', AGE11: '' }],
+  ['gives way to a typed age', '54', { AGE1: '1970-01-01' }],
+  ['goes with the age', '', { AGE1: '' }],
+])('a birth date that came without an age %s', (_, age, saved) => {
+  const came = { AGE1: '1971-05-06', AGE11: '' }
+  expect(birthDatesOf({ ...came, AGE11: age }, came, 2024)).toMatchObject(saved)
 })

@@ -13,12 +13,21 @@ export const agesOf = (card: Row, year = new Date().getFullYear()): Row =>
     }),
   )
 
-/** A birth date of which only the year is known. What is no number keeps the date that was there. */
-export const birthDatesOf = (card: Row, year = new Date().getFullYear()): Row =>
-  Object.fromEntries(
-    slots.map((n) => {
-      const age = card[`AGE1${n}`]
-      if (!holds(age)) return [`AGE${n}`, '']
-      return [`AGE${n}`, Number.isInteger(Number(age)) ? `${year - Number(age)}-01-01` : (card[`AGE${n}`] ?? '')]
+/**
+ * The birth dates of a card, worked out of its ages: only the year is known. What is no number keeps the date that was
+ * there. `came`: the card before it was filled in. An age that it lacked and nobody has changed since goes back as it
+ * came, with its birth date.
+ */
+export function birthDatesOf(card: Row, came: Row = {}, year = new Date().getFullYear()): Row {
+  const shown = agesOf(came, year)
+  return Object.assign(
+    {},
+    ...slots.map((n): Row => {
+      const [born, age] = [`AGE${n}`, `AGE1${n}`]
+      if (!holds(came[age]) && holds(came[born]) && String(card[age] ?? '') === shown[age])
+        return { [born]: came[born], [age]: came[age] ?? '' }
+      if (!holds(card[age])) return { [born]: '' }
+      return { [born]: Number.isInteger(Number(card[age])) ? `${year - Number(card[age])}-01-01` : (card[born] ?? '') }
     }),
   )
+}

@@ -139,7 +139,7 @@ export function householdStore(query: Query): FormStore {
     draft: query.type === 'detail' ? '' : `household:${GUID || card.UNIFIEDCODE}`,
     open: async () => ({ record: { ...card, GUID }, key: GUID, isNew: !GUID }),
     async save(record, saving) {
-      const sent: Row = { ...record, ...birthDatesOf(record), GUID }
+      const sent: Row = { ...record, ...birthDatesOf(record, parseResult(query.data)), GUID }
       const lost = unanswered<Row>(saving)
       if (lost && !GUID) {
         const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE: lost.UNIFIEDCODE })
