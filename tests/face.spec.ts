@@ -12,7 +12,8 @@ async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '
   await field(page, '请输入身份证号码').fill(identity)
   await field(page, '请输入姓名').fill(name)
   await field(page, '请输入新手机号').fill('13900000009')
-  await field(page, '请输入设置密码').fill(NEW)
+  // Keyboards put a blank behind a word.
+  await field(page, '请输入设置密码').fill(`${NEW} `)
   await field(page, '请输入确认密码').fill(NEW)
   await press(page, '确定')
 }

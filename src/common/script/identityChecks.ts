@@ -18,8 +18,8 @@ export async function identityObjection(fullName: string, idCard: string): Promi
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 
-/** A new password, typed twice. */
+/** A new password, typed twice; blanks around it are not part of it. */
 export function passwordObjection(password: string, again: string): string | undefined {
-  if (util.checkPassword(password)) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
-  return password === again ? undefined : '两次输入密码不一致'
+  if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
+  return password.trim() === again.trim() ? undefined : '两次输入密码不一致'
 }
