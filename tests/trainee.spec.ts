@@ -161,6 +161,25 @@ test('signing up for an examination reloads the list below', async ({ page, app,
   })
 })
 
+test('a sign-up whose answer was lost shows in the list below', async ({ page, app }) => {
+  await app.open(`${detail}/testRegistration/testRegistration`)
+  const first = page.getByRole('article').first()
+  await first.getByRole('button', { name: '报名' }).click()
+  await expect(page.getByText('完成规定学时')).toBeVisible()
+  await page.route(
+    /submitSignupSignup/,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await button(page, '报名').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await page.goBack()
+  await expect(first.getByText('审核中')).toBeVisible()
+})
+
 test('paying a fee by QR code', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 2 })
   const first = page.getByRole('article').first()
