@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { keptValues } from './forms'
 
 /** Where the demo training's classes are held. */
 const site = { longitude: 104.0657, latitude: 30.6594 }
@@ -96,7 +97,12 @@ test('a finished training is rated once', async ({ page, app, server }) => {
     .getByRole('radio')
     .nth(3)
     .click({ position: { x: 4, y: 18 } })
-  await page.getByPlaceholder('请输入您的评价').fill('讲得清楚')
+  const words = page.getByPlaceholder('请输入您的评价')
+  await words.fill('讲得清楚')
+  // The phone closes the app while the person looks something up.
+  await expect.poll(async () => (await keptValues(page)).join()).toContain('讲得清楚')
+  await page.reload()
+  await expect(words).toHaveValue('讲得清楚')
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
   expect(server.calls('setTrainScore')[0].body).toEqual({
