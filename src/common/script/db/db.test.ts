@@ -48,7 +48,8 @@ describe('work tables', () => {
 
   it('gain the columns that an older phone lacks, and keep what they held', async () => {
     const { name, DTO } = tableDefinitions.tbl_landslip_history
-    const { PHONE: _, ...before } = DTO
+    const before = { ...DTO }
+    delete before.PHONE
     await all(`drop table ${name}`)
     await all(creationOf(name, before, true))
     await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
