@@ -12,7 +12,7 @@ const [PLANS, WORKS, CARDS] = ['QCQF_DISASTERPREVENTIO', 'QCQF_WORKUNDERSTANDCAR
 
 const codeOf = (server: StandIn) => String(server.store.rows(PLANS)[0].UNIFIEDCODE)
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
-const said = (page: Page, text: string) => expect(page.getByText(text, { exact: true }).first()).toBeVisible()
+const said = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true }).first()).toBeVisible()
 const saves = (server: StandIn) => server.calls('QCQFSaveForm').map(({ body }) => body)
 
 test('a household is read beside the documents that were seen before it', async ({ page, app, server }) => {
@@ -116,7 +116,7 @@ test('a new set takes its point and people out of lists; a lost answer does not 
     { times: 1 },
   )
   await form.save.click()
-  await said(page, '网络异常，请稍后重试')
+  await said(page, /不确定是否已保存/)
   await form.save.click()
   await expect(page.getByText(/^两卡一表（\d+）$/)).toBeVisible()
   const [first, second] = saves(server)

@@ -19,7 +19,7 @@ const saves = (server: StandIn) =>
   server.calls('/api/TBL_').flatMap(({ path }) => (SAVES.test(path) ? [path.replace(/^.*TBL_|Api/g, '')] : []))
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
-const said = (page: Page, text: string) => expect(page.getByText(text, { exact: true })).toBeVisible()
+const said = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true })).toBeVisible()
 async function fillRecord(page: Page, found?: string) {
   const form = formOn(page, ROUTE)
   await form.pick('XCLEVEL', '市级')
@@ -123,7 +123,8 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   server.fail('SaveBySH', { delay: 1500, times: 1 })
   await form.save.click()
   await page.goBack()
-  await page.getByRole('button', { name: '离开', exact: true }).click()
+  await said(page, /正在保存/)
+  await page.goBack()
   await expect.poll(() => saves(server).length).toBe(3)
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
@@ -211,7 +212,7 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   // Stored, but nobody hears of it.
   server.fail('SaveWithSH', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, '网络异常，请稍后重试')
+  await said(page, /不确定是否已保存/)
   await form.save.click()
   await said(page, '新增成功！')
   expect(saves(server)).toEqual([
@@ -395,7 +396,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await restart()
   server.fail('XC_RECORDApi/SaveEntity', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, '网络异常，请稍后重试')
+  await said(page, /不确定是否已保存/)
   await restart()
   await form.save.click()
   await said(page, '保存成功！')

@@ -2,10 +2,11 @@
 import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/script/hazardFormApi'
 import { localRecords } from '@/common/script/db/localRecords'
-import { saved } from '@/common/script/request'
+import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
+import { answered, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
 /** Which record of a point: what it came from (`SJLY`), its id there, and the point. */
@@ -19,6 +20,8 @@ export interface FoundRecord {
   record?: Row
   /** The files of the record are kept under it. */
   mediaKey: string
+  /** Why the server does not show it. */
+  refused?: string
 }
 
 /** Quick reports and patrols; survey projects; the point's own record, for all other sources. */
@@ -30,7 +33,11 @@ type Answer<T> = Promise<HazardResult<T> | undefined>
 const families: {
   [family in Family]: {
     key: string
-    read(kind: HazardKind, token: string, of: Required<RecordSource>): Promise<{ ok?: boolean; record?: Row | null }>
+    read(
+      kind: HazardKind,
+      token: string,
+      of: Required<RecordSource>,
+    ): Promise<{ reply?: HazardResult; record?: Row | null }>
     save(kind: HazardKind, token: string, key: string, record: Row): Answer<SaveResult>
   }
 } = {
@@ -38,7 +45,7 @@ const families: {
     key: 'GUID',
     async read(kind, token, { sjlyid }) {
       const reply = await hazardFormApi.GetFormJson(token, kind.name, sjlyid)
-      return { ok: reply?.Success, record: reply?.Result?.resultdata }
+      return { reply, record: reply?.Result?.resultdata }
     },
     save: (kind, token, key, record) => hazardFormApi.SaveQuickDataFormDC(token, key, record, kind.tableCode),
   },
@@ -46,7 +53,7 @@ const families: {
     key: 'F_DCXMID',
     async read(kind, token, { sjlyid }) {
       const reply = await hazardFormApi.GetDZJson(token, kind.tableCode, sjlyid)
-      return { ok: reply?.Success, record: reply?.Result }
+      return { reply, record: reply?.Result }
     },
     save: (kind, token, key, record) => hazardFormApi.SaveDCXMDataFormDC(token, key, record, kind.tableCode),
   },
@@ -54,7 +61,7 @@ const families: {
     key: 'UNIFIEDCODE',
     async read(kind, token, { UNIFIEDCODE }) {
       const reply = await kind.api.GetST(token, UNIFIEDCODE)
-      return { ok: reply?.Success, record: reply?.Result }
+      return { reply, record: reply?.Result }
     },
     save: (kind, token, key, record) => kind.api.saveDisaster(token, record, key),
   },
@@ -65,11 +72,13 @@ export const keyOf = (family: Family): string => families[family].key
 const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 
-/** Nothing: the server did not answer, or refused. */
+/** Nothing: no answer. */
 export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
   const { key, read } = families[familyOf(of.sjly)]
-  const { ok, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
-  return ok ? { record: record ?? undefined, mediaKey: text(record?.[key]) } : undefined
+  const { reply, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
+  if (!reply) return undefined
+  if (!reply.Success) return { mediaKey: '', refused: reasonOf(reply) || '加载失败' }
+  return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
 /**
@@ -83,7 +92,7 @@ export async function findMade(kind: HazardKind, record: Row): Promise<{ key: st
   const there = reply.Result?.resultdata
   if (!there) return { key: '' }
   const found = await readServerRecord(kind, { sjly: text(there.SJLY), sjlyid: text(there.SJLYID), UNIFIEDCODE })
-  if (!found) return undefined
+  if (!found || found.refused) return undefined
   return found.record?.GUID === GUID ? { key: found.mediaKey } : { key: '', taken: true }
 }
 
@@ -93,10 +102,8 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
 
-export type Sent = { ok: true; keys: string[] } | { ok: false; message: string }
 /** `key`: of the record to change; '' makes a new one. The keys are those of what was saved. */
-export async function saveOnServer(kind: HazardKind, family: Family, key: string, record: Row): Promise<Sent> {
+export async function saveOnServer(kind: HazardKind, family: Family, key: string, record: Row): Promise<Outcome> {
   const reply = await families[family].save(kind, token(), key, record)
-  if (!saved(reply)) return { ok: false, message: text(reply?.Result?.message) }
-  return { ok: true, keys: text(reply!.Result.resultdata).split(',').filter(Boolean) }
+  return answered(reply, ({ Result }) => ({ keys: text(Result.resultdata).split(',').filter(Boolean) }))
 }

@@ -15,6 +15,10 @@ export interface RecordStore {
   /** Nothing: no answer. `show` takes what is there already while the rest is on its way. */
   open(show?: (part: Opened) => void): Promise<Opened | undefined>
 }
+/** One store, or for a record that may lie on the phone as well, the one to ask with or without a network. */
+export type Places<S> = S | ((online: boolean) => S)
+export const placeAt = <S extends object>(places: Places<S>, online: boolean): S =>
+  typeof places === 'function' ? places(online) : places
 
 /** JSON text out of a page's query. */
 export const written = (json: string | undefined): RecordStore => ({
@@ -27,24 +31,26 @@ export const written = (json: string | undefined): RecordStore => ({
   },
 })
 
-/** Several records as one: the fields of each stand under its name. One that does not come leaves the others. */
-export const together = (stores: Record<string, RecordStore>): RecordStore => ({
-  async open(show) {
-    let all: Opened = { record: {} }
-    const answers = await Promise.all(
-      Object.entries(stores).map(async ([name, store]) => {
-        const opened = await store.open()
-        if (opened) {
-          all = {
-            ...all,
-            record: { ...all.record, [name]: opened.record ?? {} },
-            refused: all.refused ?? opened.refused,
+/**
+ * Several records as one: the fields of each stand under its name. One that does not come leaves the others, and what
+ * has come once stays while the rest is asked for again.
+ */
+export function together(stores: Record<string, RecordStore>): RecordStore {
+  const come: Row = {}
+  return {
+    async open(show) {
+      const answers = await Promise.all(
+        Object.entries(stores).map(async ([name, store]) => {
+          const opened = await store.open()
+          if (opened && !opened.refused) {
+            come[name] = opened.record ?? {}
+            show?.({ record: { ...come } })
           }
-          show?.(all)
-        }
-        return opened
-      }),
-    )
-    return answers.every(Boolean) ? all : undefined
-  },
-})
+          return opened
+        }),
+      )
+      if (!answers.every(Boolean)) return undefined
+      return { record: { ...come }, refused: answers.find((answer) => answer!.refused)?.refused }
+    },
+  }
+}

@@ -50,22 +50,39 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   page.onUnload(() => void (lost ? writer.now() : writer.drop()))
 }
 
+const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'
+
 /**
- * A back press that would drop what was filled in asks first. `drop` clears what is kept of it. The result leaves the
- * page in the same way, for a button of its own.
+ * A back press that would drop what was filled in asks first. `drop` clears what is kept of it. During a save, `saving`,
+ * it says so, and only the next one leaves. The result leaves the page in the same way, for a button of its own.
  */
-export function askBeforeLeaving(unsaved: () => boolean, drop?: () => unknown): (pages?: number) => void {
+export function askBeforeLeaving(
+  unsaved: () => boolean,
+  drop?: () => unknown,
+  saving: () => Promise<unknown> | undefined = () => undefined,
+): (pages?: number) => void {
   const page = usePage()
-  async function leave(pages = 1) {
+  async function ask(pages: number) {
     const text = '填写的内容还没有保存，确定要离开吗？'
     if ((await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) !== 'ok') return
     await drop?.()
     page.back(pages)
   }
-  page.onBack(() => {
+  let told: Promise<unknown> | undefined
+  /** Whether something stands against leaving at once. */
+  function holds(pages: number): boolean {
+    const save = saving()
+    if (save) {
+      if (told === save) return false
+      told = save
+      // In place of the save's own sign.
+      void save.finally(page.loading(STILL_SAVING))
+      return true
+    }
     if (!unsaved()) return false
-    void leave()
+    void ask(pages)
     return true
-  })
-  return (pages = 1) => void (unsaved() ? leave(pages) : page.back(pages))
+  }
+  page.onBack(() => holds(1))
+  return (pages = 1) => void (holds(pages) || page.back(pages))
 }

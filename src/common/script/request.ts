@@ -277,6 +277,13 @@ export function saved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
+/** Why a hazard server has refused something, as far as it says so. */
+export function reasonOf(r: unknown): string {
+  const reply = r as Row | undefined | null
+  if (!reply || typeof reply !== 'object') return ''
+  return String(reply.Result?.message || reply.Message || '')
+}
+
 /** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: refused, or no answer. */
 export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined) =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : undefined

@@ -1,29 +1,10 @@
 import { textOf } from '@/common/script/db/db'
 import { namesOf } from '@/record/codes'
-import { allRows, fieldsOf, optionsOf, withFolded, type FormRow } from '@/record/form/table'
+import { allRows, fieldsOf, optionsOf, repeatedIn, withFolded, type FormRow } from '@/record/form/table'
 import type { HazardKind } from '../kinds'
 import { surveyTableOf } from '../survey/ofKind'
-import type { Together } from './merge'
+import { PLACES } from '../survey/place'
 import type { Words } from './uploadTable'
-
-/** One place, told in several fields. */
-const PLACES = [
-  ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
-  ['X', 'Y', 'FD', 'ZBX'],
-  [
-    ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
-    ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
-  ],
-]
-
-const repeatedIn = (rows: FormRow[]) =>
-  rows.flatMap((row) =>
-    row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
-  )
-export const togetherIn = (rows: FormRow[]): Together => ({
-  always: PLACES,
-  ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
-})
 
 /** The fields of a survey record as its form names and shows them. */
 export async function surveyWords(kind: HazardKind): Promise<Words> {
@@ -39,7 +20,8 @@ export async function surveyWords(kind: HazardKind): Promise<Words> {
   const find = (field: string) => single.find(({ row }) => fieldsOf(row).includes(field))
 
   return {
-    ...togetherIn(rows),
+    always: PLACES,
+    ifNew: repeated.map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
     name(field) {
       const found = find(field)
       return found && `${found.block ?? ''}${found.row.label}`

@@ -3,7 +3,7 @@
  * the run itself (upload.ts) knows none of them.
  */
 import type { Row } from '@/platform/types'
-import type { Together } from './merge'
+import type { Together } from '@/record/merge'
 
 /** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
 export class Trouble extends Error {
@@ -15,6 +15,7 @@ export class Trouble extends Error {
   }
 }
 export const noAnswer = () => new Trouble('服务器没有应答', true)
+export const REFUSED = '服务器没有保存这条记录'
 export const GONE = '服务器上已经没有这条记录'
 
 /** A question with two answers; false as well when the person puts it off. */

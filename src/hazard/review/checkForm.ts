@@ -2,17 +2,19 @@
 import { localRecords } from '@/common/script/db/localRecords'
 import { hcApi } from '@/common/script/hcApi'
 import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type Outcome } from '@/record/form/store'
+import { answered, refused, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
 import { accepted } from './records'
 
 const PASSED = '通过'
 
 export const checkForm: FormTable = {
+  name: 'check',
   layout: 'cards',
   sections: [
     {
@@ -29,12 +31,13 @@ export const checkForm: FormTable = {
     { field: 'OPTION', message: '请输入核查意见！' },
   ],
 }
-export const checkWords = (online: boolean): SaveWords => ({
+const checkWords = (online: boolean): SaveWords => ({
   busy: online ? '提交中...' : '保存中...',
   done: online ? '提交成功！' : '已保存在手机上，有网络后请上传！',
   doneAt: 'bottom',
   marked: true,
   failed: '提交失败！',
+  failedAlways: true,
   again: '数据已提交，请勿频繁操作！',
   tells: 'disasterAddSuccess',
 })
@@ -47,22 +50,38 @@ export interface CheckKeys {
 }
 
 export function checkStore({ GUID, sjlyid, type }: CheckKeys, online: boolean): FormStore {
-  async function send({ ISTG, OPTION }: Row): Promise<Outcome> {
-    const result = { ISTG: ISTG === PASSED ? '1' : '0', OPTION } as const
-    const reply = await hcApi.checkComit(session.hazard().token ?? '', result, { GUID })
-    return accepted(reply) ? { ok: true, added: false, keys: [GUID] } : refused(reply?.Result?.message)
+  const token = () => session.hazard().token ?? ''
+  const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
+
+  async function send(record: Row): Promise<Outcome> {
+    const reply = await hcApi.checkComit(token(), resultOf(record), { GUID })
+    return answered(reply, () => ({ keys: [GUID] }), accepted(reply))
   }
-  async function keep({ ISTG, OPTION }: Row): Promise<Outcome> {
+  /** The server lists what is still to be checked. */
+  async function find(): Promise<string | false | undefined> {
+    const open = await user.getHCDataSet(token(), GUID)
+    if (!open?.Success) return undefined
+    const left = Object.values(open.Result ?? {}).flat()
+    return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && GUID
+  }
+  async function keep(record: Row): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
-    const result = { HCZT: ISTG === PASSED ? '2' : '3', HCYJ: OPTION, HCDATE: timeText() }
+    const result = { HCZT: record.ISTG === PASSED ? '2' : '3', HCYJ: record.OPTION, HCDATE: timeText() }
     const { ok } = await localRecords.save('tbl_hc', { GUID, SJLYID: sjlyid, SJLY: type, ...row, ...result }, row)
-    return ok ? { ok: true, added: false, keys: [] } : refused()
+    return ok ? { ok: true, keys: [] } : refused()
   }
   return {
-    draft: GUID && `check:${GUID}`,
-    open: async () => ({ record: { ISTG: '', OPTION: '' }, key: GUID, ...(!online && { onPhone: SURVEY }) }),
+    draft: GUID,
+    open: async () => ({
+      record: { ISTG: '', OPTION: '' },
+      isNew: true,
+      key: GUID,
+      ...(!online && { onPhone: SURVEY }),
+    }),
     // Without a check there is nothing that the result could belong to.
     save: async (record) => (!GUID ? refused() : online ? send(record) : keep(record)),
+    words: () => checkWords(online),
+    ...(online && { find, onlyAdds: 'one' }),
   }
 }

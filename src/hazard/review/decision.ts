@@ -4,7 +4,7 @@ import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type Outcome } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 import { accepted } from './records'
@@ -35,6 +35,7 @@ export interface ReviewKeys {
 }
 
 export const decisionForm = ({ type: SJLY, UNIFIEDCODE }: ReviewKeys): FormTable => ({
+  name: 'decision',
   layout: 'cards',
   sections: [
     {
@@ -68,6 +69,7 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE }: ReviewKeys): FormTable
     doneAt: 'bottom',
     marked: true,
     failed: '提交失败！',
+    failedAlways: true,
     again: '数据已提交，请勿频繁操作！',
     tells: 'disasterAddSuccess',
   },
@@ -81,28 +83,18 @@ export function decisionOf(record: Row): Decision {
 }
 
 const token = () => session.hazard().token ?? ''
-/** The person's own opinion as the server has it. Nothing: no answer. */
-async function opinionThere({ GUID, UNIFIEDCODE }: ReviewKeys): Promise<{ SHYJ?: unknown } | undefined> {
-  const reply = await auditInfoApi.GetPageListJsonNew(1, 100, token(), { sidx: 'GUID', UNIFIEDCODE })
-  const there = pageOf(reply)
-  return there && (there.rows.find((item) => item.GUID === GUID) ?? {})
-}
 
 export const decisionStore = (of: ReviewKeys): FormStore => ({
-  draft: `decision:${of.GUID}`,
-  open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' } }),
-  async save(record, { note, noted }) {
-    const decision = decisionOf(record)
-    const done: Outcome = { ok: true, added: false, keys: [] }
-    if (noted('sent')) {
-      // The answer of the last try was lost, but the decision may have arrived.
-      const there = await opinionThere(of)
-      if (!there) return refused()
-      if (there.SHYJ === decision.OPTION) return done
-    }
-    await note('sent', true)
-    const reply = await auditInfoApi.AuditComit(token(), decision, of)
-    if (reply) void note('sent', undefined)
-    return accepted(reply) ? done : refused(reply?.Result?.message)
+  draft: of.GUID,
+  open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
+  async save(record) {
+    const reply = await auditInfoApi.AuditComit(token(), decisionOf(record), of)
+    return answered(reply, undefined, accepted(reply))
   },
+  /** The person's own opinion stands with the item. */
+  async find({ data }) {
+    const reply = await auditInfoApi.GetPageListJsonNew(1, 100, token(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE })
+    return keyIn(pageOf(reply)?.rows, ({ GUID, SHYJ }) => GUID === of.GUID && SHYJ === data.OPTION)
+  },
+  onlyAdds: 'one',
 })

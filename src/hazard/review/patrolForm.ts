@@ -4,6 +4,8 @@ import { date, multiline, pick, star, text, type FormTable } from '@/record/form
 
 /** Flags: `asks` whether the point has changed, and `fixed`: the answer is known. */
 export const patrolForm: FormTable = {
+  name: 'patrol',
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
   sections: [
     {

@@ -1,13 +1,20 @@
 /* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
 import { localRecords } from '@/common/script/db/localRecords'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { patrolAnswers, UNCHANGED } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
+import {
+  answered,
+  refused,
+  type Find,
+  type FormStore,
+  type OpenedForm,
+  type Outcome,
+  type Saving,
+} from '@/record/form/store'
 
 export interface PatrolKeys {
   /** The task that the patrol answers. */
@@ -62,22 +69,19 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return reply && (reply.Success ? { record: reply.Result } : { refused: '巡排查记录没有取到' })
   }
 
-  async function send(record: Row, { opened, note, noted }: Saving): Promise<Outcome> {
+  async function send(record: Row, { opened, made }: Saving): Promise<Outcome> {
     const body = patrolToSave(record, declareGuid())
-    let key = opened.isNew ? '' : text(opened.record?.GUID)
-    if (!key && noted('sent')) {
-      // The answer of the last try was lost, but the record may be there.
-      const there = await (body.TASKGUID
-        ? user.GetEntityByTASKGUID(token(), body.TASKGUID)
-        : user.GetDetail(token(), body.GUID))
-      if (!there) return refused()
-      key = text(there.Result?.GUID)
-    }
-    if (!key) await note('sent', true)
+    const key = opened.isNew ? made : text(opened.record?.GUID)
     const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
-    if (!saved(reply)) return refused(reply?.Result?.message)
-    const GUID = text(reply!.Result?.resultdata) || key || text(body.GUID)
-    return { ok: true, added: !key, keys: [GUID], record: { ...body, GUID } }
+    return answered(reply, ({ Result }) => {
+      const GUID = text(Result?.resultdata) || key || text(body.GUID)
+      return { keys: [GUID], record: { ...body, GUID } }
+    })
+  }
+  /** The record of the task, or the one of that key. */
+  const find: Find<Row> = async ({ data }) => {
+    const there = await (TASKGUID ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), data.GUID))
+    return there && (there.Result?.GUID ?? false)
   }
 
   async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
@@ -87,11 +91,11 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     if (!ok) return refused()
     await markTask(body)
     const there = await localRecords.find('tbl_xc_record', 'GUID', text(record.GUID))
-    return { ok: true, added: !!opened.isNew, keys: [], record: there ?? body }
+    return { ok: true, keys: [], record: there ?? body }
   }
 
   return {
-    draft: `patrol:${draft || TASKGUID || XCRECORDID}`,
+    draft: draft || TASKGUID || XCRECORDID,
     async open(id) {
       const found = await read()
       if (!found || found.refused) return found && { refused: found.refused }
@@ -102,6 +106,6 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
       return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), ...onPhone }
     },
-    save: online ? send : keep,
+    ...(online ? { save: send, find } : { save: keep }),
   }
 }

@@ -3,6 +3,16 @@ import { sameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 
+/** One place, told in several fields: two people's halves would make a third place. */
+export const PLACES = [
+  ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
+  ['X', 'Y', 'FD', 'ZBX'],
+  [
+    ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
+    ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
+  ],
+]
+
 const text = (value: unknown) => String(value ?? '')
 export const countyOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
 

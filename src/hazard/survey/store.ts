@@ -3,15 +3,14 @@ import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
 import { SURVEY } from '@/components/m-video/localMedia'
 import type { Row } from '@/platform/types'
-import { refused, type Outcome, type FormStore, type Saving } from '@/record/form/store'
+import { refused, type Find, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import { overTheirs } from '../offline/merge'
-import { togetherIn } from '../offline/surveyWords'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
 import type { SurveyTable } from './table'
 
+const NOT_HERE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
 /** Every column of the phone and every field of the form, empty. */
@@ -33,30 +32,18 @@ export function surveyStore(
   const family = familyOf(target.sjly)
   const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${text(preset.F_PROJECTID)}`
 
-  async function saveOnline(record: Row, { opened, note, noted }: Saving): Promise<Outcome> {
-    let body = recordToSave(record, target, host())
-    const loaded = opened.isNew ? undefined : opened.record
-    let key = keyToSave(family, target, loaded, host())
-    if (!key) {
-      // A save without an answer may have made the record; the next one must not make another.
-      const sent = noted<string>('sent')
-      const made = sent ? await findMade(kind, { ...body, UNIFIEDCODE: sent }) : { key: '' }
-      if (!made) return refused()
-      key = made.key
-      await note('sent', text(body.UNIFIEDCODE))
-    }
-    // A colleague may have saved it while it was open here.
-    if (loaded && read && familyOf(read.sjly) === family && key === text(loaded[keyOf(family)])) {
-      const there = await readServerRecord(kind, read)
-      if (!there) return refused()
-      if (there.record) body = overTheirs(body, loaded, there.record, togetherIn(allRows(form)))
-    }
-    const sent = await saveOnServer(kind, family, key, body)
-    if (!sent.ok) {
-      if (sent.message) void note('sent', undefined)
-      return refused(sent.message)
-    }
-    return { ok: true, added: !!opened.isNew, keys: sent.keys, record: { [keyOf(family)]: sent.keys[0] } }
+  /** As it was read: a save may make another record of it. */
+  let came: Row | undefined
+  async function saveOnline(record: Row, { made }: Saving): Promise<Outcome> {
+    const key = keyToSave(family, target, came, host()) || made
+    const outcome = await saveOnServer(kind, family, key, recordToSave(record, target, host()))
+    if (!outcome.ok) return outcome
+    came = { ...came, [keyOf(family)]: outcome.keys[0] }
+    return { ...outcome, record: { [keyOf(family)]: outcome.keys[0] } }
+  }
+  const find: Find<Row> = async ({ data }) => {
+    const made = await findMade(kind, data)
+    return made && (made.key || false)
   }
 
   async function saveOnPhone(record: Row, { opened }: Saving): Promise<Outcome> {
@@ -64,25 +51,39 @@ export function surveyStore(
     const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(record, target), loaded)
     if (!ok) return refused()
     const there = await localRecords.find(kind.localTable, 'GUID', guid)
-    return { ok: true, added: !target.UNIFIEDCODE, keys: [], record: there ?? undefined }
+    return { ok: true, keys: [], record: there ?? undefined }
   }
 
+  async function open(GUID: string): Promise<OpenedForm | undefined> {
+    const onPhone = online ? {} : { onPhone: SURVEY }
+    const found =
+      read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
+    if (read && !found) return undefined
+    if (found?.refused) return { refused: found.refused }
+    if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey, ...onPhone }
+    // An empty form would make a second point of it.
+    if (read && !online) return { refused: NOT_HERE }
+    return {
+      record: { ...blank(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
+      isNew: true,
+      // Photos of a record that is only on the phone are kept under its key at once.
+      key: online ? '' : GUID,
+      ...onPhone,
+    }
+  }
   return {
-    draft: ['survey', kind.tableCode, family, named].join(':'),
-    async open(GUID) {
-      const kept = online ? {} : { onPhone: SURVEY }
-      const found =
-        read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
-      if (read && !found) return undefined
-      if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey, ...kept }
-      return {
-        record: { ...blank(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
-        isNew: true,
-        // Photos of a record that is only on the phone are kept under its key at once.
-        key: online ? '' : GUID,
-        ...kept,
-      }
+    draft: `${family}:${named}`,
+    async open(id) {
+      const opened = await open(id)
+      came = opened?.isNew ? undefined : opened?.record
+      return opened
     },
-    save: online ? saveOnline : saveOnPhone,
+    /** What was read elsewhere than it is saved is nobody's but ours there. */
+    async again() {
+      const key = came && keyToSave(family, target, came, host())
+      const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
+      return samePlace ? open('') : {}
+    },
+    ...(online ? { save: saveOnline, find } : { save: saveOnPhone }),
   }
 }

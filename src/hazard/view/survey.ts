@@ -30,6 +30,7 @@ export const surveyStore = (kind: HazardKind, reading: NonNullable<Reading>): Re
   async open() {
     const local = reading.from === 'phone'
     const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))
-    return found && { record: found.record, key: found.mediaKey, ...(local && { onPhone: SURVEY }) }
+    if (!found || found.refused) return found && { refused: found.refused }
+    return { record: found.record, key: found.mediaKey, ...(local && { onPhone: SURVEY }) }
   },
 })

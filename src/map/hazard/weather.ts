@@ -105,8 +105,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
       total: Number(reply.records) || 0,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
       // Another day may have been chosen meanwhile.
-      ...(result.ALARMTIME &&
-        asked === state.timeStartSelected && { day: String(result.ALARMTIME).split(/[ T]/)[0] }),
+      ...(result.ALARMTIME && asked === state.timeStartSelected && { day: String(result.ALARMTIME).split(/[ T]/)[0] }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }
   }

@@ -1,27 +1,33 @@
 /* A form as a record being filled in, without a page or a component around it. */
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
+import { timeText } from '@/core/dates'
 import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import { changes } from './changes'
-import type { FormStore, OpenedForm, Outcome, Saving } from './store'
-import { allRows, optionsOf, rowsFilled, type AskedList, type Check, type Fold, type Group } from './table'
+import { add, hasAny, nothing, stepsOf, withTheirs, type Achieved } from './saving'
+import type { FormStore, OpenedForm, Outcome, Saving, Way } from './store'
+import { allRows, fieldsOf, optionsOf, repeatedIn, rowsFilled } from './table'
+import type { AskedList, Check, Fold, Group } from './table'
 import type { FieldRow, FormState, FormTable, RowSettings, Source } from './table'
 
 export interface FormHow {
   online?: () => boolean
   mode?: () => string
 }
-/** What tries to save have achieved so far. */
-export interface Achieved {
-  steps: { [name: string]: { data: string; result: unknown } }
-  notes: Row
+/** How the component around the form takes part in a save. */
+export interface SaveHow {
+  /** Notes what was achieved where it outlives the app. */
+  keep?: () => Promise<unknown>
+  /** Asks whether to send another one. */
+  another?: () => Promise<boolean>
+  /** Another way than the form's own store, for a page that saves several records in one go. */
+  way?: Way
 }
-type Keep = () => Promise<unknown>
 /** A disk that does not answer holds no save up for longer. */
 const DISK = 2000
-const nothing = (): Achieved => ({ steps: {}, notes: {} })
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
+const isBlank = (value: unknown) => (Array.isArray(value) ? !value.length : String(value ?? '') === '')
 
 export function createForm(table: FormTable, first: FormStore, { online = () => true, mode = () => '' }: FormHow = {}) {
   let store = first
@@ -76,7 +82,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- fields that follow from others
   const derived = table.derive ?? []
-  const derive = () => derived.forEach(({ apply }) => Object.assign(record, apply(record)))
+  const derive = (of: Row) => derived.reduce((all, { apply }) => Object.assign(all, apply(all)), of)
   for (const { from, apply } of derived)
     watch(
       () => from.map((field) => record[field]),
@@ -98,21 +104,31 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     state.value = 'ready'
   }
 
+  /** As the form shows it. */
+  const prepared = (of: Row | undefined) => derive(copy(of ?? {}))
   function take(found: OpenedForm) {
     for (const field in record) delete record[field]
     opened.value = found
-    Object.assign(record, copy(found.record ?? {}))
-    derive()
+    Object.assign(record, copy({ ...found.record, ...found.filled }))
+    derive(record)
     base = { ...record }
+    for (const coming of found.late ?? [])
+      void coming.then((row) => row && opened.value === found && setBack(row, true))
+  }
+  /** As if the form had been opened with them. `blanks`: only where there is nothing yet. */
+  function setBack(fields: Row, blanks = false) {
+    const fresh = Object.entries(fields).filter(([field]) => !blanks || isBlank(record[field]))
+    for (const to of [record, base]) Object.assign(to, Object.fromEntries(fresh))
   }
 
   /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
   async function moveTo(next: FormStore, id: string): Promise<boolean> {
     const found = await next.open(id)
     if (!found?.record || found.refused || !found.isNew !== !opened.value.isNew) return false
-    const typed = changes(record, base)
+    const [typed, first] = [changes(record, base), base]
     store = next
     take(found)
+    if (found.isNew) setBack(first, true)
     Object.assign(record, typed)
     return true
   }
@@ -131,35 +147,53 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- saving
   let achieved = nothing()
-  const saving = (keep: Keep): Saving => ({
-    opened: opened.value,
-    async step(name, data, run) {
-      const now = JSON.stringify(data ?? null)
-      const last = achieved.steps[name]
-      if (last && last.data === now) return last.result as never
-      const result = await run(last?.result as never)
-      if (result === undefined) return undefined
-      achieved.steps[name] = { data: now, result }
-      keep()
-      return result
-    },
-    note(name, value) {
-      achieved.notes[name] = value
-      return within(DISK, keep())
-    },
-    noted: (name) => achieved.notes[name],
-    options,
-  })
+  const together = {
+    always: table.together,
+    ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+  }
+  /** Nothing has to be kept of others in a record that is new, lies on the phone or goes elsewhere. */
+  function mergesWith({ isNew, onPhone }: OpenedForm): (() => Promise<OpenedForm | undefined>) | undefined {
+    if (isNew || onPhone) return undefined
+    return store.again ?? (() => store.open(''))
+  }
 
-  /** `keep`: notes what was achieved where it outlives the app. */
-  async function save(keep: Keep = async () => {}, send = store.save): Promise<Outcome> {
-    const outcome = await send(copy(record), saving(keep))
+  async function save({ keep: write = async () => {}, another = async () => true, way = store }: SaveHow = {}) {
+    const keep = () => within(DISK, write())
+    const found = opened.value
+    const typed = copy(record)
+    const savingOf = (made = '', at = timeText()): Saving => ({
+      opened: found,
+      made,
+      at,
+      step: stepsOf(achieved, keep),
+      options,
+    })
+    let whole = typed
+    const again = mergesWith(found)
+    if (again) {
+      const read = async () => {
+        const there = await again()
+        return there && { ...there, record: there.record && !there.isNew ? prepared(there.record) : undefined }
+      }
+      const merged = await withTheirs(typed, prepared(found.record), read, together)
+      if ('stands' in merged) return merged.stands
+      whole = merged.record
+    }
+    const outcome: Outcome = found.isNew
+      ? await add(way, { record: whole, typed: changes(typed, base) }, savingOf, achieved, keep, another)
+      : await way.save(whole, savingOf())
     if (!outcome.ok) return outcome
     achieved = nothing()
-    opened.value = { ...opened.value, isNew: false, record: { ...copy(record), ...outcome.record } }
+    const saved = { ...whole, ...outcome.record }
+    opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
     // What such a form hands on to the next page may lie nowhere else yet.
-    if (table.drafts !== 'returned') base = { ...record }
-    return outcome
+    if (table.drafts !== 'returned') {
+      // What was typed while it was on its way is not saved yet.
+      const since = changes(record, typed)
+      base = { ...copy(saved) }
+      Object.assign(record, saved, since)
+    }
+    return { ...outcome, added: !!found.isNew }
   }
 
   return {
@@ -181,18 +215,19 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     missing,
     save,
     changed: (): Row => changes(record, base),
-    /** As if the form had been opened with them. */
-    setBack(fields: Row) {
+    setBack: (fields: Row) => setBack(fields),
+    /** What the form had set by itself before anything was typed. */
+    first: (): Row => ({ ...base }),
+    /** What was typed at another time goes over what was opened; of a new record what had been set by itself then, too. */
+    restore(fields: Row, before?: Achieved, first: Row = {}) {
+      const set = Object.entries(first).filter(([, value]) => !isBlank(value))
+      setBack(Object.fromEntries(set))
       Object.assign(record, fields)
-      Object.assign(base, fields)
-    },
-    /** What was typed at another time goes over what was opened. */
-    restore(fields: Row, before: Achieved = nothing()) {
-      Object.assign(record, fields)
-      achieved = before
+      achieved = { ...nothing(), ...before }
       count(false)
     },
-    achieved: () => achieved,
+    /** Nothing: no try has got anywhere. */
+    achieved: () => (hasAny(achieved) ? achieved : undefined),
   }
 }
 export type Form = ReturnType<typeof createForm>

@@ -47,7 +47,7 @@ const table: FormTable = {
 const storeOf = (record: Row, more: Partial<FormStore> = {}): FormStore => ({
   draft: 'sample',
   open: async () => ({ record }),
-  save: async () => ({ ok: true, added: false, keys: ['k'] }),
+  save: async () => ({ ok: true, keys: ['k'] }),
   ...more,
 })
 async function open(record: Row, more?: Partial<FormStore>, online = true) {
@@ -97,7 +97,7 @@ it('a save of several steps goes on at the first that is missing, also after the
       return 'c1'
     })
     ran.push(`record with ${cracks}`)
-    return refuse ? refused('满') : { ok: true, added: true, keys: [] }
+    return refuse ? refused('满') : { ok: true, keys: [] }
   }
   const first = await open({ NAME: 'a', NAME1: 'x' }, { save })
   expect(await first.save()).toEqual({ ok: false, message: '满' })

@@ -3,45 +3,61 @@ import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { usePage } from '@/platform/pages'
 import type { Outcome } from './store'
+import type { SaveWords } from './table'
 import type { RecordForm } from './useForm'
 
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
   /** So many pages back after a save. */
   back?: (saved: Saved) => number
-  /** It can be saved on the phone: without an answer the person may go on there. */
-  offline?: true
   /** In place of leaving the page. */
   then?: (saved: Saved) => unknown
+}
+
+const NOBODY_KNOWS = '没有收到服务器的答复，不确定是否已保存。请稍后重试，不会重复保存。'
+
+/** What is said of a save that did not succeed. Without an answer nobody has refused it. */
+export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveWords = {}): string {
+  const failed = words.failed ?? '保存失败！'
+  if (silence === 'sent') return (words.failedAlways ? failed : '') + NOBODY_KNOWS
+  return `${failed}${message || (silence ? NO_ANSWER : '')}` || '保存失败！'
 }
 
 /** A form that has a page for itself: saved once, left by itself, and not by mistake. */
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
-  { back = () => 1, offline, then }: FormPageSettings = {},
+  { back = () => 1, then }: FormPageSettings = {},
 ) {
   const page = usePage()
   const { words } = form
+  let saved = false
+  /** It is over; a second tap saves nothing. */
   let done = false
   // A list that opened it follows what was saved.
-  page.expose({ isSaved: () => done })
+  page.expose({ isSaved: () => saved })
+  page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
   async function save(): Promise<void> {
     if (done || form.state.value !== 'ready') return
-    if (!form.isSaving() && !complete()) return
-    const again = form.isSaving()
+    const again = form.saving()
+    if (!again && !complete()) return
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
-      if (offline && !outcome.message && !form.onPhone() && (await goOnOffline()) && (await form.moved())) return save()
-      const told = `${words.failed ?? '保存失败！'}${outcome.message}` || NO_ANSWER
-      return page.toast(told, { at: words.failedAt ?? 'bottom' })
+      if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
+        return save()
+      return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
-    if (words.done) page.toast(words.done, { at: words.doneAt, icon: words.marked && 'success' })
+    saved = true
+    // Without a page to go back to, the form stays, and says what else nobody would see.
+    const stays = !then && !page.below()
+    const told = words.done ?? (stays ? '保存成功！' : '')
+    if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success' })
     if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
+    if (stays) return form.onlyAdds() ? form.startAnew() : form.goOn()
     done = true
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
     page.back(back(outcome))
@@ -50,10 +66,6 @@ export function useFormPage(
   const leave =
     form.table.drafts === 'returned'
       ? () => page.back()
-      : askBeforeLeaving(
-          () => !done && form.unsaved(),
-          // A save that is under way may still be refused.
-          () => form.isSaving() || form.forget(),
-        )
+      : askBeforeLeaving(() => !done && form.unsaved(), form.forget, form.saving)
   return { save, leave }
 }

@@ -1,53 +1,122 @@
-/* Where the record of a form lives, and how it is saved there. */
+/*
+ * Where the record of a form lives. A store only says where it is read and written; that a colleague's words stay, that
+ * a lost answer stores nothing twice, that the form follows the network and keeps a draft is the engine's part.
+ */
+import { reasonOf, saved } from '@/common/script/request'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import type { Opened } from '../store'
-import type { Source } from './table'
+import type { Opened, Places } from '../store'
+import type { SaveWords, Source } from './table'
 
 /** Its record holds what the form does not show as well: it goes back untouched. */
 export interface OpenedForm extends Opened {
   /** Nobody has saved it yet. */
   isNew?: boolean
+  /** Taken over from other records as the form opens: it counts as changed here. */
+  filled?: Row
+  /** What nobody waits for: it goes into the fields that are still empty when it comes. */
+  late?: Promise<Row | undefined>[]
 }
 
 export type Outcome =
-  | { ok: true; added: boolean; keys: string[]; record?: Row }
-  /** '' when there was no answer. */
+  /** `keys`: of all records that take its files; `record`: what the saving itself has changed. `added` is told by the engine. */
+  | { ok: true; keys: string[]; record?: Row; added?: boolean }
   | {
       ok: false
+      /** The server's reason. */
       message: string
       /** Said by itself: it was not the saving that failed. */
       alone?: true
+      /** There was no answer: nothing has been sent yet, or nobody knows whether it has arrived. */
+      silence?: 'unsent' | 'sent'
     }
 
-/** What a save knows besides the record, and what it may note for the next try. */
+/** What was sent and never answered. */
+export interface Sent<T = Row> {
+  data: T
+  /** When, as `Saving.at` told it. */
+  at: string
+}
+/** The key of what was sent; false: it is not there. Nothing: no answer. */
+export type Find<T, K = string> = (sent: Sent<T>) => Promise<K | false | undefined>
+
+/** What a save knows besides the record. */
 export interface Saving {
   /** As it came or was saved last. */
   opened: OpenedForm
+  /** Key of a new record that an earlier try has made, although its answer was lost: now it is changed. '' otherwise. */
+  made: string
+  /** Time of this try. */
+  at: string
   /**
    * One step of several. What it achieved is kept with the draft: a later try goes on behind it, or repeats it when its
-   * data has changed. `before` is what an earlier run achieved, so that it changes that instead of making another.
-   * Nothing: it failed.
+   * data has changed. `before` is what an earlier run achieved, so that it changes that instead of making another;
+   * `find` looks for what an earlier run has sent in vain, as it seems. Nothing: it failed.
    */
-  step<T>(name: string, data: unknown, run: (before: T | undefined) => Promise<T | undefined>): Promise<T | undefined>
-  /** Kept with the draft before it resolves: what is awaited before a request is known even if the app ends with it. */
-  note(name: string, value: unknown): Promise<unknown>
-  noted<T>(name: string): T | undefined
+  step<D, T>(
+    name: string,
+    data: D,
+    run: (before: T | undefined) => Promise<T | undefined>,
+    find?: Find<D, T>,
+  ): Promise<T | undefined>
   /** A list of the form's rows, also one that was asked for. */
   options(from: Source): Option[]
 }
 
-export interface FormStore {
-  /** Names the record among all of its person: what is typed is kept under it. '' keeps nothing. */
+/** How a record gets there. */
+export interface Way {
+  save(record: Row, saving: Saving): Promise<Outcome>
+  /** For a record whose key the server gives: looks for one whose answer was lost. */
+  find?: Find<Row>
+  /** What was saved can't be changed from here any more. 'one': and there can be no other. */
+  onlyAdds?: 'many' | 'one'
+}
+
+export interface FormStore extends Way {
+  /** Names the record among all that are filled in on the same form: what is typed is kept under it. '' keeps nothing. */
   draft: string
   /** `id`: for a new record, and the same again when its draft is taken up. Nothing: no answer. */
   open(id: string): Promise<OpenedForm | undefined>
-  save(record: Row, saving: Saving): Promise<Outcome>
+  /**
+   * The record as it is now, for a save that keeps what others have changed; it is opened again where this is missing.
+   * Without a record in the answer there is nothing to keep.
+   */
+  again?: () => Promise<Opened | undefined>
+  /** What is said around a save here, in place of the words of the form. */
+  words?(isNew: boolean): SaveWords
+  /** Puts a record that was opened with a network where this store will find it. false: it can't be there. */
+  takeAlong?(opened: OpenedForm): Promise<boolean>
+  /** Where the photos belong that stand in the record: they are sent once it is saved, and are no part of it. */
+  photos?: { moduleId: string; typeCode: string }
+  /** Told once the record is there, before its page goes. */
+  stored?(): void
 }
+export type FormPlaces = Places<FormStore>
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
 /** Something stands against the save; nothing was sent. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
+/** The server could not be asked what has to be known first. */
+export const unsent: Outcome = { ok: false, message: '', silence: 'unsent' }
+
+/** What the answer to a save means. `made`: what it has brought; `done`: whether the server has taken it. */
+export function answered<R extends object>(
+  reply: R | undefined,
+  made: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
+  done = saved(reply),
+): Outcome {
+  if (!reply) return { ok: false, message: '', silence: 'sent' }
+  if (!done) return refused(reasonOf(reply))
+  const { keys = [], record } = made(reply)
+  return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
+}
+
+/** The key of the first row that passes; for a list that was asked for. */
+export const keyIn = <T extends Row>(
+  rows: T[] | undefined,
+  passes: (row: T) => boolean,
+  key = 'GUID',
+): string | false | undefined => rows && (rows.find(passes)?.[key] ?? false)
 
 // ---- several records in one form
 /** Fields of several records side by side, as "name.FIELD". */

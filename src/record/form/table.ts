@@ -167,6 +167,8 @@ export interface SaveWords {
   /** Followed by the reason of the refusal. */
   failed?: string
   failedAt?: 'top' | 'centre' | 'bottom'
+  /** They are also said when there was no answer. */
+  failedAlways?: true
   /** To a second tap. */
   again?: string
   /** The form stays so long after it was saved. */
@@ -177,6 +179,8 @@ export interface SaveWords {
 }
 
 export interface FormTable {
+  /** Where the same form stands on several pages: what was typed on one is offered on all of them. */
+  name?: string
   sections: Section[]
   /** Panels of which one is open, or cards one under the other. */
   layout?: 'panels' | 'cards'
@@ -193,6 +197,8 @@ export interface FormTable {
    * when the phone has closed the app.
    */
   drafts?: 'offered' | 'returned'
+  /** Fields that only make sense in one hand, when a colleague has changed the record as well. */
+  together?: string[][]
 }
 
 // ---- how rows are written
@@ -340,6 +346,12 @@ export const rowsOf = ({ rows }: Pick<Section, 'rows'>): FormRow[] => (rows === 
 export const withFolded = (rows: FormRow[]): FormRow[] =>
   rows.flatMap((row) => (row.kind === 'fold' ? [row, ...withFolded(row.rows)] : [row]))
 export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] => withFolded(table.sections.flatMap(rowsOf))
+
+/** Rows that repeat, each time with its number. */
+export const repeatedIn = (rows: FormRow[]): { row: Group; n: number }[] =>
+  rows.flatMap((row) =>
+    row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
+  )
 
 const filled = (value: unknown) => String(value ?? '') !== ''
 /** Rows that a record fills: up to the last one that holds anything. */

@@ -1,7 +1,7 @@
 /* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
-import { inject, nextTick, onBeforeUnmount, provide, ref, watch, type InjectionKey } from 'vue'
+import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, watch, type InjectionKey } from 'vue'
 import { keepTyped, whenHidden } from '@/common/script/leaving'
-import type { KeptFile } from '@/common/script/outbox'
+import { post, type KeptFile } from '@/common/script/outbox'
 import { session } from '@/common/script/session'
 import type { WaitingFile } from '@/components/m-video/attachments'
 import {
@@ -13,10 +13,11 @@ import {
   takeOver,
 } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
-import { kept, keepWriting } from '@/platform/kept'
-import type { Page, PageRef, Row } from '@/platform/types'
-import { createForm, type Achieved, type Form, type FormHow } from './engine'
-import { refused, stopped, type FormStore, type Outcome } from './store'
+import type { Row } from '@/platform/types'
+import { placeAt } from '../store'
+import { asksToRestore, draftOf, type Draft, type Waiting } from './draft'
+import { createForm, type Form, type FormHow } from './engine'
+import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
 import { allRows, type FormTable, type SaveWords } from './table'
 import { usePage } from '@/platform/pages'
 
@@ -29,49 +30,35 @@ export interface RecordFiles {
   resume(files: WaitingFile[]): void
 }
 
-/** `of`: field that names its record, in a form of several. */
-type Waiting = WaitingFile & { of?: string }
-
-/** What was typed into a form that ended without a save, as when the phone threw the page away. */
-interface Draft {
-  /** Key of a new record: photos are kept under it. */
-  id?: string
-  /** Only what differs from the record that was opened. */
-  fields: Row
-  /** On the server, but not bound to a record. */
-  files?: Waiting[]
-  achieved?: Achieved
-}
-
-/** Nothing: the page has closed. */
-async function askToRestore(page: Page): Promise<boolean | undefined> {
-  const title = '提示'
-  const text = '上次填写的内容没有保存，是否恢复？'
-  const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
-  if (answer !== 'cancel') return answer === 'ok' || undefined
-  // The back key says no as well, and what is given up is gone.
-  const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
-  const given = await page.dialog(sure)
-  return given === 'dismissed' ? undefined : given === 'cancel'
-}
-/** What several forms of a page have kept is one question. */
-const asked = new WeakMap<PageRef, Promise<boolean | undefined>>()
-function asksToRestore(page: Page) {
-  const answer = asked.get(page.ref) ?? askToRestore(page)
-  asked.set(page.ref, answer)
-  return answer
-}
-
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** The form that a row stands in. */
 export const useForm = () => inject(FORM)!
 
-export function useRecordForm(table: FormTable, store: FormStore, how: FormHow = {}) {
+export const NEEDS_NETWORK = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
+const MOVED_NOWHERE = '此记录只能在联网时保存，已填写的内容会保留'
+const ANOTHER = {
+  title: '提示',
+  text: '上次提交的内容其实已经保存，不能再修改。要把现在的内容作为新的一条提交吗？',
+  ok: '再提交一条',
+  cancel: '取消',
+}
+
+/** `places`: the record's store, or the one to take with and without a network; then the form follows the session. */
+export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow = {}) {
   const page = usePage()
+  const isOnline = () => session.mode !== 'offline'
+  const beganOnline = isOnline()
+  let store = placeAt(places, beganOnline)
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
-  const BUSY = { busy: '保存中...' }
-  const words: SaveWords = { ...BUSY, ...table.saving }
+  /** Without a network its records go nowhere. */
+  const stranded = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
+  const words = reactive<SaveWords>({})
+  function choose() {
+    for (const word in words) delete words[word as keyof SaveWords]
+    Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
+  }
+  choose()
   /** The files are kept on the phone at once, as those of this kind of record; '': they go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
   /** By the field that names their record. */
@@ -92,33 +79,32 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   const mediaKey = ref('')
 
   // ---- what was typed outlives the page
-  const offered = table.drafts !== 'returned' && !!store.draft
-  const placeOf = (store: FormStore) => `draft:${session.userId()}:${store.draft}`
-  let place = placeOf(store)
   let id = ''
-  /** What is typed belongs to a draft: it has been asked about, and the record is not saved. */
+  /** Files of a draft that are not back in their lists yet. */
+  let awaited: Waiting[] = []
+  /** What is typed is not saved, and nobody has given it up. */
   let keeping = false
   /** A save waits for the photos of the draft. */
   let restored: Promise<void> | undefined
 
-  function draft(): Draft | undefined {
+  function describe(): Draft | undefined {
     if (!keeping) return undefined
     const fields = form.changed()
-    const waiting = files.waitingOnline()
+    const waiting = [...awaited, ...files.waitingOnline()]
     const achieved = form.achieved()
-    const tried = Object.keys(achieved.steps).length || Object.keys(achieved.notes).length
-    const isNew = opened.value.isNew
+    const isNew = !!opened.value.isNew
     // On the phone the photos of a new record are kept under its key alone.
     const photos = isNew && onPhone() && files.waiting() > 0
-    if (!waiting.length && !Object.keys(fields).length && !tried && !photos) return undefined
-    return { id: isNew ? id : undefined, fields, files: waiting, achieved: tried ? achieved : undefined }
+    if (!waiting.length && !Object.keys(fields).length && !achieved && !photos) return undefined
+    return { ...(isNew && { id, first: form.first() }), fields, files: waiting, achieved }
   }
-  let drafts = offered ? keepWriting(place, draft) : undefined
-  const keepDraft = () => drafts?.changed()
-  if (drafts) {
+  const offered = table.drafts !== 'returned' && !!store.draft
+  const draft = offered ? draftOf(table.name ?? page.ref.route, store.draft, describe) : undefined
+  const keepDraft = () => draft?.changed()
+  if (draft) {
     watch(record, keepDraft)
-    whenHidden(() => drafts!.now())
-    onBeforeUnmount(() => drafts!.now())
+    whenHidden(() => draft.now())
+    onBeforeUnmount(() => draft.now())
   } else if (table.drafts === 'returned') {
     const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
     keepTyped({
@@ -142,12 +128,18 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   async function goOnWith(last: Draft | undefined) {
     if (last) {
       const restores = await asksToRestore(page)
+      // Nobody has answered: it lies where it was.
       if (restores === undefined) return
+      draft!.begin()
       if (restores) {
-        form.restore(last.fields, last.achieved)
-        await resumeFiles(last.files ?? [])
+        form.restore(last.fields, last.achieved, last.first)
+        awaited = last.files ?? []
+        keeping = true
+        await nextTick()
+        await resumeFiles(awaited)
       } else await forget(last)
     }
+    draft?.begin()
     keeping = true
     keepDraft()
   }
@@ -156,14 +148,16 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     const { key: owner } = opened.value
     if (onPhone()) {
       if (waited.length) await takeOver(waited, owner || id)
+      awaited = []
       return
     }
+    files.resume(waited)
+    awaited = []
     const there = keptUnder ? (await localMedia(keptUnder)).map(asWaiting) : []
-    files.resume([...waited, ...there])
     if (!there.length) return
+    files.resume(there)
     // Noted in the draft before the phone's own table forgets them.
-    keeping = true
-    await drafts?.now()
+    await draft?.now()
     await forgetRows(keptUnder)
   }
   /** Photos that stand in the record itself. */
@@ -180,47 +174,56 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
     keeping = false
     await dropPhotos(last?.fields ?? record)
     await dropWaiting([...(last?.files ?? []), ...files.waitingOnline()])
-    await drafts?.now()
+    await draft?.now()
     if (opened.value.isNew) await dropLocalMedia(id)
   }
 
   async function load() {
-    const last = offered ? await kept.get<Draft>(place) : undefined
+    const last = await draft?.last()
     id = last?.id || id || NewGuid()
     await form.load(id)
     if (state.value !== 'ready') return
+    choose()
     restored = form.locked() ? undefined : goOnWith(last)
     await restored
     mediaKey.value = opened.value.key ?? ''
   }
+  /** A form that is filled in again and again: the next record. */
+  async function startAnew() {
+    keeping = false
+    await draft?.now()
+    id = ''
+    await load()
+  }
 
   // ---- the network goes or comes back while the form is open
   let moving: Promise<unknown> = Promise.resolve()
-  /**
-   * The same form over another store: what was typed and the files that wait go along. `says`: around a save there;
-   * `ready`: makes the record known there, and may refuse.
-   */
-  function moveTo(next: FormStore, says: SaveWords, ready = async () => true): Promise<boolean> {
-    const moved = moving.then(async () => (await ready()) && move(next, says))
-    moving = moved.catch(() => false)
+  /** Goes on in the other place, with what was typed and the files that wait. */
+  function follow(online: boolean): Promise<void> {
+    const moved = moving.then(async () => {
+      const isOpen = state.value === 'ready'
+      // What could not be read may come now.
+      if (typeof places !== 'function') return online && !isOpen ? load() : undefined
+      const loaded = isOpen && !opened.value.isNew
+      // A record of the phone is saved there and goes up with the others.
+      if (online && loaded && !beganOnline) return
+      const next = placeAt(places, online)
+      const known = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
+      if (!known || !(await move(next))) page.toast(MOVED_NOWHERE, { at: 'bottom' })
+    })
+    moving = moved.catch(() => undefined)
     return moved
   }
-  async function move(next: FormStore, says: SaveWords): Promise<boolean> {
+  async function move(next: FormStore): Promise<boolean> {
     await restored
     const waiting = files.waitingOnline()
     const keptUnder = onPhone() ? opened.value.key : ''
     const isOpen = state.value === 'ready'
     if (!isOpen) form.openFrom(next)
     else if (!(await form.moveTo(next, id))) return false
-    for (const word in words) delete words[word as keyof SaveWords]
-    Object.assign(words, BUSY, says)
-    if (drafts && placeOf(next) !== place) {
-      const before = drafts
-      place = placeOf(next)
-      drafts = keepWriting(place, draft)
-      await drafts.now()
-      await before.drop()
-    }
+    store = next
+    choose()
+    await draft?.moveTo(next.draft)
     if (!isOpen) {
       await load()
       return true
@@ -235,7 +238,7 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   }
 
   // ---- saving
-  let saving = false
+  let saving: Promise<Outcome> | undefined
   /** On their way into the record. */
   const coming = new Set<Promise<unknown>>()
   const unsaved = () =>
@@ -245,62 +248,88 @@ export function useRecordForm(table: FormTable, store: FormStore, how: FormHow =
   /** It was saved while the page stays, and is as it was then. */
   const isSaved = () => stored && !Object.keys(form.changed()).length && (!!onPhone() || !files.waiting())
 
-  /** `send`: another way than the form's own store, for a page that saves several records in one go. */
-  async function Savedata(send?: FormStore['save']): Promise<Outcome> {
+  /** The photos that stand in the record go by themselves once they are handed over. */
+  const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
+  function wayOf(way: Way): Way {
+    const { photos } = store
+    if (!photos) return way
+    const without = (record: Row) =>
+      Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field)))
+    return { ...way, save: (record, saving) => way.save(without(record), saving) }
+  }
+  async function sendPhotos([owner = '']: string[]) {
+    const chosen = store.photos ? photoFields.flatMap((field) => (record[field] ?? []) as KeptFile[]) : []
+    if (chosen.length) await post(chosen.map((file) => ({ file, owner, ...store.photos! })))
+  }
+
+  async function run(way: Way): Promise<Outcome> {
+    // A host sets the key and saves in one go.
+    await nextTick()
+    await restored
+    await moving
+    if (stranded.value) return stopped(NEEDS_NETWORK)
+    if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
+    const outcome = await form.save({
+      way: wayOf(way),
+      keep: async () => draft?.now(),
+      another: async () => (await page.dialog(ANOTHER)) === 'ok',
+    })
+    if (outcome.ok) {
+      await sendPhotos(outcome.keys)
+      store.stored?.()
+      keeping = false
+      stored = true
+      void draft?.now()
+      files.bind(outcome.keys, { ...record, ...outcome.record })
+    }
+    return outcome
+  }
+  /** `way`: another one than the form's own store, for a page that saves several records in one go. */
+  async function Savedata(way: Way = store): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
       return refused()
     }
     if (state.value !== 'ready') return refused()
-    saving = true
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      // A host sets the key and saves in one go.
-      await nextTick()
-      await restored
-      await moving
-      if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
-      const outcome = await form.save(async () => drafts?.now(), send)
-      if (outcome.ok) {
-        keeping = false
-        stored = true
-        void drafts?.now()
-        files.bind(outcome.keys, { ...record, ...outcome.record })
-      }
-      return outcome
+      return await (saving = run(way))
     } finally {
-      saving = false
+      saving = undefined
       release()
     }
-  }
-
-  /** What was saved here counts as typed there as well, when the same form opens over that store. */
-  async function offerTo(next: FormStore, fields: Row): Promise<void> {
-    const there = placeOf(next)
-    const before = await kept.get<Draft>(there)
-    await kept.set(there, { ...before, fields: { ...before?.fields, ...fields } } satisfies Draft)
   }
 
   const all = {
     ...form,
     words,
-    offerTo,
+    stranded,
+    offerTo: (next: FormStore, fields: Row) => draft?.offerTo(next.draft, fields),
     onPhone,
     mediaKey,
     load,
-    moveTo,
+    startAnew,
+    follow,
+    /** It can be saved on the phone when the network goes. */
+    follows: typeof places === 'function',
     /** Whether it is saved on the phone, once a move under way is through. */
     moved: () => moving.then(() => !!onPhone()),
+    /** Nothing that was saved can be changed from here. */
+    onlyAdds: () => !!store.onlyAdds,
     Savedata,
     unsaved,
     isSaved,
     /** The page stays after the save: what is typed from here on is kept again. */
-    goOn: () => void (keeping = true),
+    goOn() {
+      keeping = true
+      keepDraft()
+    },
     forget: () => forget(),
     keepDraft,
     /** The draft is back in the form, or given up. */
     restored: () => restored,
-    isSaving: () => saving,
+    /** The save that is under way. */
+    saving: () => saving,
     /** What comes belongs into the record; nothing: it did not come, and a save that waited for it stops. */
     saveWaitsFor(work: Promise<unknown>) {
       coming.add(work)

@@ -2,7 +2,7 @@
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type Saving } from '@/record/form/store'
+import { answered, refused, type FormStore, type Saving } from '@/record/form/store'
 import { own, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
@@ -61,6 +61,7 @@ export const profileStore = <R extends object>({ load, ask = [], send }: Profile
       if (objection) return refused(objection)
     }
     const told = await send(r, saving)
-    return told === undefined ? { ok: true, added: false, keys: [] } : refused(told || '')
+    if (told === false) return answered(undefined)
+    return told === undefined ? { ok: true, keys: [] } : refused(told)
   },
 })

@@ -12,7 +12,7 @@ import { familyOf, findMade, keyOf, readServerRecord, saveOnServer } from '../..
 import { serialOf } from '../../unifiedCode'
 import { note } from '../beside'
 import { surveyWords } from '../surveyWords'
-import { GONE, noAnswer, Trouble, type Ask, type UploadTable } from '../uploadTable'
+import { GONE, noAnswer, REFUSED, Trouble, type Ask, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''
 
@@ -74,6 +74,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     }
     const there = await readServerRecord(kind, { sjly, sjlyid: key, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
     if (!there) throw noAnswer()
+    if (there.refused) throw new Trouble(there.refused)
     if (!there.record) throw new Trouble(GONE)
     // As the phone keeps it, and every save of a survey: the county has two fields.
     const { COUNTY, COUNTYCODE } = there.record
@@ -86,7 +87,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     const body = known ? record : recordToSave(record, { sjly })
     if (!known && author) body.CREATEUSER ||= author.name
     const sent = await saveOnServer(kind, family, key, body)
-    if (!sent.ok) throw sent.message ? new Trouble(sent.message) : noAnswer()
+    if (!sent.ok) throw sent.silence ? noAnswer() : new Trouble(sent.message || REFUSED)
     const keys = sent.keys.length ? sent.keys : [key]
     const source = family === 'project' && { SJLYID: keys[0] }
     // Its files on the phone go by its key there.

@@ -10,8 +10,6 @@ import CodeRow from './CodeRow.vue'
 import PositionRow from './PositionRow.vue'
 
 export interface DeclarationTable extends FormTable {
-  /** Names its drafts. */
-  name: string
   /** `STATETYPE`: what is declared of a point that is known. */
   declares: string
   /** The survey form of the page follows what is written here. */
@@ -76,7 +74,7 @@ const shared = {
 
 export const bgScreen: DeclarationTable = {
   ...shared,
-  name: 'change',
+  name: 'declaration:change',
   declares: 'U',
   leads: true,
   sections: [
@@ -99,7 +97,7 @@ export const bgScreen: DeclarationTable = {
 
 export const hxScreen: DeclarationTable = {
   ...shared,
-  name: 'writeOff',
+  name: 'declaration:writeOff',
   declares: 'D',
   sections: [
     {

@@ -1,12 +1,11 @@
 /* Where a declaration comes from and goes to: always the server. */
-import { saved } from '@/common/script/request'
 import { screenApi } from '@/common/script/screenApi'
 import { session } from '@/common/script/session'
 import { dayText } from '@/core/dates'
 import { kindOf } from '@/hazard/kinds'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
-import { apart, refused, sideBySide, type FormStore } from '@/record/form/store'
+import { answered, apart, sideBySide, type FormStore } from '@/record/form/store'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declaration'
 import { D_to_DFM, DFM_to_YSJWD } from './degrees'
@@ -82,7 +81,7 @@ export function declarationStore(
     isNew: true,
   })
   return {
-    draft: `declaration:${table.name}:${draft || DECLAREID || UNIFIEDCODE}`,
+    draft: draft || DECLAREID || UNIFIEDCODE,
     async open(id) {
       if (DECLAREID) {
         const reply = await screenApi.GetFormData(token(), DECLAREID)
@@ -99,23 +98,21 @@ export function declarationStore(
       const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point)
       return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
     },
-    async save(record, { opened, note, noted }) {
+    async save(record, { opened, made }) {
       const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
-      let key = opened.isNew ? declared() : text(opened.key || opened.record?.GUID)
-      if (!key && noted('sent')) {
-        // The answer of the last try was lost, but the declaration may be there.
-        const there = await screenApi.GetFormData(token(), record.GUID)
-        if (!there) return refused()
-        key = text(there.Result?.GUID)
-      }
-      if (!key) await note('sent', true)
+      const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(token(), key ? { ...body, GUID: key } : body, key)
-      if (!saved(reply)) return refused(reply?.Result?.message)
-      const { resultdata, otherinfo } = reply!.Result
-      const GUID = text(resultdata) || key
-      yhdSave(GUID, text(otherinfo))
-      return { ok: true, added: !key, keys: [GUID], record: { GUID } }
+      const outcome = answered(reply, ({ Result }) => {
+        const GUID = text(Result.resultdata) || key
+        return { keys: [GUID], record: { GUID } }
+      })
+      if (outcome.ok) yhdSave(outcome.keys[0]!, text(reply!.Result.otherinfo))
+      return outcome
+    },
+    async find({ data }) {
+      const there = await screenApi.GetFormData(token(), data.GUID)
+      return there && (there.Result?.GUID ?? false)
     },
   }
 }

@@ -10,7 +10,7 @@ import { kindOf } from '@/hazard/kinds'
 import { readServerRecord } from '@/hazard/records'
 import { accepted } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
+import { answered, type Outcome, type Way } from '@/record/form/store'
 import { declarationToSave } from './declarationStore'
 
 /** What the server has of a patrol that is not complete yet. */
@@ -26,7 +26,7 @@ export interface Filed {
 /** A form of the page. */
 export interface Part {
   isSaved(): boolean
-  Savedata(send?: FormStore['save']): Promise<Outcome>
+  Savedata(way?: Way): Promise<Outcome>
 }
 
 export interface Patrol {
@@ -45,53 +45,52 @@ export interface Patrol {
 }
 
 const token = () => session.hazard().token ?? ''
-type Made = Pick<Filed, 'XC_RECORDGUID' | 'DECLAREGUID'>
 
-/** Nothing: no answer. */
-async function findMade({ XC_RECORDGUID, DECLAREGUID }: Made): Promise<boolean | undefined> {
-  const there = await Promise.all([user.GetDetail(token(), XC_RECORDGUID), screenApi.GetFormData(token(), DECLAREGUID)])
-  return there.every(Boolean) ? there.every((reply) => reply!.Result) : undefined
-}
-
-async function apply({ record, declaration, application, reached }: Patrol): Promise<Outcome> {
+/** `there`: an earlier try had made both already; what was changed since then is still to be sent. */
+async function apply({ record, declaration, application, reached }: Patrol): Promise<Outcome & { there?: boolean }> {
   const { PROJECTGUID, XCRecordDto } = application!
-  let made: Made = { XC_RECORDGUID: XCRecordDto.GUID, DECLAREGUID: '' }
+  let GUID: string = XCRecordDto.GUID
+  let there = false
 
-  async function send(declared: Row, { note, noted }: Saving): Promise<Outcome> {
-    made.DECLAREGUID = declared.GUID
-    // The answer of the last try was lost, but both may be there.
-    const there = noted('sent') ? await findMade(made) : false
-    if (there === undefined) return refused()
-    if (!there) {
-      await note('sent', true)
+  const way: Way = {
+    async save(declared, { made }) {
       const body = { XCRecordDto, PROJECTGUID, DeclareDto: declarationToSave(declared) }
-      const reply = await screenApi.SaveEntity_XZ(token(), body)
-      if (!accepted(reply)) return refused(reply?.Result?.message)
-      made = reply!.Result.resultdata
-    }
-    const { DECLAREGUID } = made
-    // The answer does not name the survey record that the server makes for a declaration.
-    const kind = kindOf(declared.DISASTERTYPE)
-    const survey = kind && (await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREGUID }))
-    reached({ ...made, ZhdGuid: String(survey?.record?.GUID ?? '') })
-    return { ok: true, added: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } }
+      there = !!made
+      const reply = made ? undefined : await screenApi.SaveEntity_XZ(token(), body)
+      if (!made && !accepted(reply)) return answered(reply, undefined, false)
+      const DECLAREGUID = made || reply!.Result.resultdata.DECLAREGUID
+      GUID = reply?.Result.resultdata.XC_RECORDGUID ?? GUID
+      // The answer does not name the survey record that the server makes for a declaration.
+      const kind = kindOf(declared.DISASTERTYPE)
+      const survey = kind && (await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREGUID }))
+      reached({ XC_RECORDGUID: GUID, DECLAREGUID, ZhdGuid: String(survey?.record?.GUID ?? '') })
+      return { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } }
+    },
+    /** Both are made in one go, under keys of this phone. */
+    async find({ data }) {
+      const both = await Promise.all([user.GetDetail(token(), GUID), screenApi.GetFormData(token(), data.GUID)])
+      if (!both.every(Boolean)) return undefined
+      return both.every((reply) => reply!.Result) && String(data.GUID)
+    },
   }
-  const outcome = await declaration!.Savedata(send)
+  const outcome = await declaration!.Savedata(way)
   if (!outcome.ok) return outcome
-  const { XC_RECORDGUID: GUID } = made
-  return record.Savedata(async () => ({ ok: true, added: true, keys: [GUID], record: { GUID } }))
+  const stored = await record.Savedata({ save: async () => ({ ok: true, keys: [GUID], record: { GUID } }) })
+  return { ...stored, there }
 }
 
 export async function file(patrol: Patrol): Promise<Outcome> {
   const { answer, record, declaration, survey, application, submits, filed, reached } = patrol
+  let resends = false
   if (application && !filed.DECLAREGUID) {
     const outcome = await apply(patrol)
     if (!outcome.ok) return outcome
+    resends = !!outcome.there
   }
 
   const declares = !!application || answer !== UNCHANGED
   for (const part of declares ? [declaration, record, survey] : [record]) {
-    if (!part || part.isSaved()) continue
+    if (!part || (part.isSaved() && !resends)) continue
     const outcome = await part.Savedata()
     if (!outcome.ok) return outcome
     if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
@@ -101,11 +100,11 @@ export async function file(patrol: Patrol): Promise<Outcome> {
   if (submits && declares) {
     if (!filed.submitted) {
       const sent = await screenApi.SubmitEntity(token(), filed.XC_RECORDGUID)
-      if (!accepted(sent)) return refused(sent?.Result?.message)
+      if (!accepted(sent)) return answered(sent, undefined, false)
       reached({ submitted: true })
     }
     const committed = await screenApi.CommitSH(token(), filed.DECLAREGUID)
-    if (!accepted(committed)) return refused(committed?.Result?.message)
+    if (!accepted(committed)) return answered(committed, undefined, false)
   }
-  return { ok: true, added: !!application, keys: [] }
+  return { ok: true, keys: [] }
 }

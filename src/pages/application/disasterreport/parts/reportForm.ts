@@ -1,6 +1,6 @@
 /* A new report of a disaster or of a danger. */
 import { hazardApi } from '@/common/script/hazardApi'
-import { pageOf, parseResult, saved } from '@/common/script/request'
+import { pageOf, parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
@@ -8,8 +8,7 @@ import { letters } from '@/core/options'
 import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
-import { addOnce, keyIn } from '@/record/form/once'
-import { refused, type FormStore, type Saving } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { date, decimal, integer, long, own, phone, pick, region, shown, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
 import { sources } from './codes'
@@ -104,24 +103,7 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
   return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
 }
 
-/** The newest reports of that title. */
-async function reportsNamed(title: string): Promise<Row[] | undefined> {
-  const filter = { sidx: 'OCCURTIME', DANGECASETITLE: title, ALARMLEVEL: '', DISASTRETYPE: '' }
-  const reply = await hazardApi.gethomeList(1, 10, session.hazard().token ?? '', '', filter)
-  return pageOf(reply)?.rows
-}
-
-const save = (record: Row, saving: Saving) =>
-  addOnce(
-    saving,
-    record,
-    async (at) => keyIn(await reportsNamed(record.DANGECASETITLE), ({ ALARMTIME }) => ALARMTIME === at),
-    async (at) => {
-      const reply = await hazardApi.saveDisaster(session.hazard().token ?? '', reportBody(record, at))
-      if (!saved(reply)) return refused(reply?.Result?.message)
-      return { ok: true, added: true, keys: [String(reply!.Result.resultdata)] }
-    },
-  )
+const token = () => session.hazard().token ?? ''
 
 /** `data`: the hazard point that it is about, as text. */
 export const reportStore = (data?: string): FormStore => {
@@ -129,6 +111,7 @@ export const reportStore = (data?: string): FormStore => {
   const { userName = '', phone = '' } = session.user()
   return {
     draft: `report:${point?.UNIFIEDCODE ?? 'new'}`,
+    onlyAdds: 'many',
     open: async () => ({
       record: {
         ...Object.fromEntries([...TEXTS, ...NUMBERS, ...REGION].map((field) => [field, ''])),
@@ -139,6 +122,16 @@ export const reportStore = (data?: string): FormStore => {
       },
       isNew: true,
     }),
-    save,
+    async save(record, { at }) {
+      const reply = await hazardApi.saveDisaster(token(), reportBody(record, at))
+      return answered(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
+    },
+    /** Among the newest reports of that title. */
+    async find({ data, at }) {
+      const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
+      const reply = await hazardApi.gethomeList(1, 10, token(), '', filter)
+      const rows = pageOf(reply)?.rows.map((row) => ({ ...row, key: row.UNIFIEDCODE || row.GUID }) as Row)
+      return keyIn(rows, ({ ALARMTIME }) => ALARMTIME === at, 'key')
+    },
   }
 }

@@ -1,11 +1,10 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/script/dutyApi'
-import { pageOf, saved } from '@/common/script/request'
+import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
-import { addOnce, keyIn } from '@/record/form/once'
-import { refused, type FormStore } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { date, multiline, opens, phone, star, text, type FormTable } from '@/record/form/table'
 
 const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
@@ -67,6 +66,7 @@ export const logForm: FormTable = {
     doneAt: 'bottom',
     marked: true,
     failed: '保存失败!',
+    failedAlways: true,
     leaveAfter: 500,
     tells: 'dutyAddSuccess',
   },
@@ -79,21 +79,14 @@ const FIELDS = [
 
 export const logStore: FormStore = {
   draft: 'dutylog:new',
+  onlyAdds: 'many',
   open: async () => ({
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
     isNew: true,
   }),
-  save: (record, saving) =>
-    addOnce(
-      saving,
-      record,
-      async () => {
-        const reply = await dutyApi.getduty(1, 10, session.hazard().token ?? '', record.DUTYNAME)
-        return keyIn(pageOf(reply)?.rows, (log) => log.DUTYDATE === record.DUTYDATE && log.DUTYNAME === record.DUTYNAME)
-      },
-      async () => {
-        const reply = await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })
-        return saved(reply) ? { ok: true, added: true, keys: [] } : refused()
-      },
-    ),
+  save: async (record) => answered(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
+  async find({ data }) {
+    const reply = await dutyApi.getduty(1, 10, session.hazard().token ?? '', data.DUTYNAME)
+    return keyIn(pageOf(reply)?.rows, (log) => log.DUTYDATE === data.DUTYDATE && log.DUTYNAME === data.DUTYNAME)
+  },
 }

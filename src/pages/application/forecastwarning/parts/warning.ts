@@ -1,11 +1,10 @@
 import { forecastApi } from '@/common/script/forecastApi'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import { addOnce, keyIn } from '@/record/form/once'
-import { refused, type FormStore } from '@/record/form/store'
+import type { Row } from '@/platform/types'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 
 export const warning: FormTable = {
@@ -34,29 +33,22 @@ export const warning: FormTable = {
   saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'forecAddSuccess' },
 }
 
+const token = () => session.hazard().token ?? ''
 export const warningStore: FormStore = {
   draft: 'forecast:new',
+  onlyAdds: 'many',
   open: async () => ({
     record: { DISASTERNAME: '', UNIFIEDCODE: '', WARNINGTIME: timeText(), WARNINGLEVEL: '', WARNINGCONTENT: '' },
     isNew: true,
   }),
-  save(record, saving) {
-    const token = session.hazard().token ?? ''
-    return addOnce(
-      saving,
-      record,
-      async () => {
-        const { data } = await forecastApi.getWarnlist(1, 10, token, record.DISASTERNAME)
-        return keyIn(
-          data.Result?.rows,
-          (row) => row.WARNINGTIME === record.WARNINGTIME && row.WARNINGLEVEL === record.WARNINGLEVEL,
-        )
-      },
-      async () => {
-        const reply = await forecastApi.addwaring(token, record)
-        const done = reply.success && saved(reply.data)
-        return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
-      },
-    )
+  async save(record) {
+    const { success, data } = await forecastApi.addwaring(token(), record)
+    return answered(success ? data : undefined)
+  },
+  async find({ data: sent }) {
+    const { data } = await forecastApi.getWarnlist(1, 10, token(), sent.DISASTERNAME)
+    const same = ({ WARNINGTIME, WARNINGLEVEL }: Row) =>
+      WARNINGTIME === sent.WARNINGTIME && WARNINGLEVEL === sent.WARNINGLEVEL
+    return keyIn(data.Result?.rows, same)
   },
 }

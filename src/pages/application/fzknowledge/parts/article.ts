@@ -1,9 +1,7 @@
 import { knowledgeApi } from '@/common/script/knowledgeApi'
-import { post, type KeptFile } from '@/common/script/outbox'
-import { pageOf, saved } from '@/common/script/request'
+import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { addOnce, keyIn } from '@/record/form/once'
-import { refused, type FormStore } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 
 export const article: FormTable = {
@@ -29,27 +27,18 @@ const FILES = {
   moduleId: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
   typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
 }
+const token = () => session.hazard().token ?? ''
 export const articleStore: FormStore = {
   draft: 'knowledge:new',
+  onlyAdds: 'many',
+  photos: FILES,
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
-  async save({ TITLE, CONTEND, PHOTOS }, saving) {
-    const token = session.hazard().token ?? ''
-    const made = await addOnce(
-      saving,
-      { TITLE, CONTEND },
-      async (at) => {
-        const reply = await knowledgeApi.getlist(1, 10, token)
-        return keyIn(pageOf(reply)?.rows, (row) => row.TITLE === TITLE && row.SENDTIME === at)
-      },
-      async (SENDTIME) => {
-        const reply = await knowledgeApi.getreport(token, { TITLE, CONTEND, SENDTIME })
-        if (!reply || !saved(reply.data)) return refused(reply?.data?.Result?.message)
-        return { ok: true, added: true, keys: [String(reply.data.Result?.resultdata ?? '')] }
-      },
-    )
-    if (!made.ok) return made
-    const owner = made.keys[0]!
-    await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, ...FILES })))
-    return made
+  async save({ TITLE, CONTEND }, { at }) {
+    const reply = await knowledgeApi.getreport(token(), { TITLE, CONTEND, SENDTIME: at })
+    return answered(reply?.data, ({ Result }) => ({ keys: [Result?.resultdata] }))
+  },
+  async find({ data, at }) {
+    const reply = await knowledgeApi.getlist(1, 10, token())
+    return keyIn(pageOf(reply)?.rows, (row) => row.TITLE === data.TITLE && row.SENDTIME === at)
   },
 }

@@ -1,10 +1,9 @@
 /* Questions and answers of the message board: their forms, and how they are sent. */
 import { author, feedbackApi } from '@/common/script/feedbackApi'
-import { saved } from '@/common/script/request'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { refused, type FormStore } from '@/record/form/store'
+import { answered, type FormStore } from '@/record/form/store'
 import { multiline, shown, star, text, type FormTable, type SaveWords } from '@/record/form/table'
 
 const saving: SaveWords = {
@@ -13,6 +12,7 @@ const saving: SaveWords = {
   doneAt: 'bottom',
   marked: true,
   failed: '保存失败!',
+  failedAlways: true,
   leaveAfter: 500,
 }
 
@@ -35,17 +35,16 @@ export const answer: FormTable = {
   saving,
 }
 
+/** The record has a key of this phone: sent again it is still one. */
 const store = (
   draft: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
 ): FormStore => ({
   draft,
+  onlyAdds: 'many',
   open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
-  async save(record) {
-    const reply = await send(record as never)
-    return saved(reply) ? { ok: true, added: true, keys: [] } : refused(reply?.Result?.message)
-  },
+  save: async (record) => answered(await send(record as never)),
 })
 export const questionStore = store(
   'question:new',

@@ -4,7 +4,7 @@ import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { textOf } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
-import type { Saving } from '@/record/form/store'
+import { keyIn, type Saving } from '@/record/form/store'
 import { slopeSigns } from './signs'
 
 export const positions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
@@ -42,32 +42,33 @@ export async function cracksOf(UNIFIEDCODE: string): Promise<Row | undefined> {
 }
 
 /** Registers the cracks that were found on this patrol, one after the other, each once. Nothing: one was not taken. */
-export async function register(record: Row, { note, noted }: Saving): Promise<Row | undefined> {
+export async function register(record: Row, { step }: Pick<Saving, 'step'>): Promise<Row | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
-  let keys: Record<string, string> = noted('keys') ?? {}
+  const keys: Record<string, string> = {}
   for (const crack of cracks) {
-    if (crack.MONITORGUID || keys[crack.id]) continue
+    if (crack.MONITORGUID) continue
     const wanted = { MONITORPOINTCODE: record[codeOf(crack)], MONITORTYPE: record[placeOf(crack)], UNIFIEDCODE }
-    // An earlier try may have made it although its answer was lost.
-    let made: Row | undefined
-    if (noted('asked') === crack.id) {
-      const there = await relationsOf(UNIFIEDCODE)
-      if (!there) return undefined
-      const known = [...cracks.map(({ MONITORGUID }) => MONITORGUID), ...Object.values(keys)]
-      made = there.find(
-        ({ GUID, MONITORPOINTCODE, MONITORTYPE }) =>
-          !known.includes(GUID) && MONITORPOINTCODE === wanted.MONITORPOINTCODE && MONITORTYPE === wanted.MONITORTYPE,
-      )
-    }
-    if (!made) {
-      await note('asked', crack.id)
-      const { success, data } = await monitorRecordApi.addLF(session.hazard().token ?? '', wanted)
-      made = success && saved(data) ? data.Result.resultdata : undefined
-    }
-    if (!made?.GUID) return undefined
-    keys = { ...keys, [crack.id]: made.GUID }
-    void note('keys', keys)
+    const key = await step(
+      `crack ${crack.id}`,
+      wanted,
+      async () => {
+        const { success, data } = await monitorRecordApi.addLF(session.hazard().token ?? '', wanted)
+        const made: Row | undefined = success && saved(data) ? data.Result.resultdata : undefined
+        return made?.GUID as string | undefined
+      },
+      async ({ data }) => {
+        const there = await relationsOf(UNIFIEDCODE)
+        const known = [...cracks.map(({ MONITORGUID }) => MONITORGUID), ...Object.values(keys)]
+        const same = (one: Row) =>
+          !known.includes(one.GUID) &&
+          one.MONITORPOINTCODE === data.MONITORPOINTCODE &&
+          one.MONITORTYPE === data.MONITORTYPE
+        return keyIn(there, same)
+      },
+    )
+    if (!key) return undefined
+    keys[crack.id] = key
   }
   return keys
 }

@@ -2,17 +2,15 @@
 import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/script/hazardCall'
 import { monitorRecordApi } from '@/common/script/monitorRecordApi'
-import { saved } from '@/common/script/request'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
 import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import { reportStore } from '@/hazard/watched/reportStore'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
-import { refused, stopped, type FormStore, type Outcome, type Saving } from '@/record/form/store'
+import { answered, keyIn, stopped, unsent, type FormStore, type Saving } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveWords, type Section } from '@/record/form/table'
 
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
@@ -35,6 +33,7 @@ export const saving: SaveWords = {
   doneAt: 'centre',
   failed: '新增失败!',
   failedAt: 'top',
+  failedAlways: true,
   tells: 'monitorAddSuccess',
   told: { msg: '页面更新' },
 }
@@ -52,47 +51,33 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
     : undefined
 }
 
-/** The patrol that an earlier try made although its answer was lost; false: it did not. Nothing: nobody knows. */
-async function findMade({ UNIFIEDCODE, MONITORTIME, UPLOADID }: Row): Promise<string | false | undefined> {
-  const { success, data } = await monitorRecordApi.getWarnlist(1, 50, session.hazard().token ?? '', UNIFIEDCODE)
-  if (!success || !data.Success) return undefined
-  const made = data.Result?.rows?.find((row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, UPLOADID))
-  return made?.GUID ?? false
-}
-
 type Send = (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>
 /** `complete`: brings in what has to be on the server before the patrol; nothing: it is not. */
-export const patrolStore = (
+export function patrolStore(
   query: Query,
   first: (point: Row) => Row | Promise<Row>,
   send: Send,
   complete: (record: Row, saving: Saving) => Promise<Row | undefined> = async (record) => record,
-): FormStore => {
-  async function save(typed: Row, saving: Saving): Promise<Outcome> {
-    const against = await tooFar(typed.LONGITUDE)
-    if (against) return stopped(against)
-    const UPLOADID = session.userId()
-    const record = await complete({ ...typed, GUID: '', UPLOADID, UPLOADNAME: session.user().RealName }, saving)
-    if (!record) return refused()
-
-    const { UNIFIEDCODE, MONITORTIME } = record
-    // What was changed since an earlier try is a patrol of its own; another time alone comes from opening a draft.
-    const content = JSON.stringify({ ...record, MONITORTIME: '' })
-    const before = saving.noted<Row>('sent')
-    const made = before?.content === content ? await findMade(before) : false
-    if (made === undefined) return refused()
-    if (made) return { ok: true, added: true, keys: [made] }
-    await saving.note('sent', { UNIFIEDCODE, MONITORTIME, UPLOADID, content })
-    const { success, data } = await send(session.hazard().token ?? '', record)
-    if (!success) return refused()
-    if (saved(data)) return { ok: true, added: true, keys: [String(data.Result?.resultdata ?? '')] }
-    void saving.note('sent', undefined)
-    return refused(data.Result?.message)
-  }
+): FormStore {
   const point = fromPoint(query)
-  return reportStore(
-    `watch:${point.UNIFIEDCODE || 'new'}`,
-    async () => ({ ...point, MONITORTIME: timeText(), ...(await first(point)) }),
-    save,
-  )
+  const token = () => session.hazard().token ?? ''
+  return {
+    draft: `watched:${point.UNIFIEDCODE || 'new'}`,
+    onlyAdds: 'many',
+    open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
+    async save(typed, saving) {
+      const against = await tooFar(typed.LONGITUDE)
+      if (against) return stopped(against)
+      const by = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
+      const record = await complete({ ...typed, GUID: '', ...by }, saving)
+      if (!record) return unsent
+      const { success, data } = await send(token(), record)
+      return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
+    },
+    async find({ data: { UNIFIEDCODE, MONITORTIME } }) {
+      const { success, data } = await monitorRecordApi.getWarnlist(1, 50, token(), UNIFIEDCODE)
+      const rows = success && data.Success ? (data.Result?.rows ?? []) : undefined
+      return keyIn(rows, (row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, session.userId()))
+    },
+  }
 }

@@ -1,9 +1,8 @@
 import { infoDisclosure } from '@/common/script/infoDisclosure'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
-import { addOnce, keyIn } from '@/record/form/once'
-import { refused, type FormStore } from '@/record/form/store'
+import type { Row } from '@/platform/types'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 
 export const CATEGORY = '通知公告'
@@ -33,37 +32,27 @@ const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', 
 /** What was typed as one paragraph of formatted text, none of it taken for markup. */
 export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => SIGNS[sign]!)}</p>`
 
+const token = () => session.hazard().token ?? ''
 export const noticeStore: FormStore = {
   draft: 'notice:new',
+  onlyAdds: 'many',
   open: async () => ({
     record: { F_FullHead: '', F_AuthorName: '', F_CreateDate: timeText(), text: '' },
     isNew: true,
   }),
-  save(written, saving) {
-    const token = session.hazard().token ?? ''
-    const { text, ...record } = written
-    return addOnce(
-      saving,
-      written,
-      async () => {
-        const { data } = await infoDisclosure.getNewsList(1, 10, token, { CategoryId: CATEGORY })
-        const { F_FullHead, F_CreateDate } = record
-        return keyIn(
-          data.Result?.rows,
-          (news) => news.F_FullHead === F_FullHead && news.F_CreateDate === F_CreateDate,
-          'F_NewsId',
-        )
-      },
-      async () => {
-        const reply = await infoDisclosure.SaveForm(token, {
-          ...record,
-          F_NewsContent: paragraph(text),
-          F_Category: CATEGORY,
-          F_CategoryId: CATEGORY,
-        })
-        const done = reply.success && saved(reply.data)
-        return done ? { ok: true, added: true, keys: [] } : refused(reply.data.Result?.message)
-      },
-    )
+  async save({ text, ...record }) {
+    const { success, data } = await infoDisclosure.SaveForm(token(), {
+      ...record,
+      F_NewsContent: paragraph(text),
+      F_Category: CATEGORY,
+      F_CategoryId: CATEGORY,
+    })
+    return answered(success ? data : undefined)
+  },
+  async find({ data: sent }) {
+    const { data } = await infoDisclosure.getNewsList(1, 10, token(), { CategoryId: CATEGORY })
+    const same = ({ F_FullHead, F_CreateDate }: Row) =>
+      F_FullHead === sent.F_FullHead && F_CreateDate === sent.F_CreateDate
+    return keyIn(data.Result?.rows, same, 'F_NewsId')
   },
 }

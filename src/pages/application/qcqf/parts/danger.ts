@@ -3,7 +3,6 @@ import { hazardApi } from '@/common/script/hazardApi'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numbered } from '@/core/options'
-import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import type { FormStore } from '@/record/form/store'
 import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
@@ -76,49 +75,42 @@ const FIELDS = [
   'XZQHNAME',
 ]
 
-const PATIENCE = 4000
-
-export function dangerStore(UNIFIEDCODE: string): FormStore {
-  /** Nobody waits for the point's record with a danger before his eyes: what comes late goes into the report all the same. */
-  let point: Row = {}
-  const read = async () => {
-    const reply = await hazardApi.getzhddetail(session.hazard().token ?? '', UNIFIEDCODE)
-    const found = (reply?.Success && reply.Result) || {}
-    point = Object.fromEntries(
-      [
-        ['DISASTRENAME', found.DISASTERNAME],
-        ['DISASTRETYPE', found.DISASTERTYPE],
-        ['HAPPENPLACE', found.LOCATION],
-        ['XZQH', found.COUNTY],
-        ['XZQHNAME', found.COUNTYNAME],
-      ].map(([field, value]) => [field, value ?? '']),
-    )
+/** What the report repeats of its point. Nobody waits for it with a danger before his eyes. */
+async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
+  const reply = await hazardApi.getzhddetail(session.hazard().token ?? '', UNIFIEDCODE)
+  const found = reply?.Success && reply.Result
+  if (!found) return undefined
+  const { DISASTERNAME, DISASTERTYPE, LOCATION, COUNTY, COUNTYNAME } = found
+  return {
+    DISASTRENAME: DISASTERNAME,
+    DISASTRETYPE: DISASTERTYPE,
+    HAPPENPLACE: LOCATION,
+    XZQH: COUNTY,
+    XZQHNAME: COUNTYNAME,
   }
-  return newReport(
+}
+
+export const dangerStore = (UNIFIEDCODE: string): FormStore =>
+  newReport(
     `danger:${UNIFIEDCODE}`,
     DANGER,
-    async () => {
-      await within(PATIENCE, read())
-      return {
-        ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
-        ...point,
-        DISASTERCODE: UNIFIEDCODE,
-        ALARMTYPE: '5',
-        ALARMSOURCE: '1',
-        ISZAIQINGORXIANQING: '2',
-        OCCURTIME: timeText(),
-        ALARMPERSON: session.user().RealName ?? '',
-      }
-    },
+    () => ({
+      ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
+      DISASTERCODE: UNIFIEDCODE,
+      ALARMTYPE: '5',
+      ALARMSOURCE: '1',
+      ISZAIQINGORXIANQING: '2',
+      OCCURTIME: timeText(),
+      ALARMPERSON: session.user().RealName ?? '',
+    }),
     ({ GUID, ...record }, at) =>
       hazardApi.saveDisaster2(session.hazard().token ?? '', {
         ...record,
-        ...point,
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
         LONGITUDE: at?.longitude,
         LATITUDE: at?.latitude,
         RECEIVEDATE: timeText(),
       }),
+    () => pointOf(UNIFIEDCODE),
   )
-}

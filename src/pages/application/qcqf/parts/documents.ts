@@ -1,9 +1,9 @@
 /* The prevention plan of a point and its work card, edited side by side under what the point is. */
 import { qcqfApi } from '@/common/script/qcqfApi'
-import { saved } from '@/common/script/request'
+import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
-import { apart, refused, sideBySide, type FormStore } from '@/record/form/store'
+import { answered, apart, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
 import {
   allRows,
   date,
@@ -19,7 +19,6 @@ import {
   type FormTable,
   type OpensRow,
 } from '@/record/form/table'
-import { noting, unanswered } from './lostAnswer'
 
 const typed = { placeholder: '请输入' }
 const fixed = { ...typed, disabled: true }
@@ -172,7 +171,7 @@ export const documents: FormTable = {
     { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
     { field: 'basic.DISASTERNAME', message: '请输入灾害点名称！' },
   ],
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
 /** A record that nobody has written yet holds empty texts. */
@@ -193,46 +192,50 @@ const token = () => session.hazard().token ?? ''
 const read = (code: string, ...asked: (typeof qcqfApi.getJBEntity)[]) =>
   Promise.all(asked.map((ask) => ask(token(), code)))
 
-/** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. `told`: what follows a save, before the page goes. */
-export const documentsStore = (UNIFIEDCODE: string, told: () => void): FormStore => ({
+/** Keys of a point's plan and work card, as far as they are there. Nothing: no answer. */
+async function keysOf(code: string): Promise<[plan: string, work: string] | undefined> {
+  const [plan, work] = await read(code, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
+  return plan?.Success && work?.Success ? [plan.Result?.GUID ?? '', work.Result?.GUID ?? ''] : undefined
+}
+
+/** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
+export const documentsStore = (UNIFIEDCODE: string, stored: () => void): FormStore => ({
+  stored,
   draft: `documents:${UNIFIEDCODE || 'new'}`,
   async open() {
     if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
     const answers = await read(UNIFIEDCODE, qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
     // What was not read must not be written: a blank card would take the place of the one that is there.
     if (answers.some((answer) => !answer)) return undefined
-    if (answers.some((answer) => !answer!.Success)) return { refused: '加载失败' }
+    const no = answers.find((answer) => !answer!.Success)
+    if (no) return { refused: reasonOf(no) || '加载失败' }
     const [basic, plan, work] = answers.map((answer) => answer!.Result)
     const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
     return {
       record: sideBySide({
         basic: basic ?? {},
         plan: { ...(plan ?? blankPlan()), ...code },
-        work: { ...(work ?? blankWork()), ...placeOf(basic ?? {}) },
+        work: work ?? blankWork(),
       }),
+      filled: sideBySide({ work: placeOf(basic ?? {}) }),
     }
   },
-  async save(record, saving) {
+  async save(record, { opened, made }) {
     const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
-    if (!plan.GUID || !work.GUID) {
-      const there = await read(plan.UNIFIEDCODE, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
-      const [planKey, workKey] = there.map((answer) => answer?.Result?.GUID ?? '')
-      if (unanswered(saving) === plan.UNIFIEDCODE) {
-        if (there.some((answer) => !answer?.Success)) return refused()
-        plan.GUID ||= planKey
-        work.GUID ||= workKey
-      } else if ((!plan.GUID && planKey) || (!work.GUID && workKey)) return refused(WRITTEN_MEANWHILE)
+    if (made) [plan.GUID, work.GUID] = made.split(' ')
+    else if (opened.isNew) {
+      const there = await keysOf(plan.UNIFIEDCODE)
+      if (!there) return unsent
+      if (there.some(Boolean)) return refused(WRITTEN_MEANWHILE)
     }
-    const reply = await noting(saving, plan.UNIFIEDCODE, () => qcqfApi.QCQFSaveForm(token(), plan, work))
-    if (!reply) return refused()
-    if (!reply.Result || !saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
-    told()
-    const { a, b } = reply.Result?.resultdata ?? {}
-    return {
-      ok: true,
-      added: !UNIFIEDCODE,
-      keys: [],
-      record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID },
-    }
+    const reply = await qcqfApi.QCQFSaveForm(token(), plan, work)
+    return answered(reply, ({ Result }) => {
+      const { a, b } = Result?.resultdata ?? {}
+      return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
+    })
+  },
+  async find({ data }) {
+    const there = await keysOf(data['plan.UNIFIEDCODE'])
+    return there && there.some(Boolean) && there.join(' ')
   },
 })

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
 import { qcqfApi } from '@/common/script/qcqfApi'
 import type { Row } from '@/platform/types'
-import type { Saving } from '@/record/form/store'
-import { cardOf, householdStore } from './household'
+import { createForm } from '@/record/form/engine'
+import { cardOf, household, householdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
 vi.mock('@/common/script/qcqfApi', () => ({ qcqfApi: {} }))
@@ -19,10 +19,16 @@ test('a card takes up the documents as they are now; one that did not come leave
     OUTDOORCODE: 'own',
     AGE2: '1990',
   })
-  const card = cardOf({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
-  expect(card).toMatchObject({ ALARMSIGNAL: '长锣', ALARMTEL: '', RISKUNIT: '中队', OUTDOORCODE: 'own' })
+  const { card, filled } = cardOf({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
+  expect({ ...card, ...filled }).toMatchObject({
+    ALARMSIGNAL: '长锣',
+    ALARMTEL: '',
+    RISKUNIT: '中队',
+    OUTDOORCODE: 'own',
+  })
   expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
-  expect(cardOf({ JBData, type: 'news' })).toMatchObject({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1', NAME1: '' })
+  const fresh = cardOf({ JBData, type: 'news' })
+  expect(fresh).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
 })
 
 test('a new card whose answer was lost is changed by the next try, not made again', async () => {
@@ -38,13 +44,12 @@ test('a new card whose answer was lost is changed by the next try, not made agai
       return lost ? undefined : { Success: true, Result: { type: 1, message: '', resultdata: { GUID } } }
     },
   })
-  const notes: Row = {}
-  const saving = { note: (name: string, value: unknown) => (notes[name] = value), noted: (name: string) => notes[name] }
-  const store = householdStore({ JBData, type: 'news' })
-  const record = { ...(await store.open(''))!.record!, HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
-  expect(await store.save(record, saving as unknown as Saving)).toMatchObject({ ok: false })
+  const form = createForm(household, householdStore({ JBData, type: 'news' }))
+  await form.load('')
+  Object.assign(form.record, { HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' })
+  expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
   lost = false
-  const again = await store.save({ ...record, ADDRESS: '三组' }, saving as unknown as Saving)
-  expect(again).toMatchObject({ ok: true, keys: ['new1'] })
+  form.record.ADDRESS = '三组'
+  expect(await form.save()).toMatchObject({ ok: true, keys: ['new1'] })
   expect(stored.map(({ ADDRESS }) => ADDRESS)).toEqual(['二组', '三组'])
 })

@@ -1,10 +1,10 @@
 /* The card that a household is given: who lives there, and what the documents of its point say to them. */
 import { qcqfApi } from '@/common/script/qcqfApi'
-import { parseResult, saved } from '@/common/script/request'
+import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
-import { refused, type FormStore } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import {
   allRows,
   date,
@@ -17,7 +17,6 @@ import {
   type FormRow,
   type FormTable,
 } from '@/record/form/table'
-import { noting, unanswered } from './lostAnswer'
 
 const typed = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
@@ -86,7 +85,7 @@ export const household: FormTable = {
     { field: 'HOUSEHOLDERNAME', message: '请输入户主姓名！' },
   ],
   browse: 'all',
-  saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
+  saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
 /** What a card takes from each document of its point. */
@@ -108,8 +107,8 @@ const blank = () =>
       .map((field) => [field, '']),
   )
 
-/** The card as the form opens it. A document that did not come leaves what the card holds. */
-export function cardOf(query: Query): Row {
+/** The card as it was handed over, and what the documents of its point say. One that did not come leaves the card. */
+export function cardOf(query: Query): { card: Row; filled: Row } {
   const given = parseResult(query.data) ?? {}
   const card: Row = {
     ...blank(),
@@ -117,11 +116,12 @@ export function cardOf(query: Query): Row {
     ...given,
     ...agesOf(given),
   }
+  const filled: Row = {}
   for (const [name, fields] of Object.entries(COPIED)) {
     const document = parseResult(query[name])
-    if (document && Object.keys(document).length) for (const field of fields) card[field] = document[field] ?? ''
+    if (document && Object.keys(document).length) for (const field of fields) filled[field] = document[field] ?? ''
   }
-  return card
+  return { card, filled }
 }
 
 /** Whether it is the card that was sent. The server may write dates in its own way. */
@@ -132,24 +132,30 @@ const same = (sent: Row, there: Row) =>
   )
 
 export function householdStore(query: Query): FormStore {
-  const card = cardOf(query)
+  const { card, filled } = cardOf(query)
   const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   const token = () => session.hazard().token ?? ''
+  /** All cards of the point. Nothing: no answer. */
+  async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
+    const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE })
+    return there?.Success ? (there.Result ?? []) : undefined
+  }
   return {
-    draft: query.type === 'detail' ? '' : `household:${GUID || card.UNIFIEDCODE}`,
-    open: async () => ({ record: { ...card, GUID }, key: GUID, isNew: !GUID }),
-    async save(record, saving) {
-      const sent: Row = { ...record, ...birthDatesOf(record, parseResult(query.data)), GUID }
-      const lost = unanswered<Row>(saving)
-      if (lost && !GUID) {
-        const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE: lost.UNIFIEDCODE })
-        if (!there?.Success) return refused()
-        sent.GUID = there.Result?.find((one) => same(lost, one))?.GUID ?? ''
-      }
-      const reply = await noting(saving, sent, () => qcqfApi.saveBZMB(token(), sent))
-      if (!reply) return refused()
-      if (!reply.Result || !saved(reply)) return refused(`保存失败！${reply.Result?.message ?? ''}`)
-      return { ok: true, added: !GUID, keys: [reply.Result?.resultdata?.GUID ?? sent.GUID] }
+    draft: query.type === 'detail' ? '' : `household:${GUID || { ...card, ...filled }.UNIFIEDCODE}`,
+    open: async () => ({ record: { ...card, GUID }, filled, key: GUID, isNew: !GUID }),
+    async again() {
+      const there = await cards(card.UNIFIEDCODE)
+      const now = there?.find((one) => one.GUID === GUID)
+      return there && { record: now && { ...now, ...agesOf(now) } }
     },
+    async save(record, { made }) {
+      const sent: Row = { ...record, ...birthDatesOf(record, parseResult(query.data)), GUID: record.GUID || made }
+      const reply = await qcqfApi.saveBZMB(token(), sent)
+      return answered(reply, ({ Result }) => {
+        const key = Result?.resultdata?.GUID ?? sent.GUID
+        return { keys: [key], record: { GUID: key } }
+      })
+    },
+    find: async ({ data }) => keyIn(await cards(data.UNIFIEDCODE), (one) => same(data, one)),
   }
 }

@@ -1,14 +1,11 @@
 /* What the reports of watched points have in common: position, photos, and one record a report. */
-import { post, type KeptFile } from '@/common/script/outbox'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Answered } from '@/common/script/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
-import { reportStore } from '@/hazard/watched/reportStore'
 import { device } from '@/platform/device'
 import type { Fix, Row } from '@/platform/types'
-import { refused, type FormStore } from '@/record/form/store'
+import { answered, type FormStore } from '@/record/form/store'
 import { photos, type SaveWords, type Section } from '@/record/form/table'
 
 export const saving: SaveWords = {
@@ -17,6 +14,7 @@ export const saving: SaveWords = {
   marked: true,
   doneAt: 'bottom',
   failed: '保存失败!',
+  failedAlways: true,
   leaveAfter: 500,
 }
 export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
@@ -40,20 +38,20 @@ const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 export function newReport(
   draft: string,
   moduleId: string,
-  blank: () => Row | Promise<Row>,
+  blank: () => Row,
   send: (record: Row, at: Fix | undefined) => Promise<Answered<SaveResult>>,
+  /** What nobody waits for. */
+  late: () => Promise<Row | undefined> = async () => undefined,
 ): FormStore {
-  let at: Fix | undefined
-  void device.locate({ datum: 'wgs84' }).then((fix) => (at = fix))
-  return reportStore(
+  const here = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
+  return {
     draft,
-    async (id) => ({ GUID: id, ...(await blank()), PHOTOS: [] }),
-    async ({ PHOTOS, ...record }) => {
+    onlyAdds: 'many',
+    photos: { moduleId, typeCode },
+    open: async (GUID) => ({ record: { GUID, ...blank(), PHOTOS: [] }, isNew: true, late: [here, late()] }),
+    async save({ at, ...record }) {
       const reply = await send(record, at)
-      if (!saved(reply)) return refused(reply?.Result?.message)
-      const owner = String(reply!.Result?.resultdata ?? record.GUID)
-      await post((PHOTOS as KeptFile[]).map((file) => ({ file, owner, moduleId, typeCode })))
-      return { ok: true, added: true, keys: [] }
+      return answered(reply, ({ Result }) => ({ keys: [Result?.resultdata ?? record.GUID] }))
     },
-  )
+  }
 }

@@ -1,12 +1,9 @@
 /* Somebody who watches a point and is not known to the server yet. */
 import { qcqfApi } from '@/common/script/qcqfApi'
-import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { reportStore } from '@/hazard/watched/reportStore'
 import type { Page, Row } from '@/platform/types'
-import { refused, type FormStore, type Outcome } from '@/record/form/store'
+import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { region, star, text, type FormTable } from '@/record/form/table'
-import { noting, unanswered } from './lostAnswer'
 
 const WRONG_PHONE = '电话格式不正确！'
 const isPhone = (value: unknown) => /^1[0-9]{10}$/.test(String(value ?? '').trim())
@@ -62,7 +59,7 @@ export const watcherForm = (page: Page): FormTable => ({
     { field: 'COUNTY', message: '请输入县(区)！' },
     { field: 'TOWN', message: '请输入乡镇！' },
   ],
-  saving: { done: '新增成功！', doneAt: 'bottom', marked: true, failed: '' },
+  saving: { done: '新增成功！', doneAt: 'bottom', marked: true, failed: '新增失败！' },
 })
 
 const BLANK: Row = {
@@ -73,28 +70,18 @@ const BLANK: Row = {
   ...Object.fromEntries(LEVELS.flatMap(([, ...fields]) => fields.map((field) => [field, '']))),
 }
 
-export const watcherStore = (told: () => void): FormStore =>
-  reportStore(
-    'watcher:new',
-    () => ({ ...BLANK }),
-    async ({ REGION: _, ...person }, saving) => {
-      const token = session.hazard().token ?? ''
-      const done = (): Outcome => {
-        told()
-        return { ok: true, added: true, keys: [] }
-      }
-      const lost = unanswered<Row>(saving)
-      if (lost) {
-        const there = await qcqfApi.GetQCQFR(1, 10, token, { NAME: lost.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
-        if (!there?.Success) return refused()
-        const same = (one: Row) =>
-          ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every(
-            (field) => one[field] === lost[field] && one[field] === person[field],
-          )
-        if (there.Result?.rows.some(same)) return done()
-      }
-      const reply = await noting(saving, person, () => qcqfApi.addQCQFR(token, person))
-      if (!reply) return refused()
-      return reply.Result && saved(reply) ? done() : refused(`新增失败！${reply.Result?.message ?? ''}`)
+export const watcherStore = (stored: () => void): FormStore => {
+  const token = () => session.hazard().token ?? ''
+  return {
+    draft: 'watcher:new',
+    onlyAdds: 'many',
+    open: async () => ({ record: { ...BLANK }, isNew: true }),
+    stored,
+    save: async ({ REGION: _, ...person }) => answered(await qcqfApi.addQCQFR(token(), person)),
+    async find({ data }) {
+      const there = await qcqfApi.GetQCQFR(1, 10, token(), { NAME: data.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
+      const same = (one: Row) => ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every((field) => one[field] === data[field])
+      return keyIn(there?.Success ? (there.Result?.rows ?? []) : undefined, same)
     },
-  )
+  }
+}

@@ -1,0 +1,156 @@
+import { expect, test, vi } from 'vitest'
+import type { Row } from '@/platform/types'
+import { createForm } from './engine'
+import { answered, refused, type FormStore, type Outcome, type Sent } from './store'
+import { group, text, type FormTable } from './table'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+
+const table: FormTable = {
+  sections: [
+    { title: '', rows: [text('名称', 'NAME'), text('电话', 'TEL'), group('裂缝', 2, (n) => [text('长', `L${n}`)])] },
+  ],
+  checks: [],
+  together: [['X', 'Y']],
+}
+async function formOver(store: Partial<FormStore>) {
+  const base = { draft: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
+  const form = createForm(table, { ...base, ...store })
+  await form.load('id')
+  return form
+}
+
+test('a save keeps what colleagues have changed meanwhile; where both did, the later word stands', async () => {
+  let there: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
+  const form = await formOver({
+    open: async () => ({ record: { ...there }, filled: { PLACE: '新址' } }),
+    async save(record) {
+      there = record
+      return { ok: true, keys: [] }
+    },
+  })
+  Object.assign(form.record, { NAME: '我的', X: '2' })
+  Object.assign(there, { NAME: '别人的', TEL: '2', Y: '5', L1: '4', PLACE: '别处' })
+  expect(await form.save()).toMatchObject({ ok: true, added: false })
+  // A place is told by two fields, and what was filled in from elsewhere counts as written here.
+  expect(there).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
+  expect(form.record.TEL).toBe('2')
+  expect(form.changed()).toEqual({})
+
+  // Typed while an answer is awaited: not saved yet.
+  const typing = form.save()
+  form.record.NAME = '再改'
+  await typing
+  expect(form.changed()).toEqual({ NAME: '再改' })
+})
+
+test.each([
+  [undefined, { ok: false, message: '', silence: 'unsent' }],
+  [{ refused: '没有权限' }, { ok: false, message: '没有权限' }],
+])('when the record reads %j before a save, nothing is sent', async (answer, outcome) => {
+  const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
+  const save = vi.fn()
+  const form = await formOver({ open, save })
+  open.mockResolvedValue(answer)
+  expect(await form.save()).toEqual(outcome)
+  expect(save).not.toHaveBeenCalled()
+})
+
+/** A server that loses answers. */
+function serverWith(more: Partial<FormStore> = {}) {
+  const rows: Row[] = []
+  const state = { answer: 'done' as 'done' | 'lost' | 'refused', reachable: true }
+  const store: Partial<FormStore> = {
+    async save(record, { made, at }): Promise<Outcome> {
+      if (state.answer === 'refused') return refused('满')
+      const old = rows.find(({ key }) => key === made)
+      if (old) Object.assign(old, record)
+      else rows.push({ ...record, at, key: `k${rows.length}` })
+      return state.answer === 'lost' ? answered(undefined) : { ok: true, keys: [old?.key ?? rows.at(-1)!.key] }
+    },
+    find: async ({ at }: Sent) => (state.reachable ? (rows.find((row) => row.at === at)?.key ?? false) : undefined),
+    ...more,
+  }
+  return { rows, state, store }
+}
+
+test('a new record whose answer was lost is changed by the next try, also after the app was closed', async () => {
+  const { rows, state, store } = serverWith()
+  const form = await formOver(store)
+  form.record.NAME = 'a'
+  state.answer = 'lost'
+  expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
+  state.reachable = false
+  expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
+
+  const kept = JSON.parse(JSON.stringify({ fields: form.changed(), achieved: form.achieved() }))
+  const again = await formOver(store)
+  again.restore(kept.fields, kept.achieved)
+  Object.assign(state, { answer: 'done', reachable: true })
+  again.record.NAME = 'b'
+  expect(await again.save()).toMatchObject({ ok: true, keys: ['k0'], added: true })
+  expect(rows.map(({ NAME }) => NAME)).toEqual(['b'])
+})
+
+test('where a stored record is out of reach, another one is only sent on request', async () => {
+  const { rows, state, store } = serverWith({ onlyAdds: 'many' })
+  const form = await formOver(store)
+  form.record.NAME = 'a'
+  state.answer = 'lost'
+  await form.save()
+  state.answer = 'done'
+  form.record.NAME = 'b'
+  const another = vi.fn(async () => false)
+  expect(await form.save({ another })).toMatchObject({ ok: false, alone: true })
+  expect(rows).toHaveLength(1)
+  // As it was sent it counts as saved.
+  form.record.NAME = 'a'
+  expect(await form.save({ another })).toMatchObject({ ok: true, keys: ['k0'] })
+  expect(another).toHaveBeenCalledTimes(1)
+})
+
+test('after a refusal nothing is looked for', async () => {
+  const find = vi.fn()
+  const { state, store } = serverWith({ find })
+  const form = await formOver(store)
+  state.answer = 'refused'
+  expect(await form.save()).toEqual({ ok: false, message: '满' })
+  state.answer = 'done'
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(find).not.toHaveBeenCalled()
+})
+
+test('a step whose answer was lost is looked for as well', async () => {
+  const made: string[] = []
+  let lost = true
+  const form = await formOver({
+    async save({ NAME }, { step }) {
+      const run = async () => {
+        made.push(NAME)
+        return lost ? undefined : 'new'
+      }
+      const key = await step('crack', NAME, run, async ({ data }) => made.includes(data) && 'found')
+      return key ? { ok: true, keys: [key] } : refused()
+    },
+  })
+  form.record.NAME = 'c'
+  await form.save()
+  lost = false
+  expect(await form.save()).toMatchObject({ ok: true, keys: ['found'] })
+  expect(made).toEqual(['c'])
+})
+
+test('what comes late fills blanks; of a draft the first opening counts', async () => {
+  const late = Promise.resolve({ NAME: '点', TEL: '9' })
+  const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, late: [late] })
+  const first = await formOver({ open: open('8:00') })
+  first.record.TEL = '1'
+  await late
+  expect(first.record).toMatchObject({ NAME: '点', TEL: '1' })
+  expect(first.changed()).toEqual({ TEL: '1' })
+
+  const evening = await formOver({ open: open('20:00') })
+  evening.restore(first.changed(), undefined, first.first())
+  expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
+  expect(evening.changed()).toEqual({ TEL: '1' })
+})

@@ -1,0 +1,448 @@
+/* What the app promises about every save, whichever form it is. */
+import type { Page, Route } from '@playwright/test'
+import type { StandIn } from '../backend/server'
+import type { Row } from '../src/platform/types'
+import { expect, test } from './fixture'
+import { answer, formOn, keptValues, localRows } from './forms'
+
+const APP = 'pages/application'
+const LISTS = `${APP}/dataCollection`
+const surveyOf = (name: string) => `${LISTS}/common/${name}/${name}`
+const LANDSLIP = surveyOf('landSlipForm')
+const VIEW = `${APP}/AuditList/common/landSlipForm/landSlipForm`
+const WATCH = `${APP}/monitorinfo/monitorinfoadd`
+const PAPERS = `${APP}/qcqf/LkybManage/LkybManage`
+const HOUSEHOLD = `${APP}/qcqf/BZDetail/BZDetail`
+const REPORT = `${APP}/disasterreport/adddisaster`
+const CHECK = `${APP}/onCheck/checked/checked`
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
+const said = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
+/** Some message, whatever its words. */
+const isTold = async (page: Page) => {
+  await expect(page.locator('.loading')).toHaveCount(0)
+  await expect(page.locator('.messages')).toHaveText(/\S/)
+}
+const question = (page: Page) => page.getByRole('alertdialog')
+const restore = (page: Page) => page.getByRole('button', { name: '恢复', exact: true }).click()
+const go = (page: Page, route: string) => page.evaluate((route) => void (location.hash = `#/${route}`), route)
+/** What was typed is kept after a moment. */
+const isKept = (page: Page, text: string) =>
+  expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain(text)
+/** The server has taken it, and nobody hears of it. */
+const loseAnswer = (page: Page, address: RegExp) =>
+  page.route(
+    address,
+    async (route: Route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+const cutNetwork = (page: Page) => page.route(/\/(api|settings)/, (route) => route.abort())
+async function goOffline(page: Page) {
+  await cutNetwork(page)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+}
+const surveyed = (server: StandIn, kind = 'LANDSLIP'): Row => server.store.rows(`DCXM_${kind}`)[0]!
+const ofList = ({ F_DCXMID, UNIFIEDCODE }: Row) => ({ sjly: '3', sjlyid: F_DCXMID, UNIFIEDCODE, origin: 'st' })
+const pointOf = (server: StandIn) => {
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE } = server.store.rows('HAZARDBASICINFO')[0]!
+  return { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE }
+}
+
+test.beforeEach(({ app }) => app.signIn('field'))
+
+test("a colleague's change of a prevention plan and a work card stays", async ({ page, app, server }) => {
+  const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
+  const plan = server.store.find('QCQF_DISASTERPREVENTIO', 'UNIFIEDCODE', code)!
+  const card = server.store.find('QCQF_WORKUNDERSTANDCARD', 'UNIFIEDCODE', code)!
+  await app.open(PAPERS, { UNIFIEDCODE: code, type: 'edit' })
+  const form = formOn(page, PAPERS)
+  await form.section('防灾预案信息').click()
+  await form.fill('plan.ALARMSIGNAL', '三声长锣')
+  plan.ALARMTEL = '13999999999'
+  card.RISKDUTYPHONE = '13888888888'
+  await form.save.click()
+  await expect.poll(() => plan.ALARMSIGNAL).toBe('三声长锣')
+  expect([plan.ALARMTEL, card.RISKDUTYPHONE]).toEqual(['13999999999', '13888888888'])
+})
+
+/** From the plan of a point to the card of its first household. */
+async function openHousehold(page: Page) {
+  await page.getByRole('tab', { name: '避灾明白卡' }).click()
+  await formOn(page, PAPERS).form.getByRole('button', { name: '编辑' }).first().click()
+  const card = formOn(page, HOUSEHOLD)
+  await expect(card.row('HOUSEHOLDERNAME').locator('input')).not.toHaveValue('')
+  return card
+}
+
+test("a colleague's change of a household card stays", async ({ page, app, server }) => {
+  const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
+  const household = server.store.find('QCQF_ESCUNDERSTANDCARD', 'UNIFIEDCODE', code)!
+  await app.open(PAPERS, { UNIFIEDCODE: code, type: 'edit' })
+  const card = await openHousehold(page)
+  await card.fill('HOUSEHOLDSIZE', '5')
+  household.ADDRESS = '新地址'
+  await card.save.click()
+  await expect.poll(() => String(household.HOUSEHOLDSIZE)).toBe('5')
+  expect(household.ADDRESS).toBe('新地址')
+})
+
+test("a colleague's change of a monitoring point stays", async ({ page, app, server }) => {
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  const route = 'pages/mapview/jcwaring/jcdEdit'
+  await app.open(route, { id: point.MONITORPOINTCODE })
+  const form = formOn(page, route)
+  await expect(form.row('LOCATION').locator('input')).not.toHaveValue('')
+  await form.fill('LOCATION', '新位置')
+  point.CONTACTDEPTNAME = '新单位'
+  await tap(page, '提交')
+  await expect.poll(() => point.LOCATION).toBe('新位置')
+  expect(point.CONTACTDEPTNAME).toBe('新单位')
+})
+
+test("a colleague's change of a patrol stays", async ({ page, app, server }) => {
+  const record = server.store.rows('XC_RECORD').find((row) => row.TASKGUID)!
+  const route = 'pages/user/Screening/Screening'
+  await app.open(route, { type: 'edit', data: JSON.stringify({ GUID: record.TASKGUID }) })
+  const form = formOn(page, route)
+  await form.fill('XCINFO', '裂缝加宽')
+  record.DEALWAY = '已设警示牌'
+  await form.save.click()
+  const saved = () => server.store.find('XC_RECORD', 'GUID', record.GUID)!
+  await expect.poll(() => saved().XCINFO).toBe('裂缝加宽')
+  expect(saved().DEALWAY).toBe('已设警示牌')
+})
+
+test('a draft lies untouched while the question stands, and until its files are back', async ({ page, app }) => {
+  await app.open(REPORT)
+  await formOn(page, REPORT).fill('DANGECASETITLE', '河堤裂缝')
+  await isKept(page, '河堤裂缝')
+  await page.reload()
+  await expect(question(page)).toBeVisible()
+  // The phone closes the app before anybody answers.
+  await page.waitForTimeout(1500)
+  expect((await keptValues(page, 'draft:')).join()).toContain('河堤裂缝')
+  // And again right after the answer, while the phone's tables are still starting.
+  await page.route(/\.wasm/, () => undefined)
+  await page.reload()
+  await restore(page)
+  await page.waitForTimeout(1500)
+  expect((await keptValues(page, 'draft:')).join()).toContain('河堤裂缝')
+})
+
+for (const [name, route, typed, time] of [
+  ['patrol of a landslide', `${WATCH}HP`, '', 'MONITORTIME'],
+  ['patrol of a debris flow', `${WATCH}NSL`, 'MUDLEVEL', 'MONITORTIME'],
+  ['danger report', `${APP}/qcqf/qcqfSB`, 'DANGECASETITLE', 'OCCURTIME'],
+] as const)
+  test(`a ${name} taken up again keeps its time`, async ({ page, app, server }) => {
+    await app.open(route, pointOf(server))
+    const form = formOn(page, route)
+    await (typed ? form.row(typed).locator('input') : form.form.getByLabel('裂缝宽度(mm)').first()).fill('31.5')
+    const [first] = (await form.row(time).innerText()).match(/\d{4}-.*/)!
+    await isKept(page, '31.5')
+    await page.waitForTimeout(1000) // the times differ by a second at least
+    await page.reload()
+    await restore(page)
+    await expect(form.row(time)).toContainText(first, { timeout: 5000 })
+  })
+
+test('the patrols of landslides and of debris flows have drafts of their own', async ({ page, app }) => {
+  await app.open(`${WATCH}NSL`)
+  const flow = formOn(page, `${WATCH}NSL`)
+  await flow.fill('MUDLEVEL', '1.25')
+  await isKept(page, '1.25')
+  await app.open(`${WATCH}HP`)
+  await expect(formOn(page, `${WATCH}HP`).row('MONITORTIME')).toBeVisible()
+  await page.waitForTimeout(1500)
+  await expect(question(page)).toHaveCount(0)
+  await app.open(`${WATCH}NSL`)
+  await restore(page)
+  await expect(flow.row('MUDLEVEL').locator('input')).toHaveValue('1.25')
+})
+
+type Form = ReturnType<typeof formOn>
+const place = { DISASTERNAME: '甲', UNIFIEDCODE: '1', DISASTERTYPE: '滑坡', COUNTY: '510181', COUNTYNAME: '都江堰市' }
+async function fillReport(page: Page, form: Form) {
+  await form.fill('DANGECASETITLE', '河堤裂缝')
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await answer(page, 'update', place)
+  await form.pick('ALARMLEVEL', '特大型')
+}
+async function fillLog(page: Page, form: Form) {
+  for (const [field, name] of [
+    ['DUTYNAME', '周建军'],
+    ['PERSONJJ', '李秀英'],
+    ['PERSONJB', '唐小兵'],
+  ] as const) {
+    await form.row(field).click()
+    await top(page)
+      .getByText(new RegExp(`^${name}`))
+      .click()
+    await tap(page, '选择')
+  }
+  await form.fill('WEATHER', '暴雨')
+}
+async function fillWarning(page: Page, form: Form) {
+  await form.row('WARNINGLEVEL').waitFor()
+  await answer(page, 'update', place)
+  await form.pick('WARNINGLEVEL', '红色预警')
+}
+async function fillNotice(_: Page, form: Form) {
+  await form.fill('F_FullHead', '停电')
+  await form.fill('F_AuthorName', '值班室')
+}
+for (const [name, list, route, address, table, fill] of [
+  ['report', `${APP}/disasterreport/disasterreport`, REPORT, /CASEINFOApi\/SaveForm/, 'YJZH_DANGECASEINFO', fillReport],
+  ['duty log', `${APP}/dutylog/dutylogList`, `${APP}/dutylog/dutylogAdd`, /SaveEntity/, 'DUTYRECORD', fillLog],
+  [
+    'forecast warning',
+    `${APP}/forecastwarning/forecastwarninglist`,
+    `${APP}/forecastwarning/addforecastwarning`,
+    /YJYBApi\/SaveForm/,
+    'QCQF_YJYB',
+    fillWarning,
+  ],
+  [
+    'notice',
+    `${APP}/noticemessage/noticemessagelist`,
+    `${APP}/noticemessage/addnoticemessage`,
+    /NewsApi\/SaveForm/,
+    'NEWS',
+    fillNotice,
+  ],
+] as const)
+  test(`a ${name} whose answer was lost is stored once, though the app was closed`, async ({ page, app, server }) => {
+    await app.open(list)
+    await tap(page, '新增')
+    const form = formOn(page, route)
+    await fill(page, form)
+    const before = server.store.rows(table).length
+    await loseAnswer(page, address)
+    await tap(page, '提交')
+    await expect.poll(() => server.store.rows(table).length).toBe(before + 1)
+    await expect(page.locator('.loading')).toHaveCount(0)
+    await page.waitForTimeout(1000) // a preset time is another one now
+    await page.reload()
+    await restore(page)
+    await expect(question(page)).toHaveCount(0)
+    await tap(page, '提交')
+    await expect(form.form).toHaveCount(0)
+    expect(server.store.rows(table)).toHaveLength(before + 1)
+  })
+
+test('a check-in whose answer was lost is stored once', async ({ page, app, server, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
+  const before = server.store.rows('QIANDAO').length
+  await app.open(`${APP}/daka/daka`)
+  await said(page, /^打卡时间：/)
+  await loseAnswer(page, /QIANDAOApi\/SaveForm/)
+  // The network is gone: the list does not come either.
+  const list = /QIANDAOApi\/(?!SaveForm)/
+  await page.route(list, (route) => route.abort())
+  await tap(page, '签到')
+  await expect.poll(() => server.store.rows('QIANDAO').length).toBe(before + 1)
+  await expect(page.getByRole('button', { name: '签到', exact: true })).toBeVisible()
+  await page.unroute(list)
+  await page.waitForTimeout(1000)
+  await tap(page, '签到')
+  await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
+  expect(server.store.rows('QIANDAO')).toHaveLength(before + 1)
+})
+
+test('the result of a check whose answer was lost counts as stored', async ({ page, app, server }) => {
+  const check = server.store.rows('HC').find((row) => !row.HCYJ && row.HCR === 'diaocha')!
+  await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  await page.getByText('通过', { exact: true }).click()
+  await page.locator('textarea').fill('属实')
+  await loseAnswer(page, /AuditHcGL/i)
+  await tap(page, '提交')
+  await expect.poll(() => server.calls('AuditHcGL').length).toBe(1)
+  await isTold(page)
+  await tap(page, '提交')
+  await said(page, '提交成功！')
+})
+
+test('a report whose answer was lost is not filed twice when a word was corrected', async ({ page, app, server }) => {
+  await app.open(`${APP}/disasterreport/disasterreport`)
+  await tap(page, '新增')
+  const form = formOn(page, REPORT)
+  await fillReport(page, form)
+  const rows = () => server.store.rows('YJZH_DANGECASEINFO').length
+  const before = rows()
+  await loseAnswer(page, /CASEINFOApi\/SaveForm/)
+  await tap(page, '提交')
+  await expect.poll(rows).toBe(before + 1)
+  await isTold(page)
+  // Nobody has refused it.
+  expect(await page.locator('.messages').innerText()).not.toMatch(/^保存失败[!！]?$/)
+  await form.fill('DANGECASETITLE', '河堤裂缝加宽')
+  await tap(page, '提交')
+  // It is changed there, or the person is asked.
+  await expect.poll(async () => (await form.form.count()) === 0 || (await question(page).count()) > 0).toBe(true)
+  expect(rows()).toBe(before + 1)
+})
+
+test('a survey record that is refused says why', async ({ page, app, server }) => {
+  const { SJLYID, UNIFIEDCODE } = surveyed(server)
+  server.fail('LANDSLIPApi/GetFormJson', { json: { Success: false, Message: '没有权限', Result: null } })
+  await app.open(VIEW, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+  await said(page, /没有权限/)
+})
+
+test('a report that is gone is not offered for another try', async ({ page, app }) => {
+  await app.open(`${APP}/disasterreport/disasterdetail`, { UNIFIEDCODE: 'gone' })
+  await said(page, /没有查到/)
+})
+
+test('a page hears why its write-off was refused', async ({ page, server }) => {
+  await page.goto('/tests/harness/webkit.html')
+  await page.waitForFunction(() => 'show' in window)
+  const point = server.store.rows('HAZARDBASICINFO')[0]!.UNIFIEDCODE
+  await page.evaluate(
+    (point) => (window as unknown as { show(s: string, e: object): void }).show('forms', { point }),
+    point,
+  )
+  const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
+  await frame.getByRole('button', { name: '销号表' }).click()
+  server.fail('TBL_XIAOHAOApi', { status: 500, json: { Message: '该点已销号' } })
+  await frame.getByRole('button', { name: '销号', exact: true }).click()
+  const heard = () => frame.evaluate(() => JSON.stringify((window as unknown as { heard: unknown[] }).heard))
+  await expect.poll(heard).toContain('saved')
+  expect(await heard()).toContain('该点已销号')
+})
+
+test('a record on the phone is shown once one goes on without a network', async ({ page, app, server }) => {
+  const { SJLYID, UNIFIEDCODE } = surveyed(server)
+  server.fail('LANDSLIPApi/GetFormJson', { status: 500, times: 1 })
+  await app.open(VIEW, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+  const again = page.getByRole('button', { name: /重试/ })
+  await expect(again).toBeVisible()
+  const row = ['g1', UNIFIEDCODE, '手机上的滑坡']
+  await localRows(page, 'insert into tbl_landslip_history (GUID, UNIFIEDCODE, DISASTERUNITNAME) values (?,?,?)', row)
+  await cutNetwork(page)
+  await again.click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
+  // At once, or with one more tap.
+  const name = page.getByText('手机上的滑坡')
+  await expect(name.or(again)).toBeVisible()
+  if (await again.isVisible()) await again.click().catch(() => undefined)
+  await expect(name).toBeVisible({ timeout: 10_000 })
+})
+
+test('a check on site goes on on the phone when the network goes', async ({ page, app, server }) => {
+  const check = server.store.rows('HC')[0]!
+  await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  await top(page).getByText('通过', { exact: true }).click()
+  await top(page).getByLabel('核查意见').fill('属实')
+  await cutNetwork(page)
+  await tap(page, '提交')
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  const stored = () => localRows(page, 'select HCYJ from tbl_hc')
+  await expect
+    .poll(
+      async () => {
+        // By itself, or with one more tap.
+        const submit = top(page).getByRole('button', { name: '提交', exact: true })
+        await submit.click({ timeout: 1000 }).catch(() => undefined)
+        return stored()
+      },
+      { timeout: 15_000, intervals: [1000, 2000] },
+    )
+    .toEqual([{ HCYJ: '属实' }])
+})
+
+for (const [name, route] of [
+  ['report', REPORT],
+  ['question', `${APP}/messageBoard/messageBoardAdd`],
+  ['piece of knowledge', `${APP}/fzknowledge/addfzknowledge`],
+] as const)
+  test(`who wants to write a ${name} without a network is told before`, async ({ page, app }) => {
+    await app.open(`${LISTS}/dataCollection`)
+    await expect(top(page).getByRole('listitem').first()).toBeVisible()
+    await goOffline(page)
+    await page.reload()
+    await expect(top(page)).toBeVisible()
+    await go(page, route)
+    await expect(top(page)).toHaveAttribute('data-route', route)
+    await expect(top(page)).toContainText(/网络|联网/)
+  })
+
+test('of two records, what has come once stays', async ({ page, app }) => {
+  const drop = (part: RegExp) => page.route(part, (route) => route.fulfill({ status: 500 }), { times: 1 })
+  await drop(/DISASTERPREVENTIOApi\/GetEntity/)
+  await app.open(`${APP}/disasterreport/disasterdetailtabs/preventionplan`, { UNIFIEDCODE: '510181010001' })
+  await said(page, '奎光塔街道青龙嘴滑坡')
+  await drop(/GetUNIFIEDCODEEntity/)
+  await page.getByRole('button', { name: /重试/ }).click()
+  await expect(page.getByText('连续急促锣声')).toBeVisible({ timeout: 8000 })
+})
+
+test('back during a save does not claim that nothing is saved', async ({ page, app, server }) => {
+  await app.open(`${LISTS}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
+  const form = top(page).locator('.record-form')
+  await form.locator('[data-field="VILLAGE"]').locator('input, textarea').fill('白果村')
+  server.fail('SaveBySH', { delay: 2500, times: 1 })
+  await tap(page, '保存')
+  await expect(page.locator('.loading')).toBeVisible()
+  await page.goBack()
+  const asked = page.getByText(/还没有保存/).waitFor()
+  const saved = form.waitFor({ state: 'detached' })
+  expect(await Promise.race([asked.then(() => 'asked'), saved.then(() => 'saved')])).toBe('saved')
+})
+
+test('a form that is the only page can be saved again', async ({ page, app, server }) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  await form.save.click()
+  await expect.poll(() => record.VILLAGE).toBe('白果村')
+  await isTold(page)
+  await form.fill('VILLAGE', '青龙村')
+  await form.save.click()
+  await expect.poll(() => record.VILLAGE, { timeout: 8000 }).toBe('青龙村')
+})
+
+test('without a network a point whose record is not on the phone is not edited', async ({ page, app, server }) => {
+  await app.open(`${LISTS}/dataCollection`)
+  await expect(top(page).getByRole('listitem').first()).toBeVisible()
+  await goOffline(page)
+  await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: surveyed(server).UNIFIEDCODE, origin: 'st' })
+  await said(page, /不在手机上/)
+  await expect(formOn(page, LANDSLIP).row('DISASTERUNITNAME')).toHaveCount(0)
+})
+
+test('the point comes into the danger report when it comes', async ({ page, app, server }) => {
+  const { UNIFIEDCODE, DISASTERNAME } = pointOf(server)
+  server.fail('HAZARDBASICINFOApi/GetFormJson', { delay: 5000, times: 1 })
+  const route = `${APP}/qcqf/qcqfSB`
+  await app.open(route, { UNIFIEDCODE })
+  await expect(formOn(page, route).row('DISASTRENAME')).toContainText(DISASTERNAME, { timeout: 12_000 })
+})
+
+test('a form that only creates starts empty again when there is no page to go back to', async ({
+  page,
+  app,
+  server,
+}) => {
+  const route = `${APP}/messageBoard/messageBoardAdd`
+  await app.open(route)
+  const form = formOn(page, route)
+  const before = server.store.rows('QUESTION').length
+  for (const title of ['第一个问题', '第二个问题']) {
+    await form.fill('PROBLEMNAME', title)
+    await form.fill('DESCRIBTION', '裂缝加宽怎么办')
+    await tap(page, '提交')
+    await expect(form.row('PROBLEMNAME').locator('input')).toHaveValue('')
+  }
+  expect(server.store.rows('QUESTION')).toHaveLength(before + 2)
+})
