@@ -1,4 +1,5 @@
-/* Serves the built client and the stand-in back-end on one address. PORT and HOST change it; `dev` serves the sources. */
+/* Serves the built client and the stand-in back-end on one address. `dev` serves the sources. PORT chooses another port;
+ * QELVORA_HOST, as 0.0.0.0, lets other machines in. */
 import { fileURLToPath } from 'node:url'
 import { demoPassword, people } from './seed/accounts'
 import { createServer, type Options } from './server'
@@ -6,11 +7,15 @@ import { smsCode } from './families/signIn'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const wanted = Number(process.env.PORT || 8080)
+// Not HOST, which some shells set by themselves.
+const host = process.env.QELVORA_HOST || undefined
 
 async function client(): Promise<Options> {
   if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
   const vite = await import('vite')
-  const { middlewares } = await vite.createServer({ root, server: { middlewareMode: true }, appType: 'spa' })
+  // Its own line for changes would be open to everybody.
+  const server = { middlewareMode: true as const, ws: host ? {} : { host: '127.0.0.1' } }
+  const { middlewares } = await vite.createServer({ root, server, appType: 'spa' })
   return { client: middlewares }
 }
 
@@ -18,7 +23,7 @@ async function open(options: Options) {
   // Another program may hold the port; the next ones are as good unless one was asked for.
   for (let port = wanted; ; port++)
     try {
-      return await createServer({ ...options, port, host: process.env.HOST })
+      return await createServer({ ...options, port, host })
     } catch (error) {
       if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
       if (!process.env.PORT && port < wanted + 20) continue

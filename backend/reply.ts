@@ -16,8 +16,8 @@ export function stored({ type, data }: { type?: string; data: Buffer }): Answer 
     headers: {
       'content-type': type || 'application/octet-stream',
       'x-content-type-options': 'nosniff',
-      // Not every browser opens a sandboxed PDF; its viewer is a sandbox itself.
-      ...(!type?.startsWith('application/pdf') && { 'content-security-policy': 'sandbox' }),
+      // Not every browser opens a sandboxed PDF; its viewer is a sandbox itself. A second type may be that of a page.
+      ...(!/^application\/pdf\s*(;[^,]*)?$/i.test(type ?? '') && { 'content-security-policy': 'sandbox' }),
     },
     raw: data,
   }

@@ -1,6 +1,6 @@
 /* One origin for the built client, both back-ends, the media server, tiles and messaging. */
 import { randomUUID } from 'node:crypto'
-import { readdirSync } from 'node:fs'
+import { readdirSync, readFileSync } from 'node:fs'
 import { createServer as listen, type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import busboy from 'busboy'
@@ -58,6 +58,10 @@ interface Route {
 }
 
 const families = new URL('./families/', import.meta.url)
+/** The policy that nginx sends with the app: here it is tried. */
+const policy = /Content-Security-Policy "(script-src [^"]+)"/.exec(
+  readFileSync(new URL('../deploy/nginx.conf', import.meta.url), 'utf8'),
+)![1]!
 const text = { 'content-type': 'text/plain; charset=utf-8' }
 const defaultMaxUpload = 50 * 1024 * 1024
 const maxBody = 20 * 1024 * 1024
@@ -266,9 +270,10 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     ? sirv(options.dist, {
         etag: true,
         setHeaders(res, path) {
-          res.setHeader('content-security-policy', "frame-ancestors 'self'")
-          const lasting = path.startsWith('/assets/')
-          res.setHeader('cache-control', lasting ? 'public, max-age=31536000, immutable' : 'no-cache')
+          if (path.startsWith('/assets/')) return res.setHeader('cache-control', 'public, max-age=31536000, immutable')
+          const { host = '', 'x-forwarded-host': front = host } = res.req.headers
+          res.setHeader('content-security-policy', policy.replaceAll('$http_host', String(front)))
+          res.setHeader('cache-control', 'no-cache')
         },
       })
     : undefined

@@ -1,4 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
 const harness = '/tests/harness/media.html'
@@ -54,6 +56,48 @@ const speak = (page: Page, ms: number) =>
   hold(page, page.getByRole('button', { name: '长按录音' }), page.getByText('松开结束'), ms)
 
 test.beforeEach(({ app }) => app.signIn('field'))
+
+test('a page among the attachments never runs as the app', async ({ page, app, server }) => {
+  const article = '6b6e6f77-0000-4000-8000-000000000000'
+  const script = "localStorage.setItem('stranger', 'was here')"
+  const hasRun = () => page.evaluate(() => localStorage.getItem('stranger'))
+  const { userInfo } = (await openSession(server.origin, 'shiji', demoPassword)) as { userInfo: { token: string } }
+  /** The media server keeps the type as it was sent. */
+  async function attach(type: string, text: string) {
+    const file = { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from(text) }
+    await page.request.post(`${server.origin}/api/MultimediaApi/ReportMultimedia`, {
+      headers: { authorization: userInfo.token },
+      multipart: { Guid: article, _fileName: file.name, file },
+    })
+    const kept = server.store.rows('mediaFile').at(-1)!
+    kept.type = type
+    return `${server.origin}/mediadown/${kept.path}`
+  }
+  const document = `<!doctype html>说明<script>${script}</script>`
+  const behindPdf = await attach('application/pdf, text/html', document)
+  await attach('text/plain; charset=utf-8, text/html', document)
+  await app.open('pages/application/fzknowledge/fzknowledgedetail', { guid: article })
+  const opened = page.waitForEvent('popup')
+  await tab(page).locator('.tile .thumb').last().click()
+  // Shown as what its first type says.
+  await expect((await opened).getByText('<!doctype html>说明')).toBeVisible()
+  const other = await page.context().newPage()
+  // The browser may take it for a download.
+  await other.goto(behindPdf).catch(() => undefined)
+  expect(await hasRun()).toBeNull()
+
+  // Nor does a script that somebody has brought into the app itself, written there or stored with the files.
+  const src = await attach('text/javascript', script)
+  await page.evaluate(
+    ([src, text]) =>
+      new Promise((done) => {
+        const make = (given: object) => Object.assign(window.document.createElement('script'), given)
+        window.document.body.append(make({ text }), make({ src, onload: done, onerror: done }))
+      }),
+    [src, script],
+  )
+  expect(await hasRun()).toBeNull()
+})
 
 test('what was taken in a form is bound to the record saved a moment later, and shown again', async ({
   page,

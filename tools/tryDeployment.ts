@@ -64,6 +64,26 @@ try {
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await expect(page.getByRole('button', { name: '我的', exact: true })).toBeVisible({ timeout: 20_000 })
 
+  // Scripts come from the build only, and browsers come back by HTTPS.
+  expect((await page.request.get(origin)).headers()['strict-transport-security']).toMatch(/max-age=[1-9]/)
+  const runs = (src: string) =>
+    page.evaluate(
+      (src) =>
+        new Promise((done) => {
+          const script = Object.assign(document.createElement('script'), { type: 'module', src })
+          script.addEventListener('load', () => done(true))
+          script.addEventListener('error', () => done(false))
+          document.body.append(script)
+        }),
+      src,
+    )
+  const own = await page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src)
+  expect([await runs(own), await runs(`${origin}/sw.js`), await runs('data:text/javascript,')]).toEqual([
+    true,
+    false,
+    false,
+  ])
+
   const status = (path: string) => page.evaluate(async (path) => (await fetch(path)).status, path)
   expect(await status('/tiles/DataServer?T=vec_c&L=3&X=6&Y=1&tk=-')).toBe(200)
   expect(await status('/Vorandel.Server/Service/DOM/dom.ashx?T=x&L=0&X=0008&Y=0003')).toBe(200)
@@ -102,6 +122,15 @@ try {
     if (name === 'a.png') expect(await other.evaluate(() => document.images[0]!.naturalWidth)).toBe(192)
     await other.close()
   }
+
+  // A second type may be that of a page, and some servers take an address in any case.
+  const { pathname } = new URL(await upload('b.pdf', 'application/pdf', Buffer.from('<script></script>')))
+  server.store.rows('mediaFile').at(-1)!.type = 'application/pdf, text/html'
+  for (const path of [pathname, pathname.replace(/^\/\w+/, (folder) => folder.toUpperCase())])
+    expect((await page.request.get(origin + path)).headers()).toMatchObject({
+      'content-type': 'application/pdf, text/html',
+      'content-security-policy': 'sandbox',
+    })
 
   // Another site shows the app in a frame: it stays empty.
   await page.goto(`${server.origin}/settings.json`)

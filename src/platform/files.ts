@@ -1,4 +1,4 @@
-import { demand, directory, extensionFor, extensionOf, placeOf, typeOf } from './files/folders'
+import { demand, directory, extensionFor, extensionOf, placeOf, shownAs, typeOf } from './files/folders'
 import { showPreview } from './files/preview'
 import { shrink } from './files/shrink'
 import { messages } from './messages'
@@ -92,14 +92,17 @@ async function read(path: string): Promise<File | undefined> {
   }
 }
 
-async function url(path: string): Promise<string> {
-  const known = addresses.get(path)
+/** `as`: of this type, whatever the file says of itself. */
+async function url(path: string, as?: string): Promise<string> {
+  // Freed with the file, like all that lies below its path.
+  const key = as ? `${path}/${as}` : path
+  const known = addresses.get(key)
   if (known) return known
   const file = await read(path)
   if (!file) return ''
   // Asked for twice at once: the second address would never be freed.
-  if (!addresses.has(path)) addresses.set(path, URL.createObjectURL(file))
-  return addresses.get(path)!
+  if (!addresses.has(key)) addresses.set(key, URL.createObjectURL(as ? new Blob([file], { type: as }) : file))
+  return addresses.get(key)!
 }
 
 function save(address: string, name: string): void {
@@ -246,7 +249,7 @@ export const files: Files = {
     }
   },
 
-  url,
+  url: (path) => url(path),
   async dataUrl(path) {
     const data = await read(path)
     if (!data) return ''
@@ -269,13 +272,13 @@ export const files: Files = {
     void Promise.all(list.map(local)).then((shown) => showPreview(shown, Math.max(0, start)))
   },
   open(f) {
-    void url(f.path).then((address) => {
+    const type = f.type || typeOf(f.ext)
+    const shown = shownAs(type)
+    // What the browser cannot show goes to the phone's downloads, which opens it with the fitting app.
+    const shows = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
+    void url(f.path, shows ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')
-      const type = f.type || typeOf(f.ext)
       if (type.startsWith('image/')) return showPreview([address], 0)
-      // What the browser cannot show goes to the phone's downloads, which opens it with the fitting app.
-      const shows =
-        /^(text\/plain|audio\/|video\/)/.test(type) || (type === 'application/pdf' && navigator.pdfViewerEnabled)
       if (!shows || !window.open(address, '_blank')) save(address, f.name)
     })
   },

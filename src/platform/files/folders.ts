@@ -49,5 +49,16 @@ const TYPES: Record<string, string> = {
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
 export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
-export const extensionFor = (type: string): string =>
-  Object.keys(TYPES).find((ext) => TYPES[ext] === type.split(';')[0]) ?? ''
+/** A server may send parameters with a type, or several types: the first one counts. */
+const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
+export const extensionFor = (type: string): string => {
+  const first = firstOf(type)
+  return Object.keys(TYPES).find((ext) => TYPES[ext] === first) ?? ''
+}
+
+/** As what the browser may show a file in a window of its own, where a page would run as the app; '' for any other. */
+export function shownAs(type: string): string {
+  const first = firstOf(type)
+  if (first === 'text/plain') return first + (/^[^,]*?(;\s*charset=[\w-]+)/i.exec(type)?.[1] ?? '')
+  return first === 'application/pdf' || /^(audio|video)\/[\w.+-]+$/.test(first) ? first : ''
+}
