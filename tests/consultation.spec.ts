@@ -114,6 +114,43 @@ test('two people see each other at once', async ({ page, app, server, browser })
   await other.context().close()
 })
 
+test('odd messages, and very many at once, do not stop the talk', async ({ page, app, server }) => {
+  const time = Math.floor(Date.now() / 1000)
+  const message = (ID: string, payload: object) => ({
+    ID,
+    from: idOf('shiji'),
+    to: demo.id,
+    time,
+    nick: '刘芳',
+    payload,
+  })
+  server.store.rows('imMessage').push(message('odd', { fileUrl: 'http://localhost/a', fileName: 5 }))
+  let line: WebSocketRoute
+  await page.routeWebSocket(/\/im$/, (opened) => void (line = opened).connectToServer())
+  const hear = (data: unknown) => line.send(JSON.stringify({ event: 'message', data }))
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByRole('button', { name: /5$/ })).toBeVisible()
+  line!.send('?')
+  hear(null)
+  hear([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])
+  await expect(talk(page).getByText('图片无法显示')).toBeVisible()
+
+  for (let n = 1; n <= 1500; n++) hear([message(`many ${n}`, { text: `读数${n}号` })])
+  const started = Date.now()
+  await say(page, '全部收到')
+  await expect(talk(page).getByText('全部收到')).toBeVisible()
+  expect(Date.now() - started).toBeLessThan(8000)
+  const readings = talk(page).getByText(/^读数\d+号$/)
+  await expect(readings.last()).toHaveText('读数1500号')
+  expect(await readings.count()).toBeLessThan(100)
+  // The ones before them come while scrolling up.
+  await expect(async () => {
+    await talk(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
+    await expect(talk(page).getByText('读数1300号')).toBeAttached({ timeout: 200 })
+  }).toPass()
+})
+
 test('whoever went on with another phone can come back', async ({ page, app, server, browser }) => {
   await app.signIn('field')
   await app.open(CHAT, demo)

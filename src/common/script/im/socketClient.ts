@@ -1,8 +1,9 @@
 /* ImClient over one WebSocket: calls with a number, answers with the same number, events without. */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
-import { body200, endpoint, headersFor } from '../request'
+import { body200, endpoint, headersFor, parseResult } from '../request'
 import { util } from '../util'
+import { messagesOf } from './message'
 import type { Done, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
 
 export interface Addresses {
@@ -16,7 +17,7 @@ export interface Addresses {
 }
 type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
 type Refusal = Extract<Done, { ok: false }>
-type Event = { event: 'message'; data: ImMessage[] } | { event: 'kicked' | 'ready' }
+type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 
 const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', lost: true }
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
@@ -24,6 +25,8 @@ const ANSWER_WITHIN = 15_000
 /** A phone that changes its network is not told that the connection is dead. */
 const LOOK_EVERY = 25_000
 const ALIVE_WITHIN = 8000
+/** What comes within this time is told in one go. */
+const GATHER = 50
 const RETRY_AFTER = [1, 2, 5, 10, 30]
 
 export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
@@ -54,18 +57,32 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   const kicked: (() => void)[] = []
   const connected: ((there: boolean) => void)[] = []
 
+  let gathered: ImMessage[] = []
+  let telling: ReturnType<typeof setTimeout> | undefined
+  function tell() {
+    clearTimeout(telling)
+    telling = undefined
+    const data = gathered
+    gathered = []
+    if (data.length) heard.forEach((f) => f({ name: 'onMessageReceived', data }))
+  }
+
   function receive(text: string) {
-    const given = JSON.parse(text) as Answer | Event
+    const given = parseResult<Answer | Event>(text)
+    if (typeof given !== 'object') return
     if ('id' in given) {
+      // What was said before it comes before it.
+      tell()
       const { id, ...answer } = given
       waiting.get(id)?.(answer as Done<never>)
     } else if (given.event === 'message') {
-      const data = given.data.filter((m) => !known.has(m.ID))
-      for (const { ID, time } of data) {
-        known.add(ID)
-        since = Math.max(since, time)
+      for (const message of messagesOf(given.data)) {
+        if (known.has(message.ID)) continue
+        known.add(message.ID)
+        since = Math.max(since, message.time)
+        gathered.push(message)
       }
-      if (data.length) heard.forEach((f) => f({ name: 'onMessageReceived', data }))
+      telling ??= setTimeout(tell, GATHER)
     } else if (given.event === 'kicked') {
       logout()
       kicked.forEach((f) => f())
@@ -164,11 +181,19 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     over = true
     clearTimeout(retry)
     clearInterval(looking)
+    clearTimeout(telling)
     removeEventListener('online', look)
     removeEventListener('offline', gone)
     document.removeEventListener('visibilitychange', look)
     socket?.close()
     heard.length = 0
+  }
+
+  async function send(to: string, key: string | undefined, payload: ImMessage['payload']): Promise<Done<ImMessage>> {
+    const sent = await call<unknown>('send', { to, key, payload })
+    if (!sent.ok) return sent
+    const [data] = messagesOf([sent.data])
+    return data ? { ok: true, data } : NO_ANSWER
   }
 
   return {
@@ -199,21 +224,22 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     addMembers: (groupId, members) => call('addMembers', { groupId, members }),
     removeMembers: (groupId, members, reason) => call('removeMembers', { groupId, members, reason }),
     async messages(groupId, mark = '', count = 15) {
-      const page = await call<{ messages: ImMessage[]; mark: string; complete: boolean }>('history', {
+      const page = await call<{ messages: unknown; mark: string; complete: boolean }>('history', {
         groupId,
         mark,
         count,
       })
       if (!page.ok) return page
-      return { ok: true, data: { list: page.data.messages, next: page.data.mark, complete: page.data.complete } }
+      const { messages, mark: next, complete } = page.data
+      return { ok: true, data: { list: messagesOf(messages), next, complete } }
     },
-    sendText: (to, text, key) => call('send', { to, key, payload: { text } }),
+    sendText: (to, text, key) => send(to, key, { text }),
     async sendPicture(to, picture, key) {
       const reply = await files.upload(uploadUrl, picture, {}, headersFor.POST(uploadAs()))
       const path: unknown = reply?.data?.data?.link
       if (reply?.statusCode === 413) return TOO_LARGE
       if (reply?.statusCode !== 200 || !path) return NO_ANSWER
-      return call('send', { to, key, payload: { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] } })
+      return send(to, key, { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] })
     },
     onMessage: (f) => void heard.push(f),
     onConnection: (f) => void connected.push(f),
