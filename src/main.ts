@@ -41,6 +41,7 @@ startPages({
   },
   allows: (route) => isOutside(route) || session.isOpen(),
   before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
+  fresh: session.begin,
   restored: () => void session.comeBack(),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })

@@ -483,7 +483,9 @@ test.describe('without a network', () => {
     await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
-    await app.open(`${LISTS}/selectXM`)
+    // A fresh start would ask for the password.
+    const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
+    await go(`${LISTS}/selectXM`)
     const openList = () => top(page).getByText(project.name).click()
     await openList()
     await newLandslide(page, '离线滑坡', false)
@@ -513,7 +515,7 @@ test.describe('without a network', () => {
     await tap(page, '保存')
     await expect(rows(page)).toHaveText([/改名的滑坡/])
 
-    await app.open('pages/user/offlineData/offlineData')
+    await go('pages/user/offlineData/offlineData')
     await expect(rows(page)).toHaveText([/改名的滑坡.*未上传/])
     await context.setOffline(false)
     await tap(page, '上传')

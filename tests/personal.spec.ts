@@ -7,6 +7,30 @@ const field = (page: Page, name: string) => top(page).getByRole('textbox', { nam
 const stored = (page: Page, key: string) =>
   page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
 
+/** Paths of the files on the phone. */
+const filesOn = (page: Page) =>
+  page.evaluate(async () => {
+    const found: string[] = []
+    async function look(folder: FileSystemDirectoryHandle, at: string) {
+      const entries = folder as unknown as AsyncIterable<[string, FileSystemHandle]>
+      for await (const [name, entry] of entries)
+        if (entry.kind === 'file') found.push(at + name)
+        else await look(entry as FileSystemDirectoryHandle, `${at}${name}/`)
+    }
+    await look(await navigator.storage.getDirectory(), '')
+    return found.sort()
+  })
+const putFiles = (page: Page, paths: string[]) =>
+  page.evaluate(async (paths) => {
+    for (const path of paths) {
+      const folders = path.split('/')
+      const name = folders.pop()!
+      let at = await navigator.storage.getDirectory()
+      for (const folder of folders) at = await at.getDirectoryHandle(folder, { create: true })
+      await at.getFileHandle(name, { create: true })
+    }
+  }, paths)
+
 test('a trainee corrects the profile; the own page shows it', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/index', { data: 4 })
@@ -112,6 +136,24 @@ test('signing out: told to the server when online, done alone when offline', asy
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'userInfo')).toBe('')
   expect(server.calls('oauth/logout')).toHaveLength(2)
+})
+
+test('signing out takes along what opens a session and what was put on the phone to be read', async ({ page, app }) => {
+  await app.signIn('field')
+  await page.goto('/settings.json')
+  await page.evaluate(() => localStorage.setItem('app:refresh_token', '"opens another session"'))
+  const demo = { id: '@TGS#demo1', hsId: '796a6873-0000-4000-8000-000000000001', STATUS: 0 }
+  await app.open('pages/application/consultation/conversationDetail', demo)
+  await top(page).getByRole('log').getByRole('button', { name: '青龙嘴滑坡剖面.pdf' }).click()
+  await expect.poll(async () => (await filesOn(page)).filter((path) => path.endsWith('.pdf'))).toHaveLength(1)
+  const waiting = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
+  await putFiles(page, [...waiting, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
+  await app.open('pages/index', { data: 4 })
+  await button(page, '退出登录').click()
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  await expect(page).toHaveURL(/login\/login/)
+  expect(await stored(page, 'refresh_token')).toBe('')
+  await expect.poll(async () => (await filesOn(page)).filter((path) => /pdf|png/.test(path))).toEqual(waiting.sort())
 })
 
 test('the address book finds people by name', async ({ page, app }) => {

@@ -98,6 +98,8 @@ export interface Session {
    * wrote it, for a later offline sign-in.
    */
   start(reply: Row, how?: { by?: Page; password?: string; typed?: string }): Promise<void>
+  /** The app starts with nothing to bring back: whoever holds the phone signs in, unless the token is still valid. */
+  begin(): void
   /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
   resume(): Promise<boolean>
   /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */

@@ -7,7 +7,8 @@ export interface ProjectQuery {
   PROJECTTYPE: string
   PROJECTNAME: string
 }
-const KEY = 'projects:'
+/** A person's own: others have other projects. */
+const keyOf = (type: string) => `projects:${session.userId()}:${type}`
 
 /** Roots only head their lists. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
@@ -15,12 +16,12 @@ const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => pa
 export async function findProjects(query: ProjectQuery): Promise<ProjectNode[] | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
-    const known = (await kept.get<ProjectNode[]>(KEY + PROJECTTYPE)) ?? []
+    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? []
     return known.filter(({ text }) => text.includes(PROJECTNAME.trim()))
   }
   const reply = await screenApi.GetProjectTree(session.hazard().token ?? '', { ISYGJY: '0', ...query })
   if (!reply?.Success) return undefined
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
-  if (!PROJECTNAME) void kept.set(KEY + PROJECTTYPE, projects)
+  if (!PROJECTNAME) void kept.set(keyOf(PROJECTTYPE), projects)
   return projects
 }

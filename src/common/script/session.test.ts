@@ -17,6 +17,14 @@ vi.mock('@/platform/storage', () => ({
     remove: (key: string) => delete seen.stored[key],
   },
 }))
+const marks = new Map<string, string>()
+vi.stubGlobal('sessionStorage', {
+  getItem: (key: string) => marks.get(key) ?? null,
+  setItem: (key: string, value: string) => void marks.set(key, value),
+  removeItem: (key: string) => void marks.delete(key),
+})
+const tokenUntil = (time: number) => `x.${btoa(JSON.stringify({ exp: Math.round(time / 1000) }))}.x`
+vi.mock('@/platform/files', () => ({ files: { list: async () => [], remove: async () => true } }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
@@ -49,6 +57,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   setActivePinia(createPinia())
   Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0 })
+  marks.clear()
 })
 afterEach(() => vi.useRealTimers())
 
@@ -98,8 +107,7 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
 })
 
 test('settings that take four seconds: the start goes on, and the session is online when they are there', async () => {
-  const exp = Math.round(Date.now() / 1000) + 3600
-  Object.assign(seen.stored, { access_token: `x.${btoa(JSON.stringify({ exp }))}.x`, userInfo: { account: 'diaocha' } })
+  Object.assign(seen.stored, { access_token: tokenUntil(Date.now() + 3_600_000), userInfo: { account: 'diaocha' } })
   const heard: unknown[] = []
   const off = bus.on('sessionMode', (mode) => heard.push(mode))
   seen.wait = 4000
@@ -117,4 +125,16 @@ test('settings that take four seconds: the start goes on, and the session is onl
   await vi.advanceTimersByTimeAsync(1500)
   expect(session.mode).toBe('offline')
   off()
+})
+
+test.each([
+  ['offline work', 2, '', false],
+  ['a session that has run out', 1, tokenUntil(Date.now() - 1000), false],
+  ['a session that goes on', 1, tokenUntil(Date.now() + 3_600_000), true],
+])('a fresh start after %s; another window goes on', (_, isOnline, access_token, opens) => {
+  Object.assign(seen.stored, { isOnline, access_token, userInfo: { account: 'diaocha' } })
+  session.begin()
+  expect(session.isOpen()).toBe(opens)
+  marks.clear()
+  expect(session.isOpen()).toBe(true)
 })

@@ -9,6 +9,7 @@ import { storage } from '@/platform/storage'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
+import { forgetPapers } from './papers'
 import { useUserLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 import { util } from './util'
@@ -19,12 +20,21 @@ const PATIENCE = 5000
 const LOOK_FOR_SERVER = 2500
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
+/** Opens another session, where a server sends it. */
+const REFRESH = 'refresh_token'
 /** What pages keep of a person: the last payment code. */
 const LEFT_BY_PAGES = ['EWIMG', 'EWIMGfee']
 /** The same of the framed web pages, under plain keys. */
 const LEFT_BY_FRAMES = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
 const accessToken = () => String(storage.get('access_token'))
+
+/** This window waits until somebody has signed in. The session itself stays: in another window he may be at work. */
+const LOCKED = 'app:locked'
+function lock(): void {
+  sessionStorage.setItem(LOCKED, '1')
+  changes.value++
+}
 
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** Lets everybody who has read the mode read it again. */
@@ -33,6 +43,7 @@ const changes = ref(0)
 let decisions = 0
 function setMode(mode: 1 | 2 | ''): void {
   decisions++
+  if (mode) sessionStorage.removeItem(LOCKED)
   storage.set('isOnline', mode)
   changes.value++
 }
@@ -112,7 +123,7 @@ async function chooseMode(): Promise<void> {
 
 export const session: Session = {
   get mode() {
-    return (changes.value, MODES[String(storage.get('isOnline'))]) ?? 'out'
+    return (changes.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
   },
   user: () => storage.get<UserInfo>('userInfo') || {},
   userId() {
@@ -156,10 +167,15 @@ export const session: Session = {
     })
   },
 
+  begin() {
+    if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
+    else lock()
+  },
+
   async resume() {
     if (!stillValid(accessToken())) {
-      // Started anew: whoever holds the phone has yet to say who he is. Over other pages somebody signs in again.
-      if (pages.stack.length === 1) setMode('')
+      // Whoever holds the phone has yet to say who he is. Over other pages somebody signs in again.
+      if (pages.stack.length === 1) lock()
       return false
     }
     await chooseMode()
@@ -195,7 +211,10 @@ export const session: Session = {
     const user = await findLocalUser(account, password)
     if (!user) return false
     // The last person's token would sign that person in at the next start.
-    if (String(storage.get('user_id')) !== String(user.user_id)) storage.set('access_token', '')
+    if (String(storage.get('user_id')) !== String(user.user_id)) {
+      storage.set('access_token', '')
+      storage.remove(REFRESH)
+    }
     // Pages read who is here from these as well.
     for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
     setMode(2)
@@ -232,8 +251,9 @@ export const session: Session = {
 function close(): void {
   setMode('')
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
-  for (const key of LEFT_BY_PAGES) storage.remove(key)
+  for (const key of [REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   void forgetHalfDone()
+  void forgetPapers()
   bus.emit('sessionClosed')
 }

@@ -32,6 +32,8 @@ export interface StartOptions {
   allows?: (route: string) => boolean
   /** Awaited before a page is created; it cannot refuse the page. */
   before?: (route: string) => Promise<unknown> | void
+  /** Nothing is there from before: called before the first page is chosen. */
+  fresh?: () => void
   /** The pages from before a reload are back. */
   restored?: () => void
   /** Back was pressed on the first page, and only the next press closes the app. */
@@ -356,7 +358,9 @@ export function startPages(given: StartOptions) {
     staying: () => given.staying?.(),
   })
   const address = location.hash.slice(1)
-  const kept = history.restore()?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
+  const before = history.restore()
+  if (!before) given.fresh?.()
+  const kept = before?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
   if (!kept?.length) return change([makeEntry(...(fromOutside(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []
