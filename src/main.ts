@@ -28,7 +28,7 @@ installMembers(app)
 let rest: Promise<void> | undefined
 const startTheRest = () =>
   (rest ??= import('./afterFirstPage').then(
-    (later) => later.startTheRest(app, (route) => Boolean(styleOf(route).hazard)),
+    (later) => later.startTheRest(app, (route) => Boolean(styleOf(route).offline)),
     () => (rest = undefined), // the next page tries again
   ))
 appInit()

@@ -363,6 +363,7 @@ for (const [name, route] of [
   ['report', REPORT],
   ['question', `${APP}/messageBoard/messageBoardAdd`],
   ['piece of knowledge', `${APP}/fzknowledge/addfzknowledge`],
+  ['question after reading others', `${APP}/messageBoard/messageBoardList`],
 ] as const)
   test(`who wants to write a ${name} without a network is told before`, async ({ page, app }) => {
     await app.open(`${LISTS}/dataCollection`)
@@ -445,4 +446,15 @@ test('a form that only creates starts empty again when there is no page to go ba
     await expect(form.row('PROBLEMNAME').locator('input')).toHaveValue('')
   }
   expect(server.store.rows('QUESTION')).toHaveLength(before + 2)
+})
+
+test('whoever loses the network where it is needed is not promised work without it', async ({ page, app }) => {
+  await app.open(`${APP}/qcqf/qcqfList`)
+  await expect(top(page).getByRole('listitem').first()).toBeVisible()
+  await cutNetwork(page)
+  await top(page).getByPlaceholder(/./).first().fill('滑坡')
+  await top(page).getByRole('button', { name: '搜索' }).click()
+  await expect(top(page).getByRole('button', { name: /重试/ })).toBeVisible()
+  await page.waitForTimeout(500)
+  await expect(question(page)).toHaveCount(0)
 })

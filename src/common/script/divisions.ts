@@ -1,6 +1,6 @@
 import type { Division, Divisions } from '@/common/types'
 import { database } from '@/platform/db'
-import { goOnOffline } from './network'
+import { goOnOfflineHere } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
@@ -48,7 +48,7 @@ export const hazardDivisions: Divisions = {
   async children(of, signal) {
     const found = session.mode === 'online' && (await serverDivisions.children(of, signal))
     if (found || signal.aborted) return found || undefined
-    return (await goOnOffline()) ? localDivisions.children(of, signal) : undefined
+    return (await goOnOfflineHere()) ? localDivisions.children(of, signal) : undefined
   },
 }
 

@@ -52,6 +52,12 @@ export function goOnOffline(): Promise<boolean> {
   return (asked ??= askToGoOffline().finally(() => (asked = undefined)))
 }
 
+/** Pages that are of use without a network; on any other the question would promise too much. */
+let worksOffline: (route: string) => boolean = () => false
+const isOfUseHere = () => worksOffline(pages.stack.at(-1)?.route ?? '')
+/** The same, for a call that any page may have made. */
+export const goOnOfflineHere = async () => (session.mode === 'offline' || isOfUseHere()) && (await goOnOffline())
+
 /** The way back, asked for by the person. */
 export async function goOnOnline(): Promise<boolean> {
   if (session.mode === 'online') return true
@@ -64,9 +70,9 @@ const isTyping = () => /^(INPUT|TEXTAREA)$/.test(document.activeElement?.tagName
 
 /** `offlineWork`: whether a page is of use without a network. */
 export function watchNetwork(offlineWork: (route: string) => boolean): void {
-  const here = () => offlineWork(pages.stack.at(-1)?.route ?? '')
+  worksOffline = offlineWork
   bus.on('noAnswer', () => {
-    if (session.mode === 'online' && here() && Date.now() > quietUntil) void goOnOffline()
+    if (session.mode === 'online' && isOfUseHere() && Date.now() > quietUntil) void goOnOffline()
   })
 
   /** Said no to this return of the network; the next one is worth a question again. */
