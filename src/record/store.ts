@@ -44,13 +44,15 @@ export function together(stores: Record<string, RecordStore>): RecordStore {
           const opened = await store.open()
           if (opened && !opened.refused) {
             come[name] = opened.record ?? {}
-            show?.({ record: { ...come } })
+            if (opened.record) show?.({ record: { ...come } })
           }
           return opened
         }),
       )
       if (!answers.every(Boolean)) return undefined
-      return { record: { ...come }, refused: answers.find((answer) => answer!.refused)?.refused }
+      const refused = answers.find((answer) => answer!.refused)?.refused
+      const found = refused || Object.values(come).some((one) => Object.keys(one).length)
+      return { record: found ? { ...come } : undefined, refused }
     },
   }
 }

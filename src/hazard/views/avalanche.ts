@@ -1,5 +1,5 @@
 import { dict } from '@/record/codes'
-import { attitude, each, group, heading, ifSet, named, plain, text } from '@/record/view/table'
+import { attitude, each, group, heading, ifSet, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
@@ -65,8 +65,8 @@ export const avalanche: SurveyView = {
         ...rockMass,
         heading('控制面结构'),
         ...each(4, (n) => {
-          // Only the first is always there.
-          const shown = (field: string) => (n === 1 ? {} : ifSet(`${field}${n}`))
+          // Only the first is always there. The phone has no place for the fourth.
+          const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
           return [
             named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE'), shown('CTRLSURFTYPE')),
             attitude(
