@@ -57,7 +57,7 @@ export type InputRow =
    * `stamp`: the time of the picking goes with the day, or is picked as well. `typed`: may also be written by hand.
    * `starts`: where the wheels stand while there is no value.
    */
-  | Of<'date', { field: string; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; starts?: unknown }>
+  | Of<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
 /** Two or three numbers in one row. */
 export type PairRow = Of<
   'pair',

@@ -1,5 +1,10 @@
-import { named, plain, type ViewTable } from '@/record/view/table'
+import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
 import { sources } from '../codes'
+
+/** A report without a place is stored at 0, 0. */
+const picked: Settings = {
+  when: { fields: ['LONGITUDE', 'LATITUDE'], is: (...degrees) => degrees.some((one) => Number(one) !== 0) },
+}
 
 /** Kind and size are names already: their codes come in two forms. */
 export const report: ViewTable = {
@@ -11,8 +16,8 @@ export const report: ViewTable = {
         plain('灾险情名称', 'DANGECASETITLE'),
         plain('灾险情类型', 'ISZAIQINGORXIANQING'),
         plain('发生地点', 'HAPPENPLACE'),
-        plain('经度', 'LONGITUDE'),
-        plain('纬度', 'LATITUDE'),
+        plain('经度', 'LONGITUDE', picked),
+        plain('纬度', 'LATITUDE', picked),
         plain('灾害点名称', 'DISASTRENAME'),
         plain('灾害点类型', 'DISASTRETYPE'),
         plain('灾害点编号', 'DISASTERCODE'),
