@@ -78,7 +78,7 @@ export default defineConfig({
         scope: './',
         display: 'standalone',
         orientation: 'any',
-        theme_color: '#005fd0',
+        theme_color: '#0070f0',
         background_color: '#f3f5f9',
         icons: [
           { src: 'static/img/app-192.png', sizes: '192x192', type: 'image/png' },

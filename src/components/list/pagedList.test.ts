@@ -45,6 +45,32 @@ it('appends page after page until the total is there', async () => {
   expect(calls.map((call) => call.page)).toEqual([1, 2])
 })
 
+it('reads again what is there without beginning anew', async () => {
+  const { list, calls, last } = server([1, 2, 3, 4, 5, 6])
+  list.restart()
+  await last().answer()
+  list.next()
+  await last().answer()
+  const { generation } = list
+  list.refresh()
+  expect(list.rows).toEqual([1, 2, 3, 4])
+  await last().answer(false)
+  expect([list.rows, list.state]).toEqual([[1, 2, 3, 4], 'failed'])
+  // Another try does the same, and the next page follows what was read.
+  list.next()
+  await last().answer()
+  list.next()
+  await last().answer()
+  expect([list.rows, list.state, list.generation]).toEqual([[1, 2, 3, 4, 5, 6], 'end', generation])
+  expect(calls.map(({ page, size }) => [page, size])).toEqual([
+    [1, 2],
+    [2, 2],
+    [1, 4],
+    [1, 4],
+    [3, 2],
+  ])
+})
+
 it('keeps the rows after a failure and asks for the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()

@@ -5,6 +5,8 @@ import type { ListSource, PagedList } from '@/common/types'
 export interface List<Q, T> extends PagedList<Q, T> {
   /** Counts the restarts: whoever draws the list goes to its top when this changes. */
   readonly generation: number
+  /** Reads again what is there, which stays in its place. */
+  refresh(): Promise<void>
 }
 
 /** The engine of every list, without a page around it. */
@@ -13,6 +15,10 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
   const size = source.size === 'whole' ? 0 : (source.size ?? 10)
   let loaded = 0
   let asked: Q
+  /** Of two loads only the later one counts. */
+  let turn = 0
+  /** Rows are there that have to be read again. */
+  let old = false
 
   const list = shallowReactive({
     rows: reactive<unknown[]>([]) as T[],
@@ -24,6 +30,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     async restart() {
       list.generation++
       loaded = 0
+      old = false
       // What is typed later belongs to the next search, not to the next page of this one.
       asked = util.deepCopy(toRaw(list.filter))
       if (!source.keepRows) list.rows = reactive<unknown[]>([]) as T[]
@@ -33,33 +40,42 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     async next() {
       if (list.generation && (list.state === 'more' || list.state === 'failed')) await load()
     },
+
+    async refresh() {
+      if (!loaded) return list.restart()
+      old = true
+      await load()
+    },
   })
 
   async function load(): Promise<void> {
-    const { generation } = list
-    const page = loaded + 1
+    const mine = ++turn
+    // What took several pages comes back as one.
+    const pages = old ? loaded : 1
+    const page = old ? 1 : loaded + 1
     list.state = 'loading'
     let reply: Awaited<ReturnType<typeof source.load>>
     let rows: T[] | undefined
     try {
-      reply = await source.load({ page, size, filter: asked })
+      reply = await source.load({ page, size: size * pages, filter: asked })
       // Some servers have nothing in place of an empty list.
       rows = reply && [...(reply.rows ?? [])]
     } catch (error) {
       // A list that neither ends nor fails would ask again for ever.
       util.error(error)
     }
-    if (generation !== list.generation) return
+    if (mine !== turn) return
     if (!reply || !rows) {
       list.state = 'failed'
       return
     }
-    loaded = page
+    loaded = old ? pages : page
+    old = false
     if (page === 1) list.rows = reactive<unknown[]>(rows) as T[]
     else list.rows.push(...rows)
     list.total = Number(reply.total) || 0
-    const shown = source.totalCounts === 'pages' ? page : list.rows.length
-    list.state = whole || rows.length < size || (list.total && shown >= list.total) ? 'end' : 'more'
+    const shown = source.totalCounts === 'pages' ? loaded : list.rows.length
+    list.state = whole || rows.length < size * pages || (list.total && shown >= list.total) ? 'end' : 'more'
   }
 
   return list

@@ -22,6 +22,16 @@ export function actionsOf(e: Examine): Action[] {
   ]
 }
 
+/** The action that brings the person forward; none where only waiting is left. */
+export function nextOf(e: Examine): Action | undefined {
+  const actions = actionsOf(e)
+  // Once there are marks, nobody needs the card to get in.
+  const over = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
+  return (['payTheory', 'payPractice', ...(over ? [] : ['card' as const])] as const).find((one) =>
+    actions.includes(one),
+  )
+}
+
 /** From one hour before the theory examination on. An unreadable time refuses nobody. */
 export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
   const start = serverTime(examTheoryTime)

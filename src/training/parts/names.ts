@@ -27,6 +27,19 @@ export const examStates: Names = {
   10: '制证未通过',
   11: '补考中',
 }
+
+/** Red: refused. Amber: something is owed. Green: reached. Blue: under way. */
+export function signupColour(code: unknown): string {
+  if (isOneOf(code, 1)) return 'var(--bad)'
+  if (isOneOf(code, 2)) return 'var(--warn)'
+  return isOneOf(code, 4) ? 'var(--good)' : 'var(--brand-deep)'
+}
+export function examColour(code: unknown): string {
+  if (isOneOf(code, 3, 10)) return 'var(--bad)'
+  if (isOneOf(code, 4, 11)) return 'var(--warn)'
+  return isOneOf(code, 2, 5, 8, 9) ? 'var(--good)' : 'var(--brand-deep)'
+}
+
 export const results: Names = {
   1: '合格',
   2: '不合格',
@@ -41,6 +54,9 @@ export const results: Names = {
 export const nameOf = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
 
 export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => sameCode(c, code))
+
+/** '' where no amount is known. */
+export const money = (amount: unknown): string => (sameCode(amount, '') ? '' : `￥${String(amount)}`)
 
 /** Lines of a card from label and text. */
 export const linesOf = (texts: Record<string, unknown>): CardLine[] =>

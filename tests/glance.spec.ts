@@ -1,0 +1,215 @@
+/* What people read at a glance: sizes, places and colours, each at the width where it went wrong. */
+import type { Locator, Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
+const cards = (page: Page) => top(page).getByRole('article')
+const VIEWS = 'pages/application/AuditList/common'
+
+/** Something with this text can be read on the screen now. */
+const isRead = (page: Page, text: string) =>
+  page.evaluate(
+    (text) =>
+      [...document.querySelectorAll('body *')].some((one) => {
+        const own = [...one.childNodes].find((node) => node.nodeType === 3 && node.textContent!.includes(text))
+        if (!own) return false
+        const range = document.createRange()
+        range.selectNodeContents(own)
+        const { left, top, width, height } = range.getBoundingClientRect()
+        const there = document.elementFromPoint(left + width / 2, top + height / 2)
+        return Boolean(there && (one.contains(there) || there.contains(one)))
+      }),
+    text,
+  )
+/** Size in which a text is written, the largest if it stands in several places. */
+const sizeOf = async (page: Page, text: string) =>
+  Math.max(
+    ...(await top(page)
+      .getByText(text)
+      .evaluateAll((all) => all.map((one) => parseFloat(getComputedStyle(one).fontSize)))),
+  )
+/** Lines that a part of an element's text takes. */
+const linesOf = (place: Locator, part: string) =>
+  place.evaluate((one, part) => {
+    const walker = document.createTreeWalker(one, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) {
+      const at = walker.currentNode.textContent!.indexOf(part)
+      if (at < 0) continue
+      const range = document.createRange()
+      range.setStart(walker.currentNode, at)
+      range.setEnd(walker.currentNode, at + part.length)
+      return new Set([...range.getClientRects()].map(({ top }) => Math.round(top))).size
+    }
+    return 0
+  }, part)
+
+// ---- marking sheets
+
+test.describe(() => {
+  test.use({ permissions: ['camera'] })
+  test.beforeEach(({ app }) => app.signIn('examiner'))
+
+  test('the marking sheet shows large whom one is marking, also further down', async ({ page, app, server }) => {
+    const examiner = server.accounts.find((a) => a.account === 'kaoping')!
+    const { id, idCard, subjectName } = server.store.rows('examinee').find((e) => e.name === '何静')!
+    server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
+    await page.setViewportSize({ width: 320, height: 533 })
+    await app.open('pages/appraisal/detail/Operat', { id })
+    await expect(top(page).getByText('工具选择错误')).toBeVisible()
+    expect(await sizeOf(page, '何静')).toBeGreaterThan(await sizeOf(page, subjectName))
+    await button(page, '考生签字').scrollIntoViewIfNeeded()
+    await expect.poll(() => isRead(page, '何静')).toBe(true)
+  })
+
+  test('the list of examinees keeps its place after a sheet, and says how many are done', async ({ page, app }) => {
+    await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+    const [one, next] = ['安全用具使用', '作业现场应急处置'].map((hasText) =>
+      cards(page).filter({ hasText: '何静' }).filter({ hasText }),
+    ) as [Locator, Locator]
+    await next.scrollIntoViewIfNeeded()
+    await one.getByRole('button').click()
+    await expect(page.locator('video')).toHaveJSProperty('readyState', 4)
+    await button(page, '开始验证').click()
+    await expect(top(page).getByText('工具选择错误')).toBeVisible()
+    for (const who of ['考评员签字', '考生签字']) {
+      await button(page, who).click()
+      const pad = page.locator('.van-signature canvas')
+      await pad.evaluate((canvas) => {
+        const { left, top } = canvas.getBoundingClientRect()
+        const touch = (type: string, x: number, y: number) => {
+          const at = new Touch({ identifier: 1, target: canvas, clientX: left + x, clientY: top + y })
+          canvas.dispatchEvent(new TouchEvent(type, { touches: [at], changedTouches: [at], cancelable: true }))
+        }
+        touch('touchstart', 20, 20)
+        touch('touchmove', 120, 90)
+        touch('touchmove', 200, 40)
+        touch('touchend', 200, 40)
+      })
+      await page.getByRole('button', { name: '确认' }).click()
+      await expect(button(page, who).getByAltText('已签字')).toBeVisible()
+      await expect(pad).toHaveCount(0)
+    }
+    await button(page, '提交').click()
+    await page.getByRole('button', { name: '确定', exact: true }).click()
+    await expect(one).toHaveCount(0)
+    await expect(next).toBeInViewport()
+    await expect(top(page)).toContainText('已考评 1 项，共 10 项')
+  })
+})
+
+// ---- cards
+
+test.describe(() => {
+  test.beforeEach(({ app }) => app.signIn('trainee'))
+
+  test('an examination fills at most half of the screen', async ({ page, app }) => {
+    await app.open('pages/index')
+    await page.getByRole('button', { name: '考试', exact: true }).click()
+    await expect(cards(page).first()).toBeVisible()
+    const heights = await cards(page).evaluateAll((all) => all.map((one) => one.getBoundingClientRect().height))
+    expect(Math.max(...heights)).toBeLessThanOrEqual(390)
+  })
+
+  test('what is to be paid is an amount of money', async ({ page, app }) => {
+    await app.open('pages/practical/PayCost/PayCost', { id: '1', payFee: 56, xyId: '1', ksname: '考试', kstype: 1 })
+    await expect(top(page).getByText('缴费金额')).toBeVisible()
+    await expect(top(page)).toContainText(/[￥¥]\s*56/)
+  })
+})
+
+test('the main button of an approval stands out', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/AuditList/AuditList')
+  const groundOf = (name: string) =>
+    button(page, name)
+      .first()
+      .evaluate((one) => getComputedStyle(one).backgroundColor)
+  expect(await groundOf('审批')).not.toBe(await groundOf('详情'))
+})
+
+// ---- records
+
+test.describe(() => {
+  test.beforeEach(({ app }) => app.signIn('field'))
+
+  test('words and codes stand in one line', async ({ page, app, server }) => {
+    await page.setViewportSize({ width: 320, height: 533 })
+    const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
+    await app.open(`${VIEWS}/landCrackForm/landCrackForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+    await expect(top(page).getByText(UNIFIEDCODE).first()).toBeVisible()
+    expect(await linesOf(top(page).getByRole('tab', { name: '地裂缝特征' }), '地裂缝')).toBe(1)
+    expect(await linesOf(top(page).getByText(UNIFIEDCODE).first(), UNIFIEDCODE)).toBe(1)
+  })
+
+  test('without its record there are no tabs', async ({ page, app, server }) => {
+    const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
+    server.fail('LANDSLIPApi/GetFormJson', { status: 500 })
+    await app.open(`${VIEWS}/landSlipForm/landSlipForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+    await expect(top(page).getByRole('button', { name: /重试/ })).toBeVisible()
+    await expect(top(page).getByRole('tab')).toHaveCount(0)
+  })
+
+  test('a tab whose record is not known says so', async ({ page }) => {
+    await page.goto('/tests/harness/views.html')
+    await page.waitForFunction(() => 'show' in window)
+    for (const name of ['BQBR', 'ZLGC']) {
+      await page.evaluate((name) => {
+        const { show } = window as unknown as { show(name: string, props: object): void }
+        show(name, { GUID: 'unknown', UNIFIEDCODE: '' })
+      }, name)
+      await expect(page.getByText('没有查到记录')).toBeVisible()
+    }
+  })
+
+  test('a control surface that holds nothing is not there', async ({ page, app, server }) => {
+    const record = server.store.rows('DCXM_AVALANCHE')[0]!
+    for (const field of Object.keys(record)) if (/^CTRLSURF\w+4$/.test(field)) delete record[field]
+    const { SJLY, SJLYID, UNIFIEDCODE } = record
+    await app.open(`${VIEWS}/avalancheForm/avalancheForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+    await expect(top(page).getByText('类型1', { exact: true })).toBeAttached()
+    await expect(top(page).getByText(/^(类型|产状|长度\(m\)|间距\(m\))4$/)).toHaveCount(0)
+  })
+})
+
+// ---- colours and sizes
+
+test('the names of the tabs are whole with text twice as large', async ({ page, app }) => {
+  await app.signIn('trainee')
+  await app.open('pages/index')
+  const tabs = page.locator('.menu-bar button')
+  await expect(tabs).toHaveCount(4)
+  await page.evaluate(() => {
+    const sizes = [...document.querySelectorAll<HTMLElement>('body *')].map(
+      (one) => [one, parseFloat(getComputedStyle(one).fontSize)] as const,
+    )
+    for (const [one, size] of sizes) one.style.fontSize = `${size * 2}px`
+  })
+  const cut = () => tabs.evaluateAll((all) => all.filter((one) => one.scrollHeight > one.clientHeight + 1).length)
+  await expect.poll(cut).toBe(0)
+})
+
+// ---- words
+
+test('a report without a place shows no position', async ({ page, app, server }) => {
+  const report = server.store.rows('YJZH_DANGECASEINFO')[0]!
+  Object.assign(report, { LONGITUDE: 0, LATITUDE: 0 })
+  await app.signIn('field')
+  await app.open('pages/application/disasterreport/disasterdetail', { UNIFIEDCODE: report.GUID })
+  const position = top(page).locator('dl > div', { hasText: /^(经度|纬度)/ })
+  await expect(top(page).getByText(report.DANGECASETITLE).first()).toBeVisible()
+  await expect(position.filter({ hasText: /度\s*0$/ })).toHaveCount(0)
+})
+
+test('the survey day of a slope is a day', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_SLOPE')[0]!
+  record.FILLTABLEDATE = '2023-06-18 10:11:12'
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/common/slopeForm/slopeForm', {
+    sjly: 3,
+    sjlyid: record.F_DCXMID,
+    UNIFIEDCODE: record.UNIFIEDCODE,
+    origin: 'st',
+  })
+  await expect(top(page).locator('[data-field="FILLTABLEDATE"] input')).toHaveValue('2023-06-18')
+})
