@@ -3,9 +3,22 @@ import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import type { BridgeFrame } from '../src/platform/types'
-import { expect, test, type App } from './fixture'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
+import { shared } from '../backend/settings'
+import { expect, test as base, type App } from './fixture'
+import { makePhone, type Phone } from './killed'
+
+const test = base.extend<{ phone: Phone }>({
+  phone: async ({ launchOptions }, use) => {
+    const phone = makePhone(launchOptions)
+    await use(phone)
+    await phone.end()
+  },
+})
 
 type Ground = Window & { map: OlMap }
+type Server = Parameters<Parameters<typeof test>[2]>[0]['server']
 const top = (page: Page) => page.locator('.page:not([inert])')
 const view = (page: Page) => page.frameLocator('.webview iframe')
 const button = (page: Page, name: string) => view(page).getByRole('button', { name, exact: true })
@@ -18,7 +31,12 @@ async function mapOf(page: Page): Promise<Frame> {
 }
 async function openRanges(page: Page, app: App) {
   await app.signIn('field')
-  await app.open('pages/application/dataCollection/selectXM')
+  await app.open(PROJECTS)
+  return toRanges(page)
+}
+const PROJECTS = 'pages/application/dataCollection/selectXM'
+/** Those of the first point of a project. */
+async function toRanges(page: Page) {
   await top(page).getByText('都江堰市10万调查项目').click()
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   return mapOf(page)
@@ -131,4 +149,154 @@ test('the radius of a circle can be read beside its area', async ({ page, app })
   await expect(radius).toHaveText(/km$/)
   const [a, r] = [(await area.boundingBox())!, (await radius.boundingBox())!]
   expect(r.y + r.height).toBeLessThanOrEqual(a.y)
+})
+
+// ---- half an hour of work in the rain
+
+const drawn = (frame: Frame) =>
+  frame.evaluate(() => {
+    const layer = (window as unknown as Ground).map.getAllLayers().find((one) => one.get('name') === 'drawLayer')
+    return (layer as VectorLayer).getSource()!.getFeatures().length
+  })
+const stored = (server: Server) =>
+  server.store.rows('SPATIALINFO_HISTORY').map(({ BOUNDARY }) => JSON.parse(String(BOUNDARY)).length as number)
+const OTHER = [
+  [60, 190],
+  [200, 190],
+  [150, 260],
+]
+
+test('what was drawn comes back after a sudden end of the app, also a shape in hand, until it is saved', async ({
+  phone,
+  server,
+}) => {
+  test.slow()
+  const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)
+  async function open() {
+    const page = await phone.start()
+    await page.goto(`${server.origin}/settings.json`)
+    await page.evaluate((session) => {
+      for (const [key, value] of Object.entries(session)) localStorage.setItem(`app:${key}`, JSON.stringify(value))
+    }, session)
+    await page.goto(`${server.origin}/#/${PROJECTS}`)
+    return { page, frame: await toRanges(page) }
+  }
+  const before = stored(server).length
+  const first = await open()
+  await first.page.mouse.click(5, 200)
+  await button(first.page, '威胁范围')
+    .or(view(first.page).getByRole('checkbox', { name: '威胁范围' }))
+    .click()
+  await expect(button(first.page, '保存')).toBeEnabled()
+  await button(first.page, '多边形').click()
+  for (const [x, y] of TRIANGLE) await first.page.mouse.click(x!, y!)
+  await button(first.page, '结束画图').click()
+  await button(first.page, '多边形').click()
+  for (const [x, y] of OTHER) await first.page.mouse.click(x!, y!)
+  await first.page.waitForTimeout(1500)
+  await phone.kill()
+
+  const { page, frame } = await open()
+  // Nothing is lost before the answer either.
+  await expect(page.getByRole('button', { name: '恢复', exact: true })).toBeVisible()
+  await phone.kill()
+  const again = await open()
+  await again.page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect.poll(() => drawn(again.frame)).toBe(2)
+  await expect(view(again.page).getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
+  await button(again.page, '保存').click()
+  await expect(again.page.getByText('保存成功！')).toBeVisible()
+  expect(stored(server).slice(before)).toEqual([2])
+  void [page, frame]
+
+  await phone.kill()
+  const last = await open()
+  await last.page.waitForTimeout(1000)
+  await expect(last.page.getByRole('alertdialog')).toBeHidden()
+})
+
+test('a range that a colleague has changed meanwhile is asked about, and both can stay', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const row = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
+  const [mine] = JSON.parse(row.BOUNDARY)
+  const theirs = { ...mine, Coordinates: 'POLYGON((103.61 31.01,103.62 31.01,103.62 31.02,103.61 31.01))' }
+  row.BOUNDARY = JSON.stringify([theirs])
+
+  await draw(page, OTHER)
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '取消' }).click()
+  expect(JSON.parse(row.BOUNDARY)).toEqual([theirs])
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '两个都保留' }).click()
+  await expect.poll(() => JSON.parse(row.BOUNDARY).length).toBe(3)
+  expect(JSON.parse(row.BOUNDARY)).toContainEqual(theirs)
+  expect(JSON.parse(row.BOUNDARY)).toContainEqual(mine)
+})
+
+test('begun with a network, a range is saved on the phone when it goes, and changes the same record later', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const before = stored(server)
+
+  // The app's own files would come from its service worker.
+  const gone = /\/api\/|settings\.json/
+  await page.route(gone, (route) => route.abort())
+  await draw(page, OTHER)
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await expect(page.getByText('范围表修改成功！')).toBeVisible()
+  await page.goBack()
+  await expect(page.locator('.webview iframe')).toHaveCount(0)
+  expect(stored(server)).toEqual(before)
+
+  await page.unroute(gone)
+  await app.open('pages/user/offlineData/offlineData')
+  await top(page).getByRole('button', { name: '上传' }).click()
+  await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
+})
+
+test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {
+  await openRanges(page, app)
+  const before = stored(server).length
+  await draw(page)
+  server.fail('GetDataLayer', { delay: 2000, times: 1 })
+  server.fail('SaveFormSH', { delay: 2000, times: 1 })
+  await button(page, '保存').click()
+  await page.goBack()
+  await expect(page.getByText('正在保存')).toBeVisible()
+  await expect(page.getByRole('alertdialog')).toBeHidden()
+  await page.goBack()
+  await expect(top(page).getByRole('listitem').first()).toBeVisible()
+  await expect.poll(() => stored(server).slice(before)).toEqual([1])
+  await expect(page.locator('.webview iframe')).toHaveCount(0)
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  const frame = await mapOf(page)
+  await expect.poll(() => drawn(frame)).toBe(1)
+  await expect(page.getByRole('alertdialog')).toBeHidden()
+})
+
+test('a shape drawn during a save is not taken for saved', async ({ page, app, server }) => {
+  await openRanges(page, app)
+  await draw(page)
+  server.fail('SaveFormSH', { delay: 4000, times: 1 })
+  await button(page, '保存').click()
+  await draw(page, OTHER)
+  await button(page, '结束画图').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })

@@ -1,4 +1,6 @@
-/* The layers on which the ranges of a hazard point are drawn. */
+/* The layers on which the ranges of a hazard point are drawn, and what their map and the page around it agree on. */
+import type { Row } from '@/platform/types'
+
 export interface RangeLayer {
   SPATIALNAME: string
   LAYERID: string
@@ -10,3 +12,12 @@ export const rangeLayers: RangeLayer[] = [
   { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b', colour: 'rgba(255,193,0,0.8)' },
   { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
 ]
+
+/** What the page around the map of ranges does for it; the map finds it as `host` in the options of its web-view. */
+export interface RangeHost {
+  isOnline(): boolean
+  /** Asks the person whether to go on without the network that is gone; true: from here on the phone is the place. */
+  goOnOffline(): Promise<boolean>
+  /** Puts ranges that were read from the server onto the phone, as a download would. false: it did not work. */
+  takeAlong(ranges: Row[]): Promise<boolean>
+}

@@ -245,6 +245,8 @@ export interface FrameBridge {
   load(path: string): void
   /** Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed. */
   overlay(close: () => void): () => void
+  /** The web page stays, unseen, until this work has ended, even when its web-view is closed meanwhile. */
+  finish(work: Promise<unknown>): void
   db: Database
   files: Files
   device: Device

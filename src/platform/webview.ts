@@ -17,6 +17,9 @@ export interface View {
   frame?: BridgeFrame
   /** Handlers until the first load, undefined afterwards. */
   waiting?: (() => void)[]
+  /** What it still has to finish. */
+  readonly work: Set<Promise<unknown>>
+  closed?: true
 }
 
 export const views = shallowReactive<View[]>([])
@@ -41,9 +44,10 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       state.shown = false
     },
     close() {
-      open.forEach((closed) => closed())
-      const at = views.indexOf(view)
-      if (at >= 0) views.splice(at, 1)
+      open.splice(0).forEach((closed) => closed())
+      state.shown = false
+      view.closed = true
+      if (!view.work.size) remove()
     },
     style(s) {
       const title = s.title && { ...state.style.title, ...s.title }
@@ -59,6 +63,10 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       else f()
     },
   }
+  const remove = () => {
+    const at = views.indexOf(view)
+    if (at >= 0) views.splice(at, 1)
+  }
   const owner = stack.at(-1)
   const acts = actsOf(owner)
   const view: View = markRaw({
@@ -67,6 +75,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
     address: addressOf(path),
     state,
     waiting: [],
+    work: new Set(),
     bridge: {
       self,
       pages: acts,
@@ -83,6 +92,14 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
         open.push(closed)
         return closed
       },
+      finish(work) {
+        view.work.add(work)
+        const ended = () => {
+          view.work.delete(work)
+          if (view.closed && !view.work.size) remove()
+        }
+        void work.then(ended, ended)
+      },
       db: database,
       files,
       device,
@@ -96,7 +113,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
 
 export const webviews: Webviews = {
   create,
-  byId: (id) => views.find((view) => view.bridge.self.id === id)?.bridge.self,
+  byId: (id) => views.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
 }
 
 /** Before the web page runs: the element has only just come into the document. */

@@ -6,6 +6,16 @@ import { familyOf, type RecordSource } from '../records'
 import { plan } from './dataSet'
 import { storeRow } from './storeRow'
 
+/** What lies on the phone already stays as it is when it holds changes that nobody else has. */
+export async function takeRangesAlong(ranges: Row[]): Promise<boolean> {
+  const store = storeRow(async (_, loses) => !loses)
+  for (const row of plan({ 灾害点范围: ranges })) {
+    const end = await store(row)
+    if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
+  }
+  return true
+}
+
 /**
  * `record`: as the server sent it; `read` and `save`: where it came from and would go to. What lies on the phone already
  * stays as it is. false: it cannot go along.

@@ -134,8 +134,10 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
   there.lost = true
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
   there.lost = false
+  // It may have been drawn on since.
+  await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,1]'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1]', SUBCODE: 'c' }])
+  expect(there.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1,1]', SUBCODE: 'c' }])
 
   there.ranges[0]!.BOUNDARY = '[1,2]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[3]', ISUPLOAD = '3'` })

@@ -2,10 +2,13 @@
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import GeometryCollection from 'ol/geom/GeometryCollection.js'
+import LineString from 'ol/geom/LineString.js'
+import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { completeSketch } from './selecting'
+import { canFinishSketch, completeSketch } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
+import { dress } from './styles'
 import { AREA, addFeatureNameLayer, createMeasureTooltip, dropTips, showMeasureTooltip, writeName } from './tips'
 import { dropTransform } from './transform'
 
@@ -13,18 +16,31 @@ import { dropTransform } from './transform'
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)
 
-/** The drawn shapes as they are now, one just being drawn included; the tips stay. */
+/** What stands of a shape that is being drawn, without the corner that follows the finger. */
+function sketched(e: EditorState): Feature[] {
+  const geometry = canFinishSketch(e) && e.sketch!.getGeometry()!.clone()
+  if (geometry instanceof LineString) geometry.setCoordinates(geometry.getCoordinates().slice(0, -1))
+  else if (geometry instanceof Polygon) {
+    const [ring = []] = geometry.getCoordinates()
+    geometry.setCoordinates([[...ring.slice(0, -2), ring[0]!]])
+  } else return []
+  const feature = new Feature({ geometry, featureName: '' })
+  dress(e, feature)
+  return [feature]
+}
+
+/** The drawn shapes as they are now, one just being drawn included; asking changes nothing. */
 export function listFeatures(e: EditorState): DrawFeature[] {
-  completeSketch(e)
-  return e.vectorDrawSource.getFeatures().map((feature) => {
+  return [...e.vectorDrawSource.getFeatures(), ...sketched(e)].map((feature) => {
     const record = toDrawFeature(feature)
     origins.set(record, feature.get('origin'))
     return record
   })
 }
 
-/** The same, with the map tidied: marks, handles and tips go, the shapes stay. */
+/** The same, with the map tidied: the shape in hand is completed; marks, handles and tips go, the shapes stay. */
 export function getFeatrues(e: EditorState): DrawFeature[] {
+  completeSketch(e)
   const list = listFeatures(e)
   clearPointLayer(e)
   dropTransform(e)

@@ -80,8 +80,8 @@ export function decorate(feature: Feature) {
   else setLineStringAStyle(feature, line!)
 }
 
-/** Gives a finished shape its look and makes it one of the drawn shapes. */
-export function addFeature(e: EditorState, feature: Feature) {
+/** The look of the running tool. */
+export function dress(e: EditorState, feature: Feature) {
   feature.set('linetype', 'solid')
   // Smoothing itself waits for the finish step.
   if (!e.isSmooth || e.toolType === 'PolygonB') feature.set('borderNoSmooth', true)
@@ -97,5 +97,10 @@ export function addFeature(e: EditorState, feature: Feature) {
     if (e.toolType === 'Point') style.setImage(dot(3, FillColor, DOT_RIM))
     feature.setStyle(style)
   }
+}
+
+/** Gives a finished shape its look and makes it one of the drawn shapes. */
+export function addFeature(e: EditorState, feature: Feature) {
+  dress(e, feature)
   e.featuresBak.push(feature)
 }

@@ -4,9 +4,10 @@ import { typeIcon } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
 import { changedStatus } from '@/core/uploadStatus'
 import type { Database, Messages, Row } from '@/platform/types'
+import { fromDrawFeature } from '../editor/drawFeature'
 import type { DrawFeature } from '../editor/shapes'
 import { $db } from '../web/db'
-import { webRequests } from '../web/requests'
+import { webRequests, type Read } from '../web/requests'
 import { serverUrl } from '../web/settings'
 
 /** What the host hands over. */
@@ -32,8 +33,13 @@ export interface StoredRange {
 export interface RangeStore {
   /** Undefined: not known, and nothing may be written over it. */
   load(layer: RangeLayer): Promise<StoredRange[] | undefined>
-  /** Without a record a new one is made. The result is what is stored now; undefined after a failure. */
-  save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange): Promise<StoredRange | undefined>
+  /** The same right before a save, without a word to the person. */
+  again(layer: RangeLayer): Promise<StoredRange[] | undefined>
+  /**
+   * Without a record a new one is made; `tried`: what an earlier try of it has sent without hearing back. The result is
+   * what is stored now, or why it is not; '': nobody answered.
+   */
+  save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
   /** What the person reads after a save. */
   outcome(saved: boolean, isNew: boolean): string
 }
@@ -57,43 +63,41 @@ export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string
     : { ...common, SUBCODE: h.Code }
 }
 
-function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
-  const { getData, getPostData } = webRequests(messages)
+interface LayerReply {
+  resultdata?: Row[]
+}
+
+export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
+  const { tryData, getData, getPostData } = webRequests(messages)
   const approval = isForApproval(h.Type)
-  /** New records, by layer, whose save had no answer: the server may have made them all the same. */
-  const unanswered = new Map<string, string>()
+  const address = ({ LAYERID }: RangeLayer) => {
+    const table = approval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
+    return serverUrl(`/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(h.Code) })}`)
+  }
+  function rangesIn(read: Read<LayerReply> | string): StoredRange[] | undefined {
+    // A refusal is handed on whole; it says nothing about what is stored.
+    if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
+    return (read.result?.resultdata ?? []).map((row) => ({
+      key: String(row[approval ? 'GUID' : 'SPATIALID']),
+      BOUNDARY: row.BOUNDARY,
+    }))
+  }
   return {
-    async load({ LAYERID }) {
-      const table = approval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
-      const query = new URLSearchParams({ layerid: LAYERID, sjlyid: String(h.Code) })
-      const read = await getData<{ resultdata?: Row[] }>(serverUrl(`/api/${table}/GetDataLayer?${query}`))
-      // A refusal is handed on whole; it says nothing about what is stored.
-      if (!read.ok || (read.result && 'Success' in read.result)) return undefined
-      return (read.result?.resultdata ?? []).map((row) => ({
-        key: String(row[approval ? 'GUID' : 'SPATIALID']),
-        BOUNDARY: row.BOUNDARY,
-      }))
-    },
+    load: async (layer) => rangesIn(await getData<LayerReply>(address(layer))),
+    again: async (layer) => rangesIn(await tryData<LayerReply>(address(layer))),
     async save(layer, BOUNDARY, record) {
-      const before = record ? undefined : unanswered.get(layer.LAYERID)
-      if (before) {
-        const there = await this.load(layer)
-        if (!there) return undefined
-        record = there.find((one) => one.BOUNDARY === before)
-      }
-      if (!record) unanswered.set(layer.LAYERID, BOUNDARY)
       const operation = approval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
-      const reply = await getPostData<{ type?: unknown; resultdata?: unknown }>(
+      const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
         onlineBody(h, layer, BOUNDARY),
       )
-      if (!reply || Number(reply.type) !== 1) return undefined
-      unanswered.delete(layer.LAYERID)
+      if (!reply) return ''
+      if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
       // The server kept the key to itself: the layer knows it.
-      return (await this.load(layer))?.[0] ?? { key: '', BOUNDARY }
+      return (await this.again(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
     },
     outcome: (saved) => (saved ? '保存成功！' : '保存失败！'),
   }
@@ -101,20 +105,28 @@ function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
 
 const TABLE = 'tbl_spatialinfo_history'
 
-function localStore(h: RangeHandover, database: Database): RangeStore {
+/** `moved`: its records were read from the server, which may have several on a layer. */
+export function localStore(h: RangeHandover, database: Database, moved = false): RangeStore {
   const db = $db(database)
   const { UNIFIEDCODE } = h.rowData
   const stored = (row: Row): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
+  async function load({ SPATIALNAME }: RangeLayer) {
+    const found = await db.queryAll(`SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY id`, [
+      UNIFIEDCODE,
+      SPATIALNAME,
+    ])
+    // One row a layer; a damaged one stays as it is beside its successor.
+    return found.ok
+      ? found.rows
+          .map(stored)
+          .filter(isReadable)
+          .slice(0, moved ? undefined : 1)
+      : undefined
+  }
   return {
-    async load({ SPATIALNAME }) {
-      const found = await db.queryAll(`SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY id`, [
-        UNIFIEDCODE,
-        SPATIALNAME,
-      ])
-      // One row a layer; a damaged one stays as it is beside its successor.
-      return found.ok ? found.rows.map(stored).filter(isReadable).slice(0, 1) : undefined
-    },
-    async save(layer, BOUNDARY, record) {
+    load,
+    again: load,
+    async save(layer, BOUNDARY, record, tried) {
       const row: Row = {
         ...about(h, layer, BOUNDARY),
         SUBCODE: UNIFIEDCODE,
@@ -131,19 +143,36 @@ function localStore(h: RangeHandover, database: Database): RangeStore {
       if (record?.row) {
         const changed = { ...row, ...changedStatus(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
-        if (!ran.ok) return undefined
+        if (!ran.ok) return ''
         // None: a download has put another row in its place meanwhile.
         if (ran.changes) return stored({ ...record.row, ...changed })
       }
-      const fresh = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
-      return (await db.add(TABLE, fresh)).ok ? stored(fresh) : undefined
+      const fresh: Row = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
+      // The upload looks for it before it makes another one.
+      if (tried)
+        await db.queryAll(`INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES ('came', ?, ?)`, [
+          fresh.GUID,
+          JSON.stringify({ ...fresh, BOUNDARY: tried }),
+        ])
+      return (await db.add(TABLE, fresh)).ok ? stored(fresh) : ''
     },
-    outcome: (saved, isNew) => `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！`,
+    outcome(saved, isNew) {
+      const place = saved && moved ? '已保存在手机上，有网络后请上传' : ''
+      return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${place}`
+    },
   }
 }
 
-export const rangeStore = (h: RangeHandover, database: Database, messages: Messages): RangeStore =>
-  h.loginflag ? onlineStore(h, messages) : localStore(h, database)
+/** Ranges of the server as rows of the phone. */
+export const asRows = (h: RangeHandover, layer: RangeLayer, ranges: StoredRange[]): Row[] =>
+  ranges.map(({ key, BOUNDARY }) => ({
+    ...about(h, layer, BOUNDARY),
+    SUBCODE: h.rowData.UNIFIEDCODE,
+    SJLY: h.Type,
+    SJLYID: h.Code,
+    GUID: key,
+    SPATIALID: key,
+  }))
 
 // ---- what is in a record
 
@@ -157,7 +186,7 @@ export function readBoundary(text: unknown): DrawFeature[] | undefined {
     return undefined
   }
 }
-const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
+export const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
 
 /** Order means nothing in a list of shapes. */
 export const sameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
@@ -172,6 +201,35 @@ export interface LoadedRange {
   /** Its shapes as they were drawn. */
   drawn: DrawFeature[]
 }
+
+const keyOf = ({ stored }: LoadedRange) => stored.key
+
+/** Whether somebody else has changed the layer since it was loaded. `sent`: what may have arrived from here. */
+export const isChangedThere = (records: LoadedRange[], there: StoredRange[], sent: string[]): boolean =>
+  records.some((record) => !there.some(({ key }) => key === keyOf(record))) ||
+  there.some(
+    ({ key, BOUNDARY }) =>
+      !sent.includes(BOUNDARY) && !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
+  )
+
+/** The records as they are stored by now; those that are known stay the same objects, to which their shapes belong. */
+export const adopt = (records: LoadedRange[], there: StoredRange[]): LoadedRange[] =>
+  there.map((stored) => {
+    const known = records.find((record) => keyOf(record) === stored.key)
+    if (known?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(known, { stored })
+    const list = readBoundary(stored.BOUNDARY) ?? []
+    const kept = list.filter((shape) => !fromDrawFeature(shape))
+    const drawn = list.filter((shape) => !kept.includes(shape))
+    return Object.assign(known ?? {}, { stored, kept, drawn })
+  })
+
+/** Shapes that somebody else has drawn since, record by record. */
+export function newShapes(records: LoadedRange[], there: StoredRange[]): DrawFeature[][] {
+  const shapesOf = ({ BOUNDARY }: StoredRange) => readBoundary(BOUNDARY) ?? []
+  const before = new Set(records.flatMap(({ stored }) => shapesOf(stored)).map((shape) => JSON.stringify(shape)))
+  return there.map((one) => shapesOf(one).filter((shape) => !before.has(JSON.stringify(shape))))
+}
+
 export interface Write {
   BOUNDARY: string
   record?: LoadedRange

@@ -39,25 +39,25 @@ export function webRequests(messages: Messages) {
   const getJSON = (url: string, authorization = token()) =>
     http.request({ url, method: 'GET', header: { Authorization: authorization } })
 
+  /** One try of a read; a text says what went wrong, and to nobody else. */
+  async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
+    const reply = await getJSON(address)
+    if (!succeeded(reply)) return `无法访问 ${field}_url`
+    const result = decoded(cfGetApiData(reply.data))
+    if (isObj(result) && 'errorcode' in result) return `数据${field}获取失败`
+    return { ok: true, result: (result || undefined) as T | undefined }
+  }
+
   /**
    * A read: asked twice, then reported to the person. `field` names the data in that report. A failed one is told apart
    * from an empty result, which has no `result`.
    */
   async function getData<T>(url: string, param: unknown = '', field = ''): Promise<Read<T>> {
     const address = url + (typeof param === 'object' ? encodeURIComponent(JSON.stringify(param)) : String(param))
-    let report = ''
-    for (let attempt = 0; attempt < 2; attempt++) {
-      const reply = await getJSON(address)
-      if (!succeeded(reply)) {
-        report = `无法访问 ${field}_url`
-        continue
-      }
-      const result = decoded(cfGetApiData(reply.data))
-      if (!isObj(result) || !('errorcode' in result))
-        return { ok: true, result: (result || undefined) as T | undefined }
-      report = `数据${field}获取失败`
-    }
-    void alert(report)
+    let read = await tryData<T>(address, field)
+    if (typeof read === 'string') read = await tryData<T>(address, field)
+    if (typeof read !== 'string') return read
+    void alert(read)
     return { ok: false }
   }
 
@@ -82,5 +82,5 @@ export function webRequests(messages: Messages) {
     return !!reply && Number(reply.type) === 1
   }
 
-  return { getJSON, getData, getPostData, accepted }
+  return { getJSON, tryData, getData, getPostData, accepted }
 }

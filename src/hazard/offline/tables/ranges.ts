@@ -44,10 +44,12 @@ export default {
     show: (_, value) => shapes(value),
   }),
 
-  async find({ own, known }) {
+  async find({ own, came, known }) {
     const { keyName } = await sourceOf(own)
     const key = known ? textOf(own[keyName]) : ''
-    const record = await stored(own, (one) => (key ? textOf(one[keyName]) === key : one.BOUNDARY === own.BOUNDARY))
+    // An earlier try may have got there, and more was drawn since.
+    const sent = [own.BOUNDARY, came?.BOUNDARY]
+    const record = await stored(own, (one) => (key ? textOf(one[keyName]) === key : sent.includes(one.BOUNDARY)))
     // What names the range and its point is spelled otherwise there.
     const there = record && { ...own, BOUNDARY: record.BOUNDARY }
     return { key: key || textOf(record?.[keyName] ?? ''), record: there }

@@ -1,0 +1,296 @@
+/* The drawing of one layer of ranges, from its loading to its save; what is not saved yet outlives the app. */
+import { computed, onUnmounted, ref, shallowRef } from 'vue'
+import { rangeLayers, type RangeHost, type RangeLayer } from '@/core/ranges'
+import { keepWriting, kept } from '@/platform/kept'
+import type { FrameBridge } from '@/platform/types'
+import { rest, stateOf, type VectorEditor } from '../editor/editor'
+import { listFeatures, originOf } from '../editor/featureList'
+import type { DrawFeature } from '../editor/shapes'
+import {
+  adopt,
+  asRows,
+  isChangedThere,
+  isReadable,
+  localStore,
+  newShapes,
+  onlineStore,
+  planSave,
+  readBoundary,
+  sameShapes,
+  type LoadedRange,
+  type RangeHandover,
+  type StoredRange,
+} from './ranges'
+
+/** What was drawn and not saved. */
+interface Draft {
+  LAYERID: string
+  /** Read from the server, not from the phone. */
+  online: boolean
+  /** What the layer held when it was loaded; nothing: it did not load. */
+  records?: LoadedRange[]
+  /** `of`: place of its record; -1: newly drawn. */
+  shapes: { of: number; shape: DrawFeature }[]
+  /** Texts that were sent, of which nobody knows whether they have arrived. */
+  sent: string[]
+}
+
+const TITLE = '提示'
+
+export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => VectorEditor, showPoint: () => void) {
+  const { messages } = bridge
+  const host = () => bridge.self.options.host as RangeHost | undefined
+  let online = h.loginflag
+  let store = online ? onlineStore(h, messages) : localStore(h, bridge.db)
+
+  const current = shallowRef(rangeLayers[0]!)
+  const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
+  const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
+  let records: LoadedRange[] = []
+  let sent: string[] = []
+  let turn = 0
+
+  const drawnNow = () => listFeatures(stateOf(editor()))
+  /** A failed load leaves unknown shapes on the server: what is drawn then is unsaved in any case. */
+  const isUnsaved = () =>
+    h.isEdit &&
+    !sameShapes(
+      drawnNow(),
+      records.flatMap((record) => record.drawn),
+    )
+
+  // ---- what is not saved outlives the app
+  const { userID, userId } = h.userInfo ?? {}
+  const place = `draft:${userID || userId}:ranges:${h.rowData.UNIFIEDCODE}:${h.Code}`
+  /** What an earlier visit has left is asked about before anything is written over it. */
+  let keeping = false
+  function draft(): Draft | undefined {
+    if (!isUnsaved()) return undefined
+    const { LAYERID } = current.value
+    const shapes = drawnNow().map((shape) => ({ of: records.indexOf(originOf(shape) as LoadedRange), shape }))
+    const isKnown = state.value === 'ready' || state.value === 'saving'
+    return { LAYERID, online, records: isKnown ? records : undefined, shapes, sent }
+  }
+  const writer = keepWriting(place, draft)
+  const keep = () => keeping && writer.changed()
+  const keepNow = async () => void (keeping && (await writer.now()))
+  document.addEventListener('visibilitychange', keepNow)
+  onUnmounted(() => document.removeEventListener('visibilitychange', keepNow))
+
+  async function wantsBack(): Promise<boolean | undefined> {
+    const text = '上次画的范围没有保存，是否恢复？'
+    const answer = await messages.dialog({ title: TITLE, text, ok: '恢复', cancel: '不恢复' })
+    if (answer !== 'cancel') return answer === 'ok' || undefined
+    // The back key says no as well, and what is given up is gone.
+    const sure = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+    const given = await messages.dialog(sure)
+    return given === 'dismissed' ? undefined : given === 'cancel'
+  }
+
+  async function restore(last: Draft) {
+    const fresh = drawnNow().filter((shape) => !originOf(shape))
+    const of = (at: number) => last.shapes.filter((one) => one.of === at).map(({ shape }) => shape)
+    if (last.records) {
+      editor().addDrawDataFeatrues([], true)
+      records = last.records
+      records.forEach((record, at) => editor().addDrawDataFeatrues(of(at), false, record))
+    }
+    editor().addDrawDataFeatrues([...of(-1), ...(last.records ? fresh : [])])
+    sent = last.sent
+    if (last.online !== online) {
+      // Drawn without a network, it waits on the phone; the other way round it is put there.
+      if (last.online) await moveToPhone()
+      else toPhone()
+    }
+    if (last.records) state.value = 'ready'
+  }
+
+  async function start() {
+    const last = h.isEdit ? await kept.get<Draft>(place) : undefined
+    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === last?.LAYERID)
+    if (layer && layer !== current.value) choose(layer)
+    await load()
+    if (last) {
+      const drawn = last.shapes.map(({ shape }) => shape)
+      // It was saved after all, and the answer was lost with the app.
+      const wanted = sameShapes(drawn, drawnNow()) ? false : await wantsBack()
+      if (wanted === undefined) return
+      if (wanted) await restore(last)
+    }
+    keeping = h.isEdit
+    keep()
+  }
+
+  // ---- a layer
+  function choose(layer: RangeLayer) {
+    current.value = layer
+    editor().setFeatureFillColor(layer.colour)
+    editor().setFeatureStrokeColor(layer.colour)
+  }
+
+  function show(found: StoredRange[]) {
+    let damaged = 0
+    records = found.flatMap((stored) => {
+      const list = readBoundary(stored.BOUNDARY)
+      if (!list) {
+        damaged++
+        return []
+      }
+      const record: LoadedRange = { stored, kept: [], drawn: [] }
+      record.kept = editor().addDrawDataFeatrues(list, false, record)
+      damaged += record.kept.length
+      return [record]
+    })
+    const shown = drawnNow()
+    for (const record of records) record.drawn = shown.filter((shape) => originOf(shape) === record)
+    if (damaged) messages.toast(`有 ${damaged} 处范围数据无法识别，已原样保留`)
+  }
+
+  async function load() {
+    const mine = ++turn
+    const layer = current.value
+    records = []
+    sent = []
+    state.value = 'loading'
+    showPoint()
+    let found = await store.load(layer)
+    if (!found && online && mine === turn && (await host()?.goOnOffline())) {
+      toPhone()
+      found = await store.load(layer)
+    }
+    // Shapes of a layer that was left meanwhile belong nowhere here.
+    if (mine !== turn) return
+    if (!found) {
+      state.value = 'failed'
+      messages.toast('范围没有加载出来，请重新加载')
+      return
+    }
+    show(found)
+    state.value = 'ready'
+  }
+
+  const leaveUnsaved = async (text: string) =>
+    !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
+
+  async function change(layer: RangeLayer) {
+    if (state.value === 'saving') return
+    if (!(await leaveUnsaved(`“${current.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
+    choose(layer)
+    editor().addDrawDataFeatrues([], true)
+    await load()
+  }
+
+  // ---- saving
+  function toPhone() {
+    online = false
+    store = localStore(h, bridge.db, true)
+  }
+  /** What was read from the server goes along, so that the upload changes it and makes nothing anew. */
+  async function moveToPhone(): Promise<boolean> {
+    const rows = asRows(
+      h,
+      current.value,
+      records.map(({ stored }) => stored),
+    )
+    if (!(await host()?.takeAlong(rows))) return false
+    toPhone()
+    return true
+  }
+
+  type Whose = 'mine' | 'theirs' | 'both'
+  async function whose(there: StoredRange[]): Promise<Whose | undefined> {
+    const count = (shapes: unknown[]) => `${shapes.length} 个图形`
+    const theirs = there.flatMap(({ BOUNDARY }) => readBoundary(BOUNDARY) ?? [])
+    const answer = await messages.sheet(
+      [`两个都保留`, `手机上的：${count(drawnNow())}`, `服务器上的：${count(theirs)}`],
+      `“${current.value.SPATIALNAME}”手机上改了，服务器上也有人改了。保留哪一个？`,
+    )
+    return answer === undefined ? undefined : (['both', 'mine', 'theirs'] as const)[answer]
+  }
+
+  /** Why it is not saved: a text, '' without an answer; or the person has yet to say, or has chosen what is there. */
+  type End = 'saved' | 'later' | 'theirs' | { reason: string }
+
+  async function write(): Promise<End> {
+    const layer = current.value
+    let shapes = drawnNow()
+    const there = (await store.again(layer))?.filter(isReadable)
+    if (!there) return { reason: '' }
+    if (isChangedThere(records, there, sent)) {
+      const stays = isUnsaved() ? await whose(there) : 'theirs'
+      if (!stays) return 'later'
+      if (stays === 'theirs') {
+        editor().addDrawDataFeatrues([], true)
+        show(there)
+        return 'theirs'
+      }
+      const added = newShapes(records, there)
+      records = adopt(records, there)
+      if (stays === 'both') {
+        records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
+        shapes = drawnNow()
+      }
+    } else records = adopt(records, there)
+
+    for (const { record, BOUNDARY } of planSave(shapes, originOf, records)) {
+      const tried = sent.at(-1)
+      sent.push(BOUNDARY)
+      // On the disk before it is sent: whatever ends the app now, it is known again.
+      await keepNow()
+      const stored = await store.save(layer, BOUNDARY, record?.stored, tried)
+      if (typeof stored === 'string') {
+        if (stored) sent.pop()
+        return { reason: stored }
+      }
+      const written = record ?? { stored, kept: [], drawn: [] }
+      if (!record) records.push(written)
+      written.stored = stored
+      written.drawn = (readBoundary(BOUNDARY) ?? []).slice(0, -written.kept.length || undefined)
+    }
+    sent = []
+    return 'saved'
+  }
+
+  async function saveAll() {
+    const isNew = !records.length
+    const isGone = () => online && host()?.isOnline() === false
+    let end: End = isGone() && !(await moveToPhone()) ? { reason: '' } : await write()
+    // Only silence can mean that the network is gone.
+    if (typeof end === 'object' && !end.reason && online && (await host()?.goOnOffline()) && (await moveToPhone()))
+      end = await write()
+    state.value = 'ready'
+    await keepNow()
+    if (end === 'later') return messages.toast('还没有保存，画的范围还在')
+    if (end === 'theirs') return messages.toast('现在显示的是服务器上的范围')
+    const saved = end === 'saved'
+    const reason = typeof end === 'object' ? end.reason : ''
+    messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
+  }
+
+  async function save() {
+    if (state.value !== 'ready') return
+    state.value = 'saving'
+    editor().getFeatrues()
+    // A tap on what is saved chooses it and begins nothing new.
+    rest(stateOf(editor()))
+    const saving = saveAll()
+    // Whoever leaves meanwhile has it saved all the same.
+    bridge.finish(saving)
+    await saving
+  }
+
+  return {
+    current,
+    state,
+    isBusy,
+    start,
+    load,
+    change,
+    save,
+    isUnsaved,
+    keep,
+    leaveUnsaved,
+    /** It is given up. */
+    drop: () => writer.drop(),
+  }
+}
