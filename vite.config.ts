@@ -4,8 +4,11 @@ import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
 import vue from '@vitejs/plugin-vue'
 import Components from 'unplugin-vue-components/vite'
+import type { Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
+import { chunks } from './tools/chunks'
+import { iconsInUse } from './tools/icons'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }
@@ -48,6 +51,19 @@ const shippedDatabase = {
   },
 }
 
+/** The app's picture stands in the page: browsers ask for its icon anew at each step of the history. */
+const ownPicture: Plugin = {
+  name: 'own-picture',
+  transformIndexHtml: {
+    order: 'pre',
+    handler: (page) =>
+      page.replaceAll('/static/img/app.svg', () => {
+        const picture = readFileSync(at('public/static/img/app.svg'), 'utf8')
+        return `data:image/svg+xml,${encodeURIComponent(picture)}`
+      }),
+  },
+}
+
 export default defineConfig({
   base: './',
   define: { __VERSION__: JSON.stringify(version) },
@@ -56,6 +72,8 @@ export default defineConfig({
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   plugins: [
     shippedDatabase,
+    ownPicture,
+    iconsInUse([at('src'), at('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
     VitePWA({
@@ -92,7 +110,11 @@ export default defineConfig({
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
-    rolldownOptions: { input: { main: at('index.html'), ...frames, ...harnessPages } },
+    rolldownOptions: {
+      preserveEntrySignatures: false,
+      input: { main: at('index.html'), ...frames, ...harnessPages },
+      output: { codeSplitting: { groups: chunks(at, Object.values(frames)) } },
+    },
   },
   test: {
     include: ['{src,backend,tools,hybrid}/**/*.test.ts'],

@@ -15,7 +15,7 @@ import { settingsReady } from './static/config/systemConfig'
 import './pages/login/login.vue'
 import { TABS } from './common/tabs'
 import { tabOf } from './tabs'
-import './theme.css'
+import './app.css'
 
 // Every call waits for them.
 void settingsReady()
@@ -26,17 +26,21 @@ const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./
 const app = createApp(App).use(createPinia()).provide(TABS, tabOf)
 installMembers(app)
 let rest: Promise<void> | undefined
-const startTheRest = () =>
-  (rest ??= import('./afterFirstPage').then(
+function startTheRest() {
+  if (rest) return
+  // Whoever is typing a password goes to the tabs next.
+  files['./pages/index.vue']!().catch(() => undefined)
+  rest = import('./afterFirstPage').then(
     (later) => later.startTheRest(app, (route) => Boolean(styleOf(route).offline)),
     () => (rest = undefined), // the next page tries again
-  ))
+  )
+}
 appInit()
 startPages({
   table,
   load: async (route) => {
     const file = await files[`./${route}.vue`]?.()
-    setTimeout(startTheRest) // once the page is on the screen
+    requestAnimationFrame(() => setTimeout(startTheRest)) // once the page is on the screen
     return file?.default ?? NotOffered
   },
   allows: (route) => isOutside(route) || session.isOpen(),

@@ -7,7 +7,8 @@ import { keyOf, ownFile, type BuildFile } from './platform/update/files'
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
 const CACHE = 'build'
-const AT_ONCE = 6
+/** A browser opens six connections to a server: the rest is for whoever is signing in meanwhile. */
+const AT_ONCE = 3
 const root = self.registration.scope
 const files = self.__WB_MANIFEST
 

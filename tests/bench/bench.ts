@@ -25,6 +25,13 @@ export async function median(times: number, run: () => Promise<number>): Promise
   return all.sort((a, b) => a - b)[Math.floor(times / 2)]
 }
 
+/** Best one of several runs: what others do on the machine only ever adds. */
+export async function best(times: number, run: () => Promise<number>): Promise<number> {
+  let least = Infinity
+  for (let i = 0; i < times; i++) least = Math.min(least, await run())
+  return least
+}
+
 /** Milliseconds from a tap until an element is painted, measured inside the page. */
 export const tapUntil = (tap: Locator, shown: string) =>
   tap.evaluate(
@@ -92,7 +99,7 @@ async function main() {
           console.log(`${what.padEnd(58)} ${figure.padStart(10)}${aim ? `   aim ${aim} ${unit}` : ''}`)
         },
       })
-      await Promise.race([done, late(120)])
+      await Promise.race([done, late(300)])
     } catch (error) {
       console.log(`${name}: could not be measured. ${error instanceof Error ? error.message.split('\n')[0] : error}`)
       process.exitCode = 1

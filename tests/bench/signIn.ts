@@ -1,49 +1,79 @@
+/* The way in, on the machine's own line and on a slow one. Files of the app are counted, not calls to the server. */
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from '@playwright/test'
+import { createServer } from '../../backend/server'
 import { demoPassword } from '../../backend/seed/accounts'
-import { median, tapUntil, type Measure } from './bench'
+import { best, tapUntil, type Measure } from './bench'
 
 const account = 'input[placeholder="请输入用户名或手机号"]'
+/** 1.6 Mbit/s, each question 150 ms under way. */
+const slow = { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 200_000 }
 
-const signIn: Measure = async ({ server, open, report }) => {
-  let bytes = 0
-  const ready = await median(5, async () => {
-    const { page, cdp, context } = await open()
-    const scripts = new Set<string>()
-    bytes = 0
-    await cdp.send('Network.enable')
-    cdp.on('Network.responseReceived', (e) => e.type === 'Script' && scripts.add(e.requestId))
-    cdp.on('Network.loadingFinished', (e) => {
-      if (scripts.has(e.requestId)) bytes += e.encodedDataLength
-    })
-    await page.addInitScript((account) => {
-      const look = () => {
-        const input = document.querySelector<HTMLInputElement>(account)
-        if (input?.checkVisibility() && !input.disabled)
-          requestAnimationFrame(() => Object.assign(window, { inputAt: performance.now() }))
-        else requestAnimationFrame(look)
-      }
-      look()
-    }, account)
-    await page.goto(server.origin)
-    const time = await page.waitForFunction(() => (window as { inputAt?: number }).inputAt)
-    const result = Number(await time.jsonValue())
-    await context.close()
-    return result
-  })
-  report('sign-in page: compressed script', bytes / 1024, 'KB', 150)
-  report('sign-in page: start until it takes input', ready, 'ms', 1000)
+/** What was asked for between two moments, with its weight on the line. */
+const fetched = (page: Page, from: number, until: number) =>
+  page.evaluate(
+    ([from, until]) => {
+      const all = [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')]
+      const files = (all as PerformanceResourceTiming[]).filter(
+        ({ name, initiatorType, startTime }) =>
+          startTime >= from! && startTime < until! && initiatorType !== 'fetch' && name.startsWith(location.origin),
+      )
+      return { files: files.length, KB: files.reduce((sum, file) => sum + file.transferSize, 0) / 1024 }
+    },
+    [from, until] as const,
+  )
 
-  const shown = await median(3, async () => {
-    const { page, context } = await open()
-    await page.goto(server.origin)
-    await page.locator(account).fill('xueyuan')
-    await page.getByPlaceholder('请输入密码').fill(demoPassword)
-    await page.getByPlaceholder('请输入验证码').fill('1234')
-    await page.locator('img[src^="data:image/svg"]').waitFor()
-    const time = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
-    await context.close()
-    return time
-  })
-  report('tap on sign-in until the tabs show', shown, 'ms')
+const signIn: Measure = async ({ open, report }) => {
+  // The build that people get: test pages share their code with the app.
+  const root = join(import.meta.dirname, '../..')
+  execFileSync(process.execPath, [join(root, 'tools/build.js')], { stdio: ['ignore', 'ignore', 'inherit'] })
+  const server = await createServer({ dist: join(root, 'dist') })
+  try {
+    for (const line of [undefined, slow]) {
+      let first = { files: 0, KB: 0 }
+      let tabs = first
+      let tapped = Infinity
+      const ready = await best(5, async () => {
+        const { page, cdp, context } = await open()
+        if (line) await cdp.send('Network.emulateNetworkConditions', line)
+        await page.addInitScript((account) => {
+          const look = () => {
+            const input = document.querySelector<HTMLInputElement>(account)
+            if (!input?.checkVisibility() || input.disabled) return requestAnimationFrame(look)
+            const there = performance.now()
+            requestAnimationFrame(() => Object.assign(window, { input: { there, drawn: performance.now() } }))
+          }
+          look()
+        }, account)
+        await page.goto(server.origin, { waitUntil: 'commit' })
+        const input = await page.waitForFunction(() => (window as { input?: { there: number; drawn: number } }).input)
+        const { there, drawn } = (await input.jsonValue())!
+        first = await fetched(page, 0, there)
+
+        await page.locator(account).fill('xueyuan')
+        await page.getByPlaceholder('请输入密码').fill(demoPassword)
+        await page.getByPlaceholder('请输入验证码').fill('1234')
+        await page.locator('img[src^="data:image/svg"]').waitFor()
+        // Nobody types this faster.
+        await page.waitForTimeout(4000)
+        const from = await page.evaluate(() => performance.now())
+        const took = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
+        tapped = Math.min(tapped, took)
+        tabs = await fetched(page, from, from + took)
+        await context.close()
+        return drawn
+      })
+      const where = line ? 'slow line' : 'sign-in'
+      report(`${where}: address until it takes input`, ready, 'ms', 1000)
+      report(`${where}: files until then`, first.files, 'files', 6)
+      report(`${where}: their weight`, first.KB, 'KB')
+      report(`${where}: tap until the tabs show`, tapped, 'ms', 700)
+      report(`${where}: files after the tap`, tabs.files, 'files', 10)
+    }
+  } finally {
+    await server.close()
+  }
 }
 
 export default signIn

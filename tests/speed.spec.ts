@@ -1,0 +1,57 @@
+/* Fast on a slow line, light on a cheap phone: what can be counted. `npm run bench` measures times. */
+import { execFileSync } from 'node:child_process'
+import { join } from 'node:path'
+import type { Page } from '@playwright/test'
+import { createServer } from '../backend/server'
+import { expect, test } from './fixture'
+
+/** Notes when it is there, since more may be fetched while the test looks. */
+const waitFor = (page: Page, shown: string) =>
+  page.evaluate(
+    (shown) =>
+      new Promise<number>((done) => {
+        const look = () =>
+          document.querySelector(shown)?.checkVisibility() ? done(performance.now()) : requestAnimationFrame(look)
+        look()
+      }),
+    shown,
+  )
+
+/** Files of the app; questions to the server have their own answers. */
+const files = (page: Page, from: number, until: number) =>
+  page.evaluate(
+    ([from, until]) =>
+      (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+        .filter(({ startTime, initiatorType }) => startTime >= from! && startTime < until! && initiatorType !== 'fetch')
+        .map(({ name }) => name)
+        .filter((name) => name.startsWith('http')),
+    [from, until] as const,
+  )
+
+test('few files come before somebody can sign in, and few after it', async ({ page }) => {
+  test.slow()
+  // The build that people get.
+  const root = join(import.meta.dirname, '..')
+  execFileSync(process.execPath, [join(root, 'tools/build.js')])
+  const server = await createServer({ dist: join(root, 'dist') })
+  try {
+    await page.goto(server.origin, { waitUntil: 'commit' })
+    const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
+    // The page itself is the first.
+    expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
+
+    await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
+    await page.getByPlaceholder('请输入密码').fill('demo@2024')
+    await expect(page.locator('.captcha img')).toBeVisible()
+    await page.getByPlaceholder('请输入验证码').fill('1234')
+    await page.waitForLoadState('networkidle')
+    const tapped = await page.evaluate(() => performance.now())
+    await page.getByRole('button', { name: '登录', exact: true }).click()
+    const tabs = await files(page, tapped, await waitFor(page, '.menu-bar button'))
+    // What the tabs are made of came while the password was typed.
+    expect(tabs.filter((name) => /home|kit|menu/.test(name))).toEqual([])
+    expect(tabs.length, tabs.join('\n')).toBeLessThanOrEqual(10)
+  } finally {
+    await server.close()
+  }
+})
