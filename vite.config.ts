@@ -7,8 +7,8 @@ import Components from 'unplugin-vue-components/vite'
 import type { Plugin } from 'vite'
 import { VitePWA } from 'vite-plugin-pwa'
 import { defineConfig } from 'vitest/config'
-import { chunks } from './tools/chunks'
-import { iconsInUse } from './tools/icons'
+import { chunks } from './tools/chunks.ts'
+import { iconsInUse } from './tools/icons.ts'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }

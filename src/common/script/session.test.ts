@@ -7,6 +7,7 @@ const seen = vi.hoisted(() => ({
   wait: 0,
   calls: 0,
   signedOut: true,
+  hazard: true,
 }))
 const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
 
@@ -29,11 +30,18 @@ vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: strin
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
-vi.mock('./localUser', () => ({ knownOf: async () => ({ xzqhcode: '510182' }), setLocalUser: async () => true }))
+vi.mock('./localUser', () => ({
+  // A new phone is still fetching its database.
+  knownOf: () => (seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined)),
+  setLocalUser: async () => true,
+}))
 vi.mock('./userLogin', async (real) => ({
   ...(await real<object>()),
   userLogin: {
-    getTokenMD5: (_: unknown, token: string) => (seen.calls++, after({ data: `hazard of ${token}` })),
+    getTokenMD5: (_: unknown, token: string) => (
+      seen.calls++,
+      after(seen.hazard ? { data: `hazard of ${token}` } : undefined)
+    ),
     loginout: async () => (seen.calls++, { success: seen.signedOut, message: '退出登录失败!' }),
     getinfo: async () => ({ data: { userId: '9', realName: '陈志强', F_XZQHCODE: '510181' } }),
     getXZQHName: async () => ({ data: [{ F_AreaName: '都江堰市' }] }),
@@ -56,7 +64,7 @@ const reply = {
 beforeEach(() => {
   vi.useFakeTimers()
   setActivePinia(createPinia())
-  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0 })
+  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true })
   marks.clear()
 })
 afterEach(() => vi.useRealTimers())
@@ -71,6 +79,7 @@ test('the session holds the token reply, the hazard record and the dictionaries;
 })
 
 test('a slow hazard side holds nobody up; its record is added when it comes', async () => {
+  seen.stored.user_id = '7'
   seen.wait = 9000
   void session.start(reply)
   await vi.advanceTimersByTimeAsync(5100)
@@ -82,6 +91,13 @@ test('a slow hazard side holds nobody up; its record is added when it comes', as
   expect(await ready).toBe(true)
   expect(session.user()).toMatchObject({ RealName: '陈志强', xzqhcode: '510181' })
   expect(seen.calls).toBe(1)
+})
+
+test('the first person on a phone does not wait for a database that knows nobody', async () => {
+  seen.hazard = false
+  void session.start(reply)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(seen.opened).toEqual(['pages/index'])
 })
 
 test('a record that comes after the account has changed is dropped', async () => {

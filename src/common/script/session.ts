@@ -141,6 +141,7 @@ export const session: Session = {
   hazard: (): Credentials => ({ token: session.user().token ?? '' }),
 
   async start(reply, { by, password, typed } = {}) {
+    const somebodyBefore = Boolean(storage.get('user_id'))
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // Whole from here on, whatever happens to the rest.
@@ -151,8 +152,9 @@ export const session: Session = {
       throw error
     }
     const record = hazardRecord(reply.account)
-    const known = knownBefore(reply.user_id)
-    const found = (await within(PATIENCE, record)) ?? (await within(PATIENCE, known))
+    // A new phone fetches its database for a while, and knows nobody.
+    const known = somebodyBefore ? knownBefore(reply.user_id) : undefined
+    const found = (await within(PATIENCE, record)) ?? (known && (await within(PATIENCE, known)))
     if (found) keepUser({ ...reply, ...found })
     // Whoever went on to another page meanwhile, as to register, is not torn away from it.
     const from = by?.ref.alive ? by : pages
