@@ -98,6 +98,44 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   expect(await shapes(page, MARKERS)).toBe(29)
 })
 
+test('a word and a range of people narrow list and map alike, and the map says so', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
+  await openList(page)
+  await view(page).getByRole('searchbox').fill('青龙嘴')
+  await page.keyboard.press('Enter')
+  await expect(rows(page).first()).toContainText('青龙嘴')
+  await page.goBack()
+  await expect(view(page).getByText('青龙嘴', { exact: true })).toBeVisible()
+  const word = () => JSON.parse(server.calls('GetAreaClusterDataInfoForQuery').at(-1)!.body.queryJson).txt_Key
+  expect(word()).toBe('青龙嘴')
+  await button(page, '清除查询').click()
+  await expect.poll(word).toBe('')
+
+  // So does a box that is emptied without a word.
+  await openList(page)
+  await view(page).getByRole('searchbox').fill('青龙嘴')
+  await view(page).getByRole('searchbox').blur()
+  await expect.poll(word).toBe('青龙嘴')
+  await view(page).getByRole('searchbox').fill('')
+  await expect.poll(word).toBe('')
+
+  await button(page, '筛选').click()
+  await expect(view(page).getByText(/气泡里的数字是全部隐患点/)).toBeVisible()
+  await view(page).getByLabel('最少').fill('50')
+  await view(page).getByLabel('最少').blur()
+  await button(page, '确定').click()
+  await inMap(page, () => (window as unknown as Ground).map.getView().setCenter([103.62, 31.02]))
+  await zoomTo(page, 9)
+  const wanted = server.store.rows('HAZARDBASICINFO').filter((row) => Number(row.THREATENPEOPLE) >= 50)
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(0)
+  expect(await shapes(page, MARKERS)).toBeLessThanOrEqual(wanted.length)
+  await expect(rows(page).first()).toBeVisible()
+  for (const name of await rows(page).locator('b').allInnerTexts())
+    expect(wanted.map((row) => row.DISASTERNAME)).toContain(name)
+})
+
 test('what lies around a case, in a circle of its own size', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('DANGECASEINFOApi/GetPageListJson', { status: 500, times: 1 })
@@ -143,6 +181,11 @@ test('the weather forecast of a day, by region and by point', async ({ page, app
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":"1"')
+  // A second tap takes the level back.
+  await button(page, '筛选').click()
+  await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
+  await button(page, '确定').click()
+  await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":""')
 })
 
 test('a track survives a failed save and a killed page, and earlier ones are shown', async ({
@@ -193,6 +236,10 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await app.open(MAP, { listId: server.store.rows('YJZH_TRACKRECORD')[0]!.GUID })
   await expect(view(page).getByText('起点: 成都市都江堰市人民路12号')).toBeVisible()
   await expect.poll(() => shapes(page, LINES)).toBe(1)
-  await button(page, '关闭轨迹').click()
+  // It can be read beside the recorder.
+  await button(page, '轨迹').click()
+  await button(page, '开始').click({ trial: true })
+  await view(page).getByRole('region', { name: '已保存的轨迹' }).getByRole('button', { name: '关闭轨迹' }).click()
   await expect.poll(() => shapes(page, LINES)).toBe(0)
+  await expect(button(page, '开始')).toBeVisible()
 })

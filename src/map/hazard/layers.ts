@@ -50,6 +50,8 @@ export interface LayerKind {
   list: (state: State, page: number) => Call
   /** Counts of each region, for the map seen from afar; records of a view, for the map seen from near. */
   counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
+  /** What the server does not sort out among the records of a view. */
+  keeps?: (row: Row, state: State) => boolean
   /** Fields of the position and of what tells a row from others. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
@@ -94,6 +96,12 @@ const pointFilter = (s: State) => ({
 })
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 
+/** Nobody knows whom a point threatens that does not say so: it stays. */
+export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
+  const people = parseFloat(String(THREATENPEOPLE))
+  return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
+}
+
 const points: LayerKind = {
   label: '隐患点',
   icon: '/static/img/dt_zaihaidian.png',
@@ -119,6 +127,7 @@ const points: LayerKind = {
       body: { extent, queryJson: JSON.stringify(pointFilter(s)) },
     }),
   },
+  keeps: (row, s) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected),
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
   look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
   markerIcon: (r) => `${ICONS}disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
@@ -161,7 +170,7 @@ const warnings: Omit<LayerKind, 'list'> = {
   label: '气象预警',
   icon: '/static/img/dt_qixiang.png',
   selects: [],
-  filters: [{ title: '预警等级', field: 'level', options: WARN_LEVELS }],
+  filters: [{ title: '预警等级', field: 'level', options: WARN_LEVELS, optional: true }],
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'GUID', name: 'DISATERBODY' },
   look: (r) => ({
     icon: '/static/img/dt_qixiang.png',
