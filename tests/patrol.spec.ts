@@ -1,11 +1,14 @@
 /* Patrols: what one save stores, in which order, and what a failure leaves to be done. */
 import type { Page } from '@playwright/test'
+import { openSession } from '../backend/client'
+import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
-import type { BridgeFrame } from '../src/platform/types'
+import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test } from './fixture'
 import { formOn, giveCode, localRows } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
+const TO_DO = 'pages/user/Screening/Screening'
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
 /** A task as the list of tasks opens it. */
@@ -44,6 +47,8 @@ test('a patrol without a change is one record, and its task is done', async ({ p
   await form.save.dblclick()
   await said(page, '保存成功！')
   expect(saves(server)).toEqual(['XC_RECORD/SaveEntity'])
+  // Without a photo there is nothing to upload, and nobody is told so.
+  expect(server.calls('BusinessFileinfoRelate')).toEqual([])
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({
     XCLEVEL: 'B',
     XCINFO: '裂缝加宽',
@@ -175,6 +180,50 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await form.save.click()
   await said(page, '保存成功！')
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
+})
+
+/** A patrol with its declaration, saved and not handed in, as the list of tasks opens it again. */
+async function declared(server: StandIn, answer: 2 | 3) {
+  const task = server.store.find('TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)!
+  const { userInfo } = await openSession(server.origin, 'diaocha', demoPassword)
+  const save = async (path: string, body: object) => {
+    const headers = { authorization: (userInfo as Row).token, 'content-type': 'application/json' }
+    const reply = await fetch(`${server.origin}/api/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+    return (await reply.json()).Result.resultdata
+  }
+  const point = { ...server.store.find('LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE), GUID: undefined }
+  const declaration = { ...point, DISASTERTYPE: '滑坡', WXHS: '3', STATETYPE: answer === 3 ? 'D' : 'U' }
+  const DECLAREGUID: string = await save('TBL_DECLAREApi/SaveBySH', declaration)
+  const found = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '已巡查' }
+  const record = { TASKGUID: task.GUID, ISYHDCHANGE: answer, DECLAREGUID, ...found }
+  const XCRECORDGUID: string = await save('TBL_XC_RECORDApi/SaveEntity', record)
+  const { GUID, UNIFIEDCODE, DISASTERNAME: DISASTERUNITNAME } = task
+  const query = { type: 'edit', GUID, UNIFIEDCODE, ZHLX: '滑坡', XCRECORDGUID, DECLAREGUID, DISASTERUNITNAME }
+  return { task, query: { ...query, ISYHDCHANGE: answer } }
+}
+
+test('a write-off that became a change is decided as what it is then', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const { query } = await declared(server, 3)
+  await app.open(ROUTE, query)
+  const form = formOn(page, ROUTE)
+  await form.pick('ISYHDCHANGE', '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await expect(form.row('STATETYPE')).toContainText('变更')
+  await submitAll(page)
+  await said(page, '提交成功！')
+  expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
+})
+
+test('an answer corrected in the to-do page needs a declaration of its own', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const { task } = await declared(server, 3)
+  await app.open(TO_DO, { data: JSON.stringify({ guid: task.GUID }) })
+  const form = formOn(page, TO_DO)
+  await form.pick('ISYHDCHANGE', '变更隐患点信息')
+  await form.save.click()
+  await said(page, /保存成功！申请表还没有填写/)
+  expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
 test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({

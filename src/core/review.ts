@@ -10,6 +10,9 @@ export const patrolAnswers = numbered('无变化 变更隐患点信息 核销隐
 export const UNCHANGED = '1'
 export const CHANGED = '2'
 export const WRITTEN_OFF = '3'
+/** What such a patrol declares of its point has a form of its own. */
+export const isDeclared = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
+export const UNDECLARED = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
 /** `SHJB`: who decides at a level of an approval. A number, unlike all other codes. */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }

@@ -205,6 +205,7 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
   /** Binds what was added to a saved record and sends the removals again. */
   async function bind(owner: string): Promise<boolean> {
     const mine = added.filter((file) => !taken.has(file))
+    if (!mine.length && !removed.length) return true
     // One save may have made several records, and all of them take the files.
     queueMicrotask(() => mine.forEach((file) => taken.add(file)))
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)

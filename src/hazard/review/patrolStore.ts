@@ -4,7 +4,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { patrolAnswers, UNCHANGED } from '@/core/review'
+import { isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { Row } from '@/platform/types'
 import {
   answered,
@@ -25,20 +25,26 @@ export interface PatrolKeys {
   draft: string
   /** What the record answers to whether the point has changed, while it was not said. */
   answer: string
-  /** The declaration that is filed with it, asked for when it is saved. */
-  declareGuid: () => string
+  /** The declaration that is filed with such an answer, asked for when the record is saved. */
+  declareGuid: (answer: string) => string
 }
 
 const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 
-/** As the server takes it: the answer is a number, and without a change there is no declaration. */
-export function patrolToSave(record: Row, declareGuid: string): Row {
+/**
+ * As the server takes it: the answer is a number, and without a change there is no declaration. One that was filed with
+ * another answer declares something else; `came`: the record as it was opened.
+ */
+export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid'], came: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
   if (!patrolAnswers.some(({ key }) => key === answer)) return record
-  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid || text(record.DECLAREGUID)
+  const there = text(record.DECLAREGUID)
+  const fits = answer === text(came.ISYHDCHANGE) || there !== text(came.DECLAREGUID)
+  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (fits ? there : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
+const leftOf = ({ ISYHDCHANGE, DECLAREGUID }: Row) => (isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined)
 
 /** The phone lists a task as patrolled when nothing else has to be filed for it. */
 async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
@@ -70,13 +76,14 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   async function send(record: Row, { opened, made }: Saving): Promise<Outcome> {
-    const body = patrolToSave(record, declareGuid())
+    const body = patrolToSave(record, declareGuid, opened.record)
     const key = opened.isNew ? made : text(opened.record?.GUID)
     const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
-    return answered(reply, ({ Result }) => {
+    const outcome = answered(reply, ({ Result }) => {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
       return { keys: [GUID], record: { ...body, GUID } }
     })
+    return outcome.ok ? { ...outcome, left: leftOf(body) } : outcome
   }
   /** The record of the task, or the one of that key. */
   const find: Find<Row> = async ({ data }) => {
@@ -86,12 +93,16 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
 
   async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
     const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
-    const body = { ...patrolToSave(record, declareGuid()), [by!]: session.userId(), [at!]: timeText() }
+    const body: Row = {
+      ...patrolToSave(record, declareGuid, opened.record),
+      [by!]: session.userId(),
+      [at!]: timeText(),
+    }
     const { ok } = await localRecords.save('tbl_xc_record', body, opened.isNew ? undefined : opened.record)
     if (!ok) return refused()
     await markTask(body)
     const there = await localRecords.find('tbl_xc_record', 'GUID', text(record.GUID))
-    return { ok: true, keys: [], record: there ?? body }
+    return { ok: true, keys: [], record: there ?? body, left: leftOf(body) }
   }
 
   return {

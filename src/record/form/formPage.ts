@@ -53,7 +53,7 @@ export function useFormPage(
     saved = true
     // Without a page to go back to, the form stays, and says what else nobody would see.
     const stays = !then && !page.below()
-    const told = words.done ?? (stays ? '保存成功！' : '')
+    const told = (words.done ?? (stays ? '保存成功！' : '')) + (outcome.left ?? '')
     if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success' })
     if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))

@@ -20,7 +20,14 @@ export interface OpenedForm extends Opened {
 
 export type Outcome =
   /** `keys`: of all records that take its files; `record`: what the saving itself has changed. `added` is told by the engine. */
-  | { ok: true; keys: string[]; record?: Row; added?: boolean }
+  | {
+      ok: true
+      keys: string[]
+      record?: Row
+      added?: boolean
+      /** Still to be done by the person: said together with the success. */
+      left?: string
+    }
   | {
       ok: false
       /** The server's reason. */

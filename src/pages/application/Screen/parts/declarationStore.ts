@@ -16,6 +16,8 @@ export interface DeclaredPoint {
   DISASTERUNITNAME: string
   /** Of a declaration that is there already. */
   DECLAREID: string
+  /** That one was filled in as the other kind, a change or a write-off. */
+  otherwise?: boolean
 }
 
 const token = () => session.hazard().token ?? ''
@@ -75,7 +77,7 @@ export function declarationStore(
   /** The keys of the declaration and of the survey record that the server has made for it. */
   yhdSave: (declareGuid: string, ZhdGuid: string) => void,
 ): FormStore {
-  const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
+  const { UNIFIEDCODE, DISASTERTYPE, DECLAREID, otherwise } = point
   const fresh = (id: string, found: Row, declares: string) => ({
     record: { ...found, GUID: id, STATETYPE: declares },
     isNew: true,
@@ -86,7 +88,8 @@ export function declarationStore(
       if (DECLAREID) {
         const reply = await screenApi.GetFormData(token(), DECLAREID)
         if (!reply?.Result) return reply && { refused: '申请没有取到' }
-        return { record: declarationToEdit(reply.Result, point), key: DECLAREID }
+        const filled = otherwise ? { STATETYPE: table.declares } : undefined
+        return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID }
       }
       if (!UNIFIEDCODE) {
         const [LONGITUDE, LATITUDE] = systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
