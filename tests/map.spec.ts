@@ -1,12 +1,13 @@
 import type { Frame, Page } from '@playwright/test'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { openSession } from '../backend/client'
-import { groundOf } from '../backend/families/tiles'
+import { colourAt as drawnAt, PUBLIC } from '../backend/families/tiles'
 import { shared } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
-import { PUBLIC_GRID, fill, publicTileUrl, storedTilePath, tileAt, type GridSpec } from '../src/map/tiles/address'
+import { PUBLIC_GRID, fill, publicTileUrl, storedTilePath, tileAt } from '../src/map/tiles/address'
 import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
+import { expectColour } from './colours'
 import { expect, test } from './fixture'
 
 type OlMap = ReturnType<VectorEditor['getMap']>
@@ -23,7 +24,6 @@ declare global {
   }
 }
 
-const SERVER_GRID: GridSpec = { kind: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 }
 const AREA = 'POLYGON((103.42 30.74,103.79 30.74,103.79 31.37,103.42 31.37,103.42 30.74))'
 
 /** Opens a web page in its web-view and waits for its map. */
@@ -92,23 +92,26 @@ test('every base map shows the right tile at the right place, and only its own l
         .map((layer) => layer.get('name'))
         .filter((name) => /Layer$/.test(name) && /base|zj/.test(name)),
     )
+  // An island, the strait behind it, the mainland, the open sea; and the other side of the world.
   for (const [at, zoom] of [
-    [[103.6, 30.9], 4],
+    [[109.8, 19.2], 4],
+    [[109.9, 20.12], 4],
+    [[110.05, 20.9], 5],
+    [[112.3, 20.1], 3],
     [[-59.3, -12.1], 2],
-    [[116.4, 39.9], 7],
   ] as [[number, number], number][])
-    expect(await colourAt(frame, at, zoom), `${at}`).toEqual(groundOf(tileAt(SERVER_GRID, zoom, at)))
+    expectColour([await colourAt(frame, at, zoom)], await drawnAt(at, zoom), `${at}`)
 
   const ui = page.frameLocator('iframe')
   await ui.getByRole('button', { name: '图层切换' }).click()
-  for (const [name, imagery] of [
-    ['全国天地图影像', true],
-    ['全国天地图地图', false],
-    ['全国天地图影像', true],
-  ] as [string, boolean][]) {
+  for (const [name, look] of [
+    ['全国天地图影像', 'imagery'],
+    ['全国天地图地图', 'map'],
+    ['全国天地图影像', 'imagery'],
+  ] as const) {
     await ui.getByRole('button', { name }).click()
     expect(await names()).toEqual(['baseLayer', 'zjLayer'])
-    expect(await colourAt(frame, [103.6, 30.9], 4)).toEqual(groundOf(tileAt(SERVER_GRID, 4, [103.6, 30.9]), imagery))
+    expectColour([await colourAt(frame, [104.3, 30.2], 4)], await drawnAt([104.3, 30.2], 4, { look }), name)
   }
 })
 
@@ -141,7 +144,7 @@ test('a stored set shows its tiles without a network, and can be deleted', async
       const canvas = document.querySelector<HTMLCanvasElement>('.off-map .ol-layers canvas')
       return canvas && [...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data]
     })
-  await expect.poll(middle).toEqual(groundOf(tile))
+  await expect(async () => expectColour([(await middle()) ?? []], await drawnAt(centre, 2, { grid: PUBLIC }))).toPass()
 
   await ui.getByRole('button', { name: '图层切换' }).click()
   await ui.getByRole('button', { name: '删除' }).click()

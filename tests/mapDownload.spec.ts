@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
-import { groundOf } from '../backend/families/tiles'
 import type { BridgeFrame } from '../src/platform/types'
+import { colourAt } from '../backend/families/tiles'
+import { expectColour } from './colours'
 import { expect, test } from './fixture'
 
 const view = (page: Page) => page.frameLocator('.webview iframe')
@@ -68,29 +69,39 @@ test('tiles come onto the phone once and lie under every map when the network is
   await view(page).getByRole('button', { name: '图层切换' }).click()
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
-  // The whole country was seen before the network went; its one tile must not hide what the phone has of the valley.
+  // The whole country was seen before the network went; its one tile, on which there is no such river yet, must not hide
+  // what the phone has of the valley.
   await app.open('pages/application/onCheck/onCheck')
-  const look = (zoom: number) =>
+  const look = (at: [number, number], zoom: number) =>
     view(page)
       .locator('body')
-      .evaluate((_, zoom) => {
-        const { map } = window as unknown as { map: OlMap }
-        map.getView().setCenter([103.65, 31.02])
-        map.getView().setZoom(zoom)
-      }, zoom)
+      .evaluate(
+        (_, [zoom, at]) => {
+          const { map } = window as unknown as { map: OlMap }
+          map.getView().setCenter([...at])
+          map.getView().setZoom(zoom)
+        },
+        [zoom, at] as const,
+      )
+  /** The middle of the map and what lies to the right of it: a river is narrow. */
   const painted = () =>
     view(page)
       .locator('body')
       .evaluate(() => {
         const { map } = window as unknown as { map: OlMap }
         const canvas = map.getTargetElement()!.querySelector('canvas')!
-        return Array.from(canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data)
+        const { data } = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 30, 1)
+        return Array.from({ length: 30 }, (_, n) => Array.from(data.slice(n * 4, n * 4 + 4)))
       })
-  await look(1)
-  await expect.poll(painted).toEqual(groundOf({ z: 1, x: 15, y: 6 }))
+  // Away from the points.
+  const mountains: [number, number] = [97, 33.5]
+  await look(mountains, 1)
+  await expect(async () => expectColour(await painted(), await colourAt(mountains, 1))).toPass()
   server.fail('Vorandel.Server', { silent: true })
-  await look(8)
-  await expect.poll(painted).toEqual(groundOf({ z: 8, x: 201, y: 41 }))
+  const river: [number, number] = [103.5, 31.2]
+  await look(river, 8)
+  const blue = async () => Math.max(...(await painted()).map(([red, , blue]) => blue! - red!))
+  await expect.poll(blue).toBeGreaterThan(8)
 })
 
 test('the back key closes what is open over a web page, then the page', async ({ page, app }) => {

@@ -1,0 +1,23 @@
+import { expect, test } from 'vitest'
+import { drawArea, type Look } from '../map/draw'
+import { colourAt, PUBLIC } from './tiles'
+
+const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
+
+test('a river runs at the same place on all levels, of both services', async () => {
+  const river: [number, number] = [103.5, 31.2]
+  for (const z of [4, 6, 8, 10]) expect(isBlue(await colourAt(river, z)), `level ${z}`).toBe(true)
+  expect(isBlue(await colourAt(river, 9, { grid: PUBLIC }))).toBe(true)
+  expect(isBlue(await colourAt([103.53, 31.2], 8))).toBe(false)
+})
+
+test.each(['map', 'imagery'] as Look[])('%s: tiles go on where their neighbours end', (look) => {
+  const span = 36 / 2 ** 8
+  const edge = 512
+  const strip = (west: number, column: number) =>
+    drawArea({ west, south: 30.9375, span }, edge, look).getContext('2d').getImageData(column, 0, 1, edge).data
+  const [left, right] = [strip(103.5, edge - 1), strip(103.5 + span, 0)]
+  // A line that crosses the border aslant moves by a point or two.
+  const breaks = Array.from(left, (value, n) => Math.abs(value - right[n]!) > 25).filter(Boolean)
+  expect(breaks.length / left.length).toBeLessThan(0.03)
+})

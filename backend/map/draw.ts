@@ -1,0 +1,331 @@
+/* Draws any piece of the sample country: as a map, as it looks from above, or its names alone. */
+import { createRequire } from 'node:module'
+import { createCanvas, Path2D, type Canvas, type SKRSContext2D } from '@napi-rs/canvas'
+import { feature } from 'topojson-client'
+import type { GeometryCollection, Topology } from 'topojson-specification'
+import { places, REACH, rivers, type Position } from './country'
+import {
+  bendOf,
+  brooksIn,
+  chance,
+  highways,
+  landscape,
+  lanesBetween,
+  near,
+  ridges,
+  villagesIn,
+  winding,
+  type Area,
+} from './ground'
+
+export type Look = 'map' | 'imagery' | 'labels'
+type Colour = [red: number, green: number, blue: number]
+
+interface Style {
+  sea: string
+  river: string
+  /** Border and surface of roads. */
+  road: [string, string]
+  highway: [string, string]
+  town: string
+  mark: string
+  /** By height. */
+  land: [height: number, colour: Colour][]
+  /** How much slopes differ in light. */
+  relief: number
+}
+const styles: Record<'map' | 'imagery', Style> = {
+  map: {
+    sea: '#a9d3ec',
+    river: '#84bfe4',
+    road: ['#c9c5ba', '#ffffff'],
+    highway: ['#d9a441', '#ffd87c'],
+    town: '#dcd6cc',
+    mark: 'rgb(60 70 80 / 0.5)',
+    land: [
+      [0, [226, 238, 211]],
+      [600, [233, 240, 214]],
+      [1500, [238, 235, 208]],
+      [3000, [233, 222, 196]],
+      [4500, [240, 234, 222]],
+      [9000, [252, 252, 252]],
+    ],
+    relief: 0.2,
+  },
+  imagery: {
+    sea: '#0f2f4a',
+    river: '#2f5560',
+    road: ['#6d6d5e', '#a5a191'],
+    highway: ['#6d6d5e', '#bdb7a4'],
+    town: '#8b8a80',
+    mark: 'rgb(255 255 255 / 0.5)',
+    land: [
+      [0, [112, 132, 84]],
+      [600, [104, 126, 76]],
+      [1500, [66, 98, 58]],
+      [3000, [86, 104, 68]],
+      [4200, [138, 130, 104]],
+      [5200, [222, 226, 230]],
+      [9000, [240, 244, 248]],
+    ],
+    relief: 0.6,
+  },
+}
+
+/** Colours by height, in steps of 25 m. */
+const shades = (land: Style['land']) =>
+  Array.from({ length: 260 }, (_, step): Colour => {
+    const next = Math.max(
+      1,
+      land.findIndex(([top]) => top > step * 25),
+    )
+    const [[low, from], [high, to]] = [land[next - 1]!, land[next]!]
+    const part = Math.min(1, (step * 25 - low) / (high - low))
+    return from.map((value, i) => value + (to[i]! - value) * part) as Colour
+  })
+const colours = { map: shades(styles.map.land), imagery: shades(styles.imagery.land) }
+
+let shape: Path2D | undefined
+/** All land of the world, in degrees. */
+function landShape(): Path2D {
+  if (!shape) {
+    const world = createRequire(import.meta.url)('world-atlas/land-50m.json') as Topology<{ land: GeometryCollection }>
+    const polygons = feature(world, world.objects.land).features.flatMap(({ geometry }) =>
+      geometry.type === 'Polygon'
+        ? [geometry.coordinates]
+        : geometry.type === 'MultiPolygon'
+          ? geometry.coordinates
+          : [],
+    )
+    shape = new Path2D(
+      polygons
+        .flat()
+        .map((ring) => `M${ring.map((at) => at.join(' ')).join('L')}Z`)
+        .join(''),
+    )
+  }
+  return shape
+}
+
+/** Points of the picture that share one height. */
+const COARSE = 8
+/** How many of these the side of a valley is smoothed over. */
+const BLUR = 9
+/** How far lines swing out to the side. */
+const BENDS = { river: 0.22, brook: 0.3, road: 0.12 }
+/** One village at most in a square of so many degrees; those of the second kind are seen from nearer. */
+const VILLAGES = [0.04, 0.008, 0.0016]
+const FONTS = '"WenQuanYi Micro Hei", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif'
+
+/** The piece that is drawn, and how its places lie on the paper. */
+interface Sheet {
+  area: Area
+  edge: number
+  /** Degrees a point. */
+  fine: number
+  at(position: Position): Position
+  /** Lines with all their bends. */
+  trace(courses: Position[][], bends: number): Path2D
+}
+function sheetOf(area: Area, edge: number): Sheet {
+  const fine = area.span / edge
+  const at = ([x, y]: Position): Position => [(x - area.west) / fine, edge - (y - area.south) / fine]
+  const drawn = (course: Position[], bends: number) =>
+    winding(course, area, fine * 6, bends).map((to) =>
+      at(to)
+        .map((n) => n.toFixed(1))
+        .join(' '),
+    )
+  const trace = (courses: Position[][], bends: number) =>
+    new Path2D(courses.map((course) => `M${drawn(course, bends).join('L')}`).join(''))
+  return { area, edge, fine, at, trace }
+}
+
+interface Stream {
+  path: Path2D
+  width: number
+  /** From side to side. */
+  valley: number
+}
+function streamsOn({ area, fine, trace }: Sheet): Stream[] {
+  const great = rivers
+    .filter(({ rank }) => fine < [1, 0.03, 0.005][rank]!)
+    .map(({ rank, course }) => ({
+      path: trace([course], BENDS.river),
+      // In degrees, unless that would be too thin to see.
+      width: Math.max([2.2, 1.6, 1.2][rank]!, [0.008, 0.0025, 0.0009][rank]! / fine),
+      valley: 0.05 / fine,
+    }))
+  const brooks = [0.12, 0.02]
+    .filter((size) => size / fine > 70 && size / fine < 9000)
+    .map((size) => ({
+      path: trace(brooksIn(area, size), BENDS.brook),
+      width: Math.max(0.8, (size * 0.0012) / fine),
+      valley: (size * 0.15) / fine,
+    }))
+  return [...great, ...brooks]
+}
+
+/** How deep each coarse point lies in a valley, at every fourth place. */
+function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
+  const dug = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
+  const pen = dug.getContext('2d')
+  pen.setTransform(1 / COARSE, 0, 0, 1 / COARSE, 1 + BLUR, 1 + BLUR)
+  pen.lineCap = pen.lineJoin = 'round'
+  pen.strokeStyle = 'rgb(0 0 0 / 0.3)'
+  for (const { path, width, valley } of streams) {
+    // From so near there is only its floor.
+    if (valley > 400) continue
+    for (const part of [1, 0.7, 0.4, 0.1]) {
+      pen.lineWidth = width + valley * part
+      pen.stroke(path)
+    }
+  }
+  const smooth = createCanvas(cells, cells).getContext('2d')
+  smooth.filter = `blur(${BLUR / 3}px)`
+  smooth.drawImage(dug, -BLUR, -BLUR)
+  return smooth.getImageData(0, 0, cells, cells).data
+}
+
+function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stream[], look: 'map' | 'imagery') {
+  // With one more on each side, so that the picture goes on where its neighbours end.
+  const cells = edge / COARSE + 2
+  const step = COARSE * fine
+  const valleys = valleysOf(streams, cells)
+  const heights = new Float32Array(cells * cells)
+  const landAt = landscape()
+  for (let row = 0, n = 0; row < cells; row++)
+    for (let column = 0; column < cells; column++, n++) {
+      const [x, y] = [area.west + (column - 0.5) * step, area.south + area.span - (row - 0.5) * step]
+      const [height, rough] = landAt(x, y)
+      heights[n] = height + rough * ridges(x, y, step * 2) * (1 - (0.85 * valleys[n * 4 + 3]!) / 255)
+    }
+
+  const { relief } = styles[look]
+  const small = createCanvas(cells, cells)
+  const paper = small.getContext('2d')
+  const picture = paper.createImageData(cells, cells)
+  const { data } = picture
+  // From far away slopes would not be seen.
+  const steep = (1 + 35 * Math.sqrt(fine)) / (2 * step * 111_000)
+  for (let row = 0, n = 0; row < cells; row++)
+    for (let column = 0; column < cells; column++, n++) {
+      const [left, right] = [column ? n - 1 : n, column < cells - 1 ? n + 1 : n]
+      const [above, below] = [row ? n - cells : n, row < cells - 1 ? n + cells : n]
+      // The sun stands in the north-west.
+      const slope = (heights[right]! - heights[left]! + heights[below]! - heights[above]!) * steep
+      const light = 1 + relief * (slope / (1 + Math.abs(slope)) - 0.2)
+      const colour = colours[look][Math.max(0, Math.min(259, Math.round(heights[n]! / 25)))]!
+      for (let i = 0; i < 3; i++) data[n * 4 + i] = colour[i]! * light
+      data[n * 4 + 3] = 255
+    }
+  paper.putImageData(picture, 0, 0)
+  pen.drawImage(small, -COARSE, -COARSE, cells * COARSE, cells * COARSE)
+}
+
+function drawSea(pen: SKRSContext2D, { area: { west, south }, edge, fine }: Sheet) {
+  const sea = new Path2D('M-400 -200H400V200H-400Z')
+  sea.addPath(landShape())
+  pen.save()
+  pen.setTransform(1 / fine, 0, 0, -1 / fine, -west / fine, edge + south / fine)
+  pen.fill(sea, 'evenodd')
+  pen.restore()
+}
+
+function drawTowns(pen: SKRSContext2D, { area, fine, trace }: Sheet) {
+  for (const { at, rank } of places) {
+    const reach = REACH[rank]!
+    if (reach / fine < 2 || !near(area, at, reach * 1.5)) continue
+    const outline = Array.from({ length: 15 }, (_, n): Position => {
+      const away = reach * (0.6 + 0.7 * chance(...at, n % 14))
+      return [at[0] + away * Math.cos((n / 7) * Math.PI), at[1] + away * Math.sin((n / 7) * Math.PI)]
+    })
+    pen.fill(trace([outline], 0.25))
+  }
+}
+
+function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, highway }: Style) {
+  const lanes = VILLAGES.filter((size) => size / fine > 45 && size / fine < 12_000).map((size) => ({
+    path: trace(lanesBetween(villagesIn(area, size), size), BENDS.road),
+    width: Math.max(1, (size * 0.006) / fine),
+    colours: road,
+  }))
+  const highroads = [3, 2, 1, 0]
+    .filter((rank) => fine < [0.08, 0.02, 0.003, 0.0008][rank]!)
+    .map((rank) => ({
+      path: trace(
+        highways.filter((line) => line.rank === rank).map(({ course }) => course),
+        BENDS.road,
+      ),
+      width: Math.max([2, 1.6, 1.4, 1.2][rank]!, [0.0004, 0.0003, 0.0002, 0.0001][rank]! / fine),
+      colours: rank < 3 ? highway : road,
+    }))
+  // All borders lie beneath all surfaces: roads meet without a line between them.
+  for (const surface of [0, 1] as const)
+    for (const { path, width, colours } of [...lanes, ...highroads]) {
+      // Thin ones have no room for a border.
+      if (!surface && width < 1.2) continue
+      pen.strokeStyle = colours[surface]
+      pen.lineWidth = surface ? width : width + 1.6
+      pen.stroke(path)
+    }
+}
+
+/** `mark` stands small in a corner. */
+export function drawArea(area: Area, edge: number, look: Look, mark = ''): Canvas {
+  const canvas = createCanvas(edge, edge)
+  const pen = canvas.getContext('2d')
+  const sheet = sheetOf(area, edge)
+  pen.lineCap = pen.lineJoin = 'round'
+  if (look === 'labels') {
+    drawNames(pen, sheet)
+    return canvas
+  }
+  const style = styles[look]
+  const streams = streamsOn(sheet)
+  drawLand(pen, sheet, streams, look)
+  pen.fillStyle = style.sea
+  drawSea(pen, sheet)
+  pen.fillStyle = style.town
+  drawTowns(pen, sheet)
+  pen.strokeStyle = style.river
+  for (const { path, width } of streams) {
+    pen.lineWidth = width
+    pen.stroke(path)
+  }
+  drawRoads(pen, sheet, style)
+  pen.font = `9px ${FONTS}`
+  pen.fillStyle = style.mark
+  pen.fillText(mark, 4, 11)
+  return canvas
+}
+
+/** From how many degrees a point on names are too many. */
+const NAMED = [0.08, 0.012, 0.0023, 0.0006]
+
+function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
+  pen.textAlign = 'center'
+  pen.textBaseline = 'middle'
+  const write = (text: string, place: Position, size: number, colour: string) => {
+    if (!near(area, place, size * 5 * fine)) return
+    const [x, y] = onPaper(place)
+    pen.font = `${size}px ${FONTS}`
+    pen.lineWidth = 3
+    pen.strokeStyle = 'rgb(255 255 255 / 0.85)'
+    pen.strokeText(text, x, y)
+    pen.fillStyle = colour
+    pen.fillText(text, x, y)
+  }
+  for (const { name, rank, course } of rivers) {
+    if (fine > [0.02, 0.004, 0.001][rank]!) continue
+    course.slice(1).forEach((to, n) => {
+      if (Math.hypot(to[0] - course[n]![0], to[1] - course[n]![1]) / fine > 240)
+        write(name, bendOf(course[n]!, to, BENDS.river), 12, '#2f7cb0')
+    })
+  }
+  for (const size of VILLAGES)
+    if (size / fine > 110 && size / fine < 3000)
+      for (const { name, at } of villagesIn(area, size)) write(name, at, 11, '#6a6a62')
+  for (const { name, at, rank } of places)
+    if (fine < NAMED[rank]!) write(name, at, [15, 14, 13, 12][rank]!, rank < 2 ? '#1f2630' : '#3c444f')
+}

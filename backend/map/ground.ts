@@ -1,0 +1,200 @@
+/*
+ * What the formula makes of the country: heights, courses with all their bends, brooks, villages and roads. All of it
+ * depends on the position alone, so that tiles fit together, and those of one level to those of another.
+ */
+import { createNoise2D } from 'simplex-noise'
+import { heights, places, REACH, rivers, type Place, type Position } from './country'
+
+/** Between 0 and 1, the same for the same numbers. */
+export function chance(...numbers: number[]): number {
+  let hash = 0x811c9dc5
+  for (const number of numbers) hash = Math.imul(hash ^ Math.round(number * 1e6), 0x01000193) + (hash >>> 15)
+  hash = Math.imul(hash ^ (hash >>> 16), 0x45d9f3b)
+  return ((hash ^ (hash >>> 16)) >>> 0) / 2 ** 32
+}
+
+export interface Area {
+  west: number
+  south: number
+  /** Degrees from edge to edge. */
+  span: number
+}
+/** Not further from the area than that. */
+export const near = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
+  x > west - margin && x < west + span + margin && y > south - margin && y < south + span + margin
+
+// ---- heights
+
+/** Height and roughness at each crossing of a net of quarter degrees. */
+const NET = 4
+type Land = [height: number, rough: number]
+const net = new Map<number, Land>()
+function crossing(x: number, y: number): Land {
+  const key = x * 10_000 + y
+  let found = net.get(key)
+  if (!found) {
+    let [height, rough, sum] = [0, 0, 0]
+    for (let n = 0; n < heights.length; n += 4) {
+      const [dx, dy] = [heights[n]! - x / NET, heights[n + 1]! - y / NET]
+      const away = 0.003 + dx * dx + dy * dy
+      const weight = 1 / (away * Math.sqrt(away))
+      height += heights[n + 2]! * weight
+      rough += heights[n + 3]! * weight
+      sum += weight
+    }
+    net.set(key, (found = [height / sum, rough / sum]))
+  }
+  return found
+}
+const eased = (t: number) => t * t * (3 - 2 * t)
+
+/** Height of the land, and how far it goes up and down. To be asked from point to point; the answer is overwritten. */
+export function landscape(): (longitude: number, latitude: number) => Land {
+  let [x, y] = [NaN, NaN]
+  let corners: Land[] = []
+  const answer: Land = [0, 0]
+  return (longitude, latitude) => {
+    const [east, north] = [Math.floor(longitude * NET), Math.floor(latitude * NET)]
+    if (east !== x || north !== y) {
+      ;[x, y] = [east, north]
+      corners = [crossing(x, y), crossing(x + 1, y), crossing(x, y + 1), crossing(x + 1, y + 1)]
+    }
+    const [u, v] = [eased(longitude * NET - x), eased(latitude * NET - y)]
+    const [a, b, c, d] = [(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v]
+    const [sw, se, nw, ne] = corners as [Land, Land, Land, Land]
+    answer[0] = sw[0] * a + se[0] * b + nw[0] * c + ne[0] * d
+    answer[1] = sw[1] * a + se[1] * b + nw[1] * c + ne[1] * d
+    return answer
+  }
+}
+const landAt = landscape()
+
+const noise = createNoise2D(() => 0.37)
+/** Ridges and valleys between -1 and 1, down to those of `finest` degrees. */
+export function ridges(longitude: number, latitude: number, finest: number): number {
+  let [sum, size, width] = [0, 0.6, 0.9]
+  for (let n = 0; width > finest; n++) {
+    sum += size * (0.6 - 2 * Math.abs(noise(longitude / width + n * 7.3, latitude / width - n * 3.1)))
+    size *= 0.52
+    width /= 2
+  }
+  return sum
+}
+
+// ---- lines
+
+/** Where a straight line bends first. */
+export function bendOf(a: Position, b: Position, bends: number): Position {
+  const aside = (chance(...a, ...b) - 0.5) * 2 * bends
+  return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
+}
+/** A line with its bends, as fine as `finest` asks near the area; elsewhere it stays straight. */
+export function winding(course: Position[], area: Area, finest: number, bends: number): Position[] {
+  const line: Position[] = [course[0]!]
+  function go(a: Position, b: Position) {
+    const length = Math.hypot(b[0] - a[0], b[1] - a[1])
+    if (length < finest || !near(area, a, length * 1.5)) return void line.push(b)
+    const middle = bendOf(a, b, bends)
+    go(a, middle)
+    go(middle, b)
+  }
+  course.slice(1).forEach((to, n) => go(course[n]!, to))
+  return line
+}
+
+export interface Line {
+  rank: number
+  course: Position[]
+}
+
+/** Those that no third one lies between are neighbours. */
+function neighbours<T extends { at: Position }>(all: T[], longest: number): [T, T][] {
+  const away = (a: T, b: T) => (a.at[0] - b.at[0]) ** 2 + (a.at[1] - b.at[1]) ** 2
+  return all.flatMap((a, n) =>
+    all.slice(n + 1).flatMap((b): [T, T][] => {
+      const length = away(a, b)
+      if (length > longest ** 2) return []
+      return all.some((c) => c !== a && c !== b && Math.max(away(a, c), away(b, c)) < length) ? [] : [[a, b]]
+    }),
+  )
+}
+const between = (all: Place[], longest: number): Line[] =>
+  neighbours(all, longest).map(([a, b]) => ({ rank: Math.max(a.rank, b.rank), course: [a.at, b.at] }))
+
+/** Between capitals, cities, counties and towns. */
+export const highways: Line[] = [0, 1, 2, 3].flatMap((rank) =>
+  between(
+    places.filter((place) => place.rank <= rank),
+    [14, 5, 1.2, 0.3][rank]!,
+  ).filter((line) => line.rank === rank),
+)
+
+// ---- what lies between the places that have a name
+
+export interface Village {
+  name: string
+  at: Position
+}
+const names =
+  '青龙 白果 石板 老鹰 大坪 磨子 黄家 水井 观音 二台 楠木 回龙 幸福 红旗 金马 龙池 桂花 高桥 柏树 双河'.split(' ')
+
+/** One at most in each square of `size` degrees; the steeper the land, the fewer. */
+export function villagesIn({ west, south, span }: Area, size: number): Village[] {
+  const found: Village[] = []
+  // Roads lead to those around the area.
+  for (let x = Math.floor(west / size) - 2; x <= (west + span) / size + 2; x++)
+    for (let y = Math.floor(south / size) - 2; y <= (south + span) / size + 2; y++) {
+      const at: Position = [(x + 0.15 + 0.7 * chance(x, y, 1)) * size, (y + 0.15 + 0.7 * chance(x, y, 2)) * size]
+      if (chance(x, y, 3) * 1500 < landAt(...at)[1] - 60) continue
+      const isStreet = places.some((place) => Math.hypot(place.at[0] - at[0], place.at[1] - at[1]) < REACH[place.rank]!)
+      const ends = isStreet ? '街路巷' : '村坪湾沟坝'
+      const name = names[Math.floor(chance(x, y, 4) * names.length)]! + ends[Math.floor(chance(x, y, 7) * ends.length)]!
+      found.push({ at, name })
+    }
+  return found
+}
+export const lanesBetween = (villages: Village[], size: number): Position[][] =>
+  neighbours(villages, size * 2).map(([a, b]) => [a.at, b.at])
+
+/** Points along the great rivers, which brooks run to. */
+const shores = rivers.flatMap(({ course }) =>
+  course.slice(1).flatMap((to, n) => {
+    const from = course[n]!
+    const parts = Math.ceil(Math.hypot(to[0] - from[0], to[1] - from[1]) / 0.1)
+    return Array.from({ length: parts }, (_, i): Position => [
+      from[0] + ((to[0] - from[0]) * i) / parts,
+      from[1] + ((to[1] - from[1]) * i) / parts,
+    ])
+  }),
+)
+const toShore = new Map<string, number>()
+function wayDown(x: number, y: number, size: number): number {
+  const key = `${x} ${y} ${size}`
+  let found = toShore.get(key)
+  if (found === undefined) {
+    const at = spring(x, y, size)
+    found = Math.min(...shores.map((shore) => Math.hypot(shore[0] - at[0], shore[1] - at[1])))
+    toShore.set(key, found)
+  }
+  return found
+}
+const spring = (x: number, y: number, size: number): Position => [
+  (x + 0.1 + 0.8 * chance(x, y, 5)) * size,
+  (y + 0.1 + 0.8 * chance(x, y, 6)) * size,
+]
+
+/** Each brook runs to the neighbour that is nearest to a river, until there is none nearer. */
+export function brooksIn({ west, south, span }: Area, size: number): Position[][] {
+  const found: Position[][] = []
+  for (let x = Math.floor(west / size) - 1; x <= (west + span) / size + 1; x++)
+    for (let y = Math.floor(south / size) - 1; y <= (south + span) / size + 1; y++) {
+      let [best, least] = [[x, y] as [number, number], wayDown(x, y, size)]
+      for (const [dx, dy] of [-1, 0, 1].flatMap((dx) => [-1, 0, 1].map((dy) => [dx, dy] as const)))
+        if (wayDown(x + dx, y + dy, size) < least) {
+          best = [x + dx, y + dy]
+          least = wayDown(...best, size)
+        }
+      if (best[0] !== x || best[1] !== y) found.push([spring(x, y, size), spring(...best, size)])
+    }
+  return found
+}
