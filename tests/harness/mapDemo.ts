@@ -6,5 +6,11 @@ import { referencePage, sampleShell } from '@/webkit/demo/samples'
 const place = new URL('../../hybrid/html/js/ol/', location.href).href
 document.head.append(Object.assign(document.createElement('base'), { href: place }))
 await startDemo()
+const { changaeLoadType } = window as unknown as { changaeLoadType(link: EventTarget | null): void }
+for (const way of ['intranet', 'offline', 'online'])
+  document.getElementById(way)!.addEventListener('click', (e) => {
+    e.preventDefault()
+    changaeLoadType(e.currentTarget)
+  })
 referencePage()
 Object.assign(window, { shell: sampleShell(), ready: true })
