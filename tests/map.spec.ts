@@ -264,12 +264,15 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await page.waitForTimeout(400)
   await expect(ui.getByTitle('删除要素')).toBeVisible()
   // The move handle lies in the middle of the shape's box.
-  const middle = await pixel([103.595, 30.995])
-  await page.mouse.move(middle.x, middle.y)
-  await page.mouse.down()
-  await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
-  await expect.poll(extent).not.toEqual(before)
-  await page.mouse.up()
+  await expect(async () => {
+    const middle = await pixel([103.595, 30.995])
+    await page.mouse.move(middle.x, middle.y)
+    await page.mouse.down()
+    await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
+    await page.mouse.up()
+    // Its picture may not be there yet; then the map was moved.
+    expect(await extent()).not.toEqual(before)
+  }).toPass()
 
   await ui.getByTitle('删除要素').click()
   await expect.poll(drawn).toBe(0)

@@ -300,3 +300,16 @@ test('a shape drawn during a save is not taken for saved', async ({ page, app, s
   await page.goBack()
   await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })
+
+test('after a session that has run out the drawing waits for its person', async ({ page, app, server }) => {
+  await openRanges(page, app)
+  await draw(page)
+  server.fail('/api/', { status: 401 })
+  await button(page, '保存').click()
+  await expect(top(page).getByPlaceholder('请输入密码')).toBeVisible()
+  server.reset()
+  await app.signIn('field')
+  await app.open(PROJECTS)
+  await toRanges(page)
+  await expect(page.getByRole('alertdialog')).toContainText('是否恢复')
+})

@@ -105,8 +105,11 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     if (last.records) state.value = 'ready'
   }
 
+  /** Until it is answered, the layer stays. */
+  let asking = false
   async function start() {
     const last = h.isEdit ? await kept.get<Draft>(place) : undefined
+    asking = !!last
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === last?.LAYERID)
     if (layer && layer !== current.value) choose(layer)
     await load()
@@ -115,7 +118,13 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
       // It was saved after all, and the answer was lost with the app.
       const wanted = sameShapes(drawn, drawnNow()) ? false : await wantsBack()
       if (wanted === undefined) return
+      asking = false
       if (wanted) await restore(last)
+      // Given up with the layer that it was drawn on.
+      else if (current.value !== rangeLayers[0]) {
+        await writer.now()
+        await change(rangeLayers[0]!)
+      }
     }
     keeping = h.isEdit
     keep()
@@ -173,7 +182,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
   async function change(layer: RangeLayer) {
-    if (state.value === 'saving') return
+    if (state.value === 'saving' || asking) return
     if (!(await leaveUnsaved(`“${current.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
     choose(layer)
     editor().addDrawDataFeatrues([], true)
@@ -253,8 +262,8 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
 
   async function saveAll() {
     const isNew = !records.length
-    const isGone = () => online && host()?.isOnline() === false
-    let end: End = isGone() && !(await moveToPhone()) ? { reason: '' } : await write()
+    const isGone = online && host()?.isOffline()
+    let end: End = isGone && !(await moveToPhone()) ? { reason: '' } : await write()
     // Only silence can mean that the network is gone.
     if (typeof end === 'object' && !end.reason && online && (await host()?.goOnOffline()) && (await moveToPhone()))
       end = await write()
