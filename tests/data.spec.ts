@@ -215,6 +215,59 @@ test('large pictures shrink, and the viewer closes with the back key', async ({ 
   await expect(page.getByText('1 / 2')).toBeHidden()
 })
 
+test('a picture in a list is a small copy: upright, of the newest file, gone with it', async ({ page }) => {
+  const seen = await page.evaluate(async () => {
+    /** Its left half is black. `turned`: a camera held upright notes that in the file instead of turning the picture. */
+    const photo = async (colour: string, turned = false) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
+      const pen = canvas.getContext('2d')!
+      pen.fillStyle = colour
+      pen.fillRect(0, 0, 4000, 3000)
+      pen.fillStyle = '#000'
+      pen.fillRect(0, 0, 2000, 3000)
+      const blob = (await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg')))!
+      if (!turned) return blob
+      const note = 'ffe1002245786966000049492a00080000000100120103000100000006000000000000000000'
+      const bytes = Uint8Array.from(note.match(/../g)!, (two) => parseInt(two, 16))
+      return new Blob([blob.slice(0, 2), bytes, blob.slice(2)], { type: 'image/jpeg' })
+    }
+    const look = async (path: string) => {
+      const image = new Image()
+      image.src = await files.small(path)
+      await image.decode()
+      const canvas = Object.assign(document.createElement('canvas'), { width: image.width, height: image.height })
+      const pen = canvas.getContext('2d')!
+      pen.drawImage(image, 0, 0)
+      const [red, green] = pen.getImageData(image.width - 9, image.height - 9, 1, 1).data
+      return [image.width, image.height, red! > 200 ? 'red' : green! > 100 ? 'green' : 'black']
+    }
+    const small = async () => {
+      let at = await navigator.storage.getDirectory()
+      for (const name of ['small', '_doc', 'media']) at = await at.getDirectoryHandle(name)
+      const names: string[] = []
+      for await (const name of (at as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name)
+      return names
+    }
+    const path = '_doc/media/现场.jpg'
+    await files.write(path, await photo('red'))
+    const first = await look(path)
+    await files.write(path, await photo('green'))
+    const second = await look(path)
+    const there = await small()
+    await files.remove(path)
+    const turned = await files.write('tmp/立.jpg', await photo('red', true))
+    return { first, second, there, gone: await small(), none: await files.small(path), turned: await look(turned.path) }
+  })
+  expect(seen).toEqual({
+    first: [400, 300, 'red'],
+    second: [400, 300, 'green'],
+    there: ['现场.jpg'],
+    gone: [],
+    none: '',
+    turned: [300, 400, 'red'],
+  })
+})
+
 test('the secret outlives a reload and lies nowhere in plain text', async ({ page }) => {
   await page.evaluate(() => secret.keep('密码 demo@2024'))
   await page.reload()

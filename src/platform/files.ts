@@ -1,6 +1,7 @@
 import { demand, directory, extensionFor, extensionOf, placeOf, shownAs, typeOf } from './files/folders'
 import { showPreview } from './files/preview'
 import { shrink } from './files/shrink'
+import { forgetSmall, removeSmall, smallOf } from './files/small'
 import { messages } from './messages'
 import type { Files, LocalFile, Reply } from './types'
 
@@ -59,6 +60,7 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
   if (folder[0] === 'tmp') passing.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
   forget(path)
+  forgetSmall(path)
   return record(path, data)
 }
 
@@ -86,7 +88,7 @@ async function read(path: string): Promise<File | undefined> {
   try {
     const file = await (await (await directory(place.folder)).getFileHandle(place.name)).getFile()
     const type = file.type || typeOf(extensionOf(path))
-    return type === file.type ? file : new File([file], file.name, { type })
+    return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
     return undefined
   }
@@ -240,6 +242,7 @@ export const files: Files = {
     const place = placeOf(path)
     if (!place) return false
     forget(path)
+    await removeSmall(path)
     if (place.folder[0] === 'tmp') return passing.delete(path)
     try {
       await (await directory(place.folder)).removeEntry(place.name, { recursive: true })
@@ -250,6 +253,7 @@ export const files: Files = {
   },
 
   url: (path) => url(path),
+  small: async (path) => (await smallOf(path, read)) || url(path),
   async dataUrl(path) {
     const data = await read(path)
     if (!data) return ''

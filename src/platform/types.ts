@@ -149,6 +149,8 @@ export interface Files {
   list(folder: string): Promise<string[]>
   remove(path: string): Promise<boolean>
   url(path: string): Promise<string>
+  /** Address of a picture as lists show it; only who looks at it takes the original. */
+  small(path: string): Promise<string>
   dataUrl(path: string): Promise<string>
   compress(f: LocalFile, quality: number): Promise<LocalFile>
   preview(addresses: string[], start?: number): void

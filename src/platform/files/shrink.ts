@@ -3,11 +3,11 @@
 const LONGEST_SIDE = 2048
 
 /** A smaller JPEG, or nothing when the browser cannot read the picture or it would not get smaller. */
-export async function shrink(picture: Blob, quality: number): Promise<Blob | undefined> {
+export async function shrink(picture: Blob, quality: number, longestSide = LONGEST_SIDE): Promise<Blob | undefined> {
   if (picture.type === 'image/gif') return undefined
   const bitmap = await createImageBitmap(picture).catch(() => undefined)
   if (!bitmap) return undefined
-  const scale = Math.min(1, LONGEST_SIDE / Math.max(bitmap.width, bitmap.height))
+  const scale = Math.min(1, longestSide / Math.max(bitmap.width, bitmap.height))
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(bitmap.width * scale)
   canvas.height = Math.round(bitmap.height * scale)

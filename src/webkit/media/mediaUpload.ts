@@ -59,7 +59,8 @@ const adding =
     const link = { addData: `${typeCode}#${sent.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
     if (!later && !(await saveChanges(link))) return done(false)
     const ExtName = `.${file.ext}`
-    done(true, { id: sent.key, pId: typeCode, name: file.name, ExtName, Thumbnail: await files.url(file.path) })
+    const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.small(file.path)])
+    done(true, { id: sent.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })
   }
 const picture = (from: 'album' | 'camera') => adding(() => files.images({ max: 1, compressed: true, from }), 99)
 
