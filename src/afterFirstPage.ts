@@ -4,6 +4,7 @@ import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
 import { session } from './common/script/session'
+import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
 import { messages } from './platform/messages'
 import { pages } from './platform/pages'
@@ -22,17 +23,34 @@ async function sendWhatWaits(): Promise<void> {
   await bindLeft(messages)
 }
 
-/** `worksOffline`: pages that go on without a network. */
-export function startTheRest(app: App, worksOffline: (route: string) => boolean): void {
+/** A page has come to rest when somebody has looked at it for so long. */
+const REST = 1500
+
+interface Style {
+  /** Goes on without a network. */
+  offline?: true
+  /** Leads to a map, as nearly all of them do. */
+  hazard?: true
+}
+export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   Object.assign(app.config.globalProperties, members)
   startLocalTables(app)
   useAddressService(namePlace)
-  watchNetwork(worksOffline)
+  watchNetwork((route) => Boolean(styleOf(route).offline))
   addEventListener('online', () => void sendWhatWaits())
   watch(
     // Another token is another sign-in: after a lost session as well as after work without a network.
     () => session.mode === 'online' && session.isOpen() && session.training().BladeAuth,
     (signedIn) => signedIn && sendWhatWaits(),
+    { immediate: true },
+  )
+  watch(
+    () => pages.stack.at(-1),
+    (page, _, leave) => {
+      if (!page || !styleOf(page.route).hazard) return
+      const rest = setTimeout(fetchMapsAhead, REST)
+      leave(() => clearTimeout(rest))
+    },
     { immediate: true },
   )
   // Broken off at the camera, and the app was started anew.

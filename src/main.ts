@@ -31,7 +31,7 @@ function startTheRest() {
   // Whoever is typing a password goes to the tabs next.
   files['./pages/index.vue']!().catch(() => undefined)
   rest = import('./afterFirstPage').then(
-    (later) => later.startTheRest(app, (route) => Boolean(styleOf(route).offline)),
+    (later) => later.startTheRest(app, styleOf),
     () => (rest = undefined), // the next page tries again
   )
 }

@@ -233,6 +233,15 @@ test('with nothing before the app, the first back press says that the next one c
   await settled(app, 't/a')
 })
 
+test('a covered page has not reached its bottom', async ({ page }) => {
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.evaluate(() => t.pages.push('t/c'))
+  await expect(page.getByLabel('b 输入')).toBeHidden()
+  // The browser tells a scroll in its next frame, when the page may be covered already.
+  await page.locator('.page[data-route="t/b"] .page-scroller').dispatchEvent('scroll')
+  expect(await log(page)).not.toContain('b bottom')
+})
+
 test('the title bar: buttons, texts that the page changes, the end of the page', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByRole('button', { name: '保存' }).click()

@@ -55,3 +55,29 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
     await server.close()
   }
 })
+
+test('the code of a map is there before it is opened', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/selectXM')
+  const top = page.locator('.page:not([inert])')
+  await top.getByText('都江堰市10万调查项目').click()
+  const open = top.getByRole('listitem').first().getByRole('button', { name: '范围' })
+  await expect(open).toBeVisible()
+  // It has come to rest when nothing was fetched for a while.
+  let before = -1
+  const rests = async () => {
+    const last = before
+    before = await page.evaluate(() => performance.getEntriesByType('resource').length)
+    return before === last
+  }
+  await expect.poll(rests, { intervals: [3000] }).toBe(true)
+  await open.click()
+  const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
+  await frame.waitForFunction(() => 'map' in window)
+  const fetched = await frame.evaluate(() =>
+    (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+      .filter(({ name, transferSize }) => name.endsWith('.js') && transferSize)
+      .map(({ name }) => name),
+  )
+  expect(fetched).toEqual([])
+})

@@ -14,7 +14,8 @@ async function openMap(page: Page, origin: string, userInfo: object): Promise<{ 
   const preload = { userInfo, Code: 'bench', Type: 7, isEdit: true, loginflag: true, rowData: {} }
   await page.goto(`${origin}/tests/harness/map.html`)
   await page.waitForFunction(() => 'm' in window)
-  // The app around it has long been at rest.
+  // The app around it has long been at rest, and has fetched the maps ahead.
+  await page.evaluate(() => (window as unknown as { m: { ahead(): Promise<void> } }).m.ahead())
   await page.waitForTimeout(2000)
   const ms = await page.evaluate(
     async (extras) => {

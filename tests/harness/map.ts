@@ -5,6 +5,7 @@
 import { createApp, defineComponent, h, withDirectives } from 'vue'
 import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
+import { fetchMapsAhead } from '@/hazard/map/ahead'
 import { mapVectorEditorCtl } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
 import { addGisTree } from '@/map/kit/gisTree'
@@ -77,5 +78,15 @@ function sheet() {
 }
 
 Object.assign(window, {
-  m: { open, editor, kit, sheet, pages, webviews, database, initDataBase: localCommon.initDataBase },
+  m: {
+    open,
+    ahead: () => fetchMapsAhead(new URL('../../', document.baseURI).href),
+    editor,
+    kit,
+    sheet,
+    pages,
+    webviews,
+    database,
+    initDataBase: localCommon.initDataBase,
+  },
 })
