@@ -25,6 +25,12 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   await expect(form.row('XZQHNAME')).toHaveText(/行政区划.+/)
   await form.pick('ALARMLEVEL', '特大型')
   await form.fill('THREATENMONEY', '12.5')
+  // What was written stays; the server takes numbers only, and the person hears of it.
+  await form.fill('PHONE', '028-87101000转3')
+  await form.fill('THREATENPERSON', '30-40')
+  await form.row('THREATENPERSON').locator('input').blur()
+  await expect(page.getByText('“30-40”不是数字')).toBeVisible()
+  await expect(form.row('THREATENPERSON').locator('input')).toHaveValue('30-40')
 
   // The report arrives, its answer does not.
   await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => {
@@ -45,7 +51,8 @@ test('a danger is reported for a point out of the list; sent twice it is there o
       THREATENMONEY: 12.5,
       LONGITUDE: 0,
       ALARMSOURCE: '',
-      PHONE: '13800000004',
+      THREATENPERSON: null,
+      PHONE: '028-87101000转3',
     },
   ])
   await top(page).getByText('河堤裂缝').click()

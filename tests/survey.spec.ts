@@ -57,6 +57,29 @@ test('a record that nobody touched goes back as it came', async ({ page, app, se
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([came])
 })
 
+test('a date is taken from the wheels, or written by hand as it was told', async ({ page, app, server }) => {
+  const route = 'pages/application/dataCollection/common/avalancheForm/avalancheForm'
+  const record = server.store.rows('DCXM_AVALANCHE')[0]!
+  const { form, row, save } = formOn(page, route)
+  await app.signIn('field')
+  await open(page, route, ofList(record))
+  const date = row('FILLTABLEDATE')
+  await date.click()
+  await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
+  await expect(date).toHaveText(/\d{4}-\d\d-\d\d$/)
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+
+  await date.getByRole('button', { name: '手动填写' }).click()
+  await expect(date.locator('input')).toBeFocused()
+  await date.locator('input').fill('去年八月雨季以后大约两周')
+  await row('SURVEYDEPT').locator('input').focus()
+  await expect(page.getByText(/“去年八月雨季以后大约两周”不是/)).toBeVisible()
+  await expect(date).toContainText('去年八月雨季以后大约两周')
+  await save.click()
+  await expect(form).toHaveCount(0)
+  expect(record.FILLTABLEDATE).toBe('去年八月雨季以后大约两周')
+})
+
 test('what a colleague saved while the form was open stays, except where both wrote', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')

@@ -1,10 +1,14 @@
 import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
-import type { TextKind } from './TextRow.vue'
+import type { Keyboard, TextKind } from './TextRow.vue'
 
 /** A row of a form as data: what it is called, where the record keeps it, how it is filled in. */
-export type Field = RowProps & { field: string } & (
-    | { kind: TextKind; unit?: string; maxlength?: number }
+export type Field = RowProps & {
+  field: string
+  /** Said when the person leaves what he has written; it stays as it is. */
+  doubt?: (value: unknown) => string | undefined
+} & (
+    | { kind: TextKind; unit?: string; maxlength?: number; keyboard?: Keyboard }
     | { kind: 'shown' }
     /** One option; the record holds its code. */
     | { kind: 'pick'; options: Option[]; text?: string }

@@ -1,4 +1,5 @@
 /* What an input keeps of typed text. Loaded values never pass here. */
+import { localDate } from '@/core/dates'
 
 export const digits = (text: string): string => text.replace(/\D/g, '')
 
@@ -19,3 +20,14 @@ export function typedText(event: Event, keep: (text: string) => string): string 
   }
   return text
 }
+
+// ---- what is said of a text that stays as it was written
+const quoted = (value: unknown, fits: (text: string) => boolean, words: string) => {
+  const text = String(value ?? '').trim()
+  return text && !fits(text) ? `“${text}”${words}` : undefined
+}
+export const noDate = (value: unknown) =>
+  quoted(value, (text) => /^\d{4}/.test(text) && !!localDate(text), '不是2024-03-05这样的日期，将按原样保存')
+/** `then`: what becomes of it. */
+export const noNumber = (then: string) => (value: unknown) =>
+  quoted(value, (text) => !Number.isNaN(Number(text)), `不是数字，${then}`)

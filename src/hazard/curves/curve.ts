@@ -1,5 +1,6 @@
 /* Readings as curves: each value under its own time, and a gap where there is none. */
 import type { EChartsCoreOption } from 'echarts/core'
+import { noNumber } from '@/components/form/typed'
 import { localDate } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
@@ -52,6 +53,9 @@ export function reading(...found: unknown[]): number | null {
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
 }
+
+/** Said of a reading that was written and is none. */
+export const noReading = noNumber('曲线上不会显示')
 
 /** Over every series; a flat curve gets room around it. */
 export function boundsOf(series: Series[]): Curve['bounds'] {

@@ -5,7 +5,8 @@
 import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import type { RowProps } from '@/components/form/FormRow.vue'
-import type { TextKind } from '@/components/form/TextRow.vue'
+import type { Keyboard, TextKind } from '@/components/form/TextRow.vue'
+import { noDate } from '@/components/form/typed'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
@@ -35,6 +36,8 @@ export interface RowSettings {
   when?: (form: FormState) => boolean
   /** What becomes of the text when the person leaves the field. */
   leave?: (value: unknown) => unknown
+  /** Said when the person leaves what he has written; it stays as it is. */
+  doubt?: (value: unknown) => string | undefined
 }
 
 /** A list that some server is asked for when the form opens. */
@@ -48,7 +51,7 @@ export type Source = Listed | AskedList | ((form: FormState) => Option[])
 
 type Of<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
-  | Of<TextKind | 'shown', { field: string; unit?: string; maxlength?: number }>
+  | Of<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
   /** One code. `shows`: the field that holds its name; `fills`: other fields that follow from the choice. */
   | Of<'pick', { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row }>
   /** Codes joined by ",", on a sheet or in sight; one code out of a few in sight. */
@@ -228,6 +231,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
   kind: 'date',
   label,
   field,
+  ...(more.typed && { doubt: noDate }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })

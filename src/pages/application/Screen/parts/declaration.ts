@@ -31,6 +31,7 @@ const place: RegionRowTable['choose'] = ({ province, city, area, town }) => {
   return { place: LOCATION, LOCATION, ...Object.fromEntries(regions), DISTRICTCODE: area?.F_AreaId ?? '' }
 }
 
+const numbers = { keyboard: 'decimal' } as const
 const point = (when: { disabled?: boolean }): FormRow[] => [
   pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
   pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
@@ -40,15 +41,15 @@ const point = (when: { disabled?: boolean }): FormRow[] => [
   own(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
   own(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),
   heading('威胁人数财产'),
-  text('户', 'WXHS', star),
-  text('人', 'THREATENPEOPLE', star),
-  text('万元', 'THREATENASSETS', star),
+  text('户', 'WXHS', { ...star, ...numbers }),
+  text('人', 'THREATENPEOPLE', { ...star, ...numbers }),
+  text('万元', 'THREATENASSETS', { ...star, ...numbers }),
   text('规模(m3/m2)', 'SCALE'),
 ]
 const unit: FormRow[] = [
   text('申报单位意见', 'SBDWYJ'),
   text('联系人', 'LXR'),
-  text('联系人电话', 'LXRDH'),
+  text('联系人电话', 'LXRDH', { keyboard: 'tel' }),
   date('申报日期', 'SBDATE'),
   text('申报人', 'EDITOR'),
 ]
@@ -108,8 +109,8 @@ export const hxScreen: DeclarationTable = {
         text('核销说明', 'HXSM', star),
         pick('符合核销条件', 'FHHXTJ', dict('FHHXTJ')),
         date('搬迁时间', 'BQSJ'),
-        text('搬迁户数', 'BQHS'),
-        text('搬迁人', 'BQRS'),
+        text('搬迁户数', 'BQHS', numbers),
+        text('搬迁人', 'BQRS', numbers),
         pick('房屋现状', 'FWXZ', dict('FWXZ')),
         text('资料清单', 'XGCL'),
         ...unit,

@@ -2,6 +2,7 @@
 import { hazardApi } from '@/common/script/hazardApi'
 import { pageOf, parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
+import { noNumber } from '@/components/form/typed'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
 import { letters } from '@/core/options'
@@ -9,7 +10,7 @@ import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
 import { answered, keyIn, type FormStore } from '@/record/form/store'
-import { date, decimal, integer, long, own, phone, pick, region, shown, star, text } from '@/record/form/table'
+import { date, long, own, pick, region, shown, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
 import { sources } from './codes'
 
@@ -38,6 +39,9 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
   }
 }
 
+const amount = (label: string, field: string) =>
+  text(label, field, { keyboard: 'decimal', doubt: noNumber('提交时此项会空着') })
+
 export const reportForm: FormTable = {
   layout: 'cards',
   sections: [
@@ -61,17 +65,17 @@ export const reportForm: FormTable = {
           star,
         ),
         date('上报时间', 'RECEIVEDATE', { stamp: 'now', placeholder: '请选择' }),
-        phone('联系电话', 'contact'),
+        text('联系电话', 'contact', { keyboard: 'tel' }),
         pick('报警信息来源', 'ALARMSOURCE', sources.slice(0, 4)),
         text('报警人', 'ALARMPERSON'),
-        phone('报警人电话', 'PHONE'),
+        text('报警人电话', 'PHONE', { keyboard: 'tel' }),
         date('接警时间', 'received', { stamp: 'now', placeholder: '请选择' }),
         text('接警单位', 'RECEIVEUNIT'),
         text('接警人', 'RECEIVEPERSON'),
-        integer('威胁人口(人)', 'THREATENPERSON'),
-        decimal('威胁财产(万元)', 'THREATENMONEY'),
-        integer('伤亡人口(人)', 'DAETH'),
-        decimal('损失财产(万元)', 'CAICHANLOSS'),
+        amount('威胁人口(人)', 'THREATENPERSON'),
+        amount('威胁财产(万元)', 'THREATENMONEY'),
+        amount('伤亡人口(人)', 'DAETH'),
+        amount('损失财产(万元)', 'CAICHANLOSS'),
         long('报警摘要', 'ALARMDETAIL'),
       ],
     },

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
 import { answered, keyIn, type FormStore } from '@/record/form/store'
-import { date, multiline, opens, phone, star, text, type FormTable } from '@/record/form/table'
+import { date, multiline, opens, star, text, type FormTable } from '@/record/form/table'
 
 const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
 
@@ -35,7 +35,7 @@ export const logForm: FormTable = {
       rows: [
         person('值班人', 'DUTYNAME', telephone),
         date('值班日期', 'DUTYDATE', { ...star, stamp: 'now', placeholder: '请选择' }),
-        phone('值班电话', 'DUTYTEL', star),
+        text('值班电话', 'DUTYTEL', { ...star, keyboard: 'tel' }),
         text('天气情况', 'WEATHER', star),
       ],
     },

@@ -5,24 +5,13 @@ import { session } from '@/common/script/session'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
 import { answered, keyIn, type FormStore } from '@/record/form/store'
-import {
-  allRows,
-  date,
-  fieldsOf,
-  integer,
-  long,
-  shown,
-  star,
-  text,
-  type FormRow,
-  type FormTable,
-} from '@/record/form/table'
+import { allRows, date, fieldsOf, long, shown, star, text, type FormRow, type FormTable } from '@/record/form/table'
 
 const typed = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
   text(`姓名${n}`, `NAME${n}`, typed),
   text(`性别${n}`, `SEX${n}`, typed),
-  integer(`年龄${n}`, `AGE1${n}`, typed),
+  text(`年龄${n}`, `AGE1${n}`, { ...typed, keyboard: 'numeric' }),
 ])
 
 export const household: FormTable = {
