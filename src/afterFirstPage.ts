@@ -13,12 +13,14 @@ import { device, useAddressService } from './platform/device'
 /* What the first page needs nothing of. */
 const members = { $recorderManager: { start: device.record } }
 
-/** Files of records that were saved earlier. */
+/** Files of records that were saved earlier, and declarations of patrols that are in. */
 async function sendWhatWaits(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.hazardReady()
   void sendOutbox()
   if (!ready) return
+  const { sendOwed } = await import('./common/script/handIn')
+  void sendOwed()
   const { bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)
 }

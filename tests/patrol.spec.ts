@@ -5,7 +5,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test } from './fixture'
-import { formOn, giveCode, localRows } from './forms'
+import { formOn, giveCode, keptValues, localRows } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const TO_DO = 'pages/user/Screening/Screening'
@@ -224,6 +224,32 @@ test('an answer corrected in the to-do page needs a declaration of its own', asy
   await form.save.click()
   await said(page, /保存成功！申请表还没有填写/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
+})
+
+test('a declaration goes to its approval by itself, also after the app was closed, or its person is asked', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { task, query } = await declared(server, 2)
+  await page.route(/CommitSH/, (route) => route.abort())
+  await app.open(ROUTE, query)
+  await expect(formOn(page, ROUTE).row('XCINFO')).toBeVisible()
+  await submitAll(page)
+  await said(page, '提交成功！申请表会在有网络时自动送审。')
+  expect(task.STATUS).toBe('已巡查')
+
+  await page.unroute(/CommitSH/)
+  server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
+  await app.open('pages/index')
+  await said(page, /申请表没有送审成功！没有审批人/)
+  await app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
+  await page.getByRole('button', { name: '重新送审', exact: true }).click()
+  await said(page, '提交成功！')
+  expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
+  expect(await keptValues(page, 'owed:')).toEqual([])
+  expect(server.calls('SubmitEntity')).toHaveLength(1)
 })
 
 test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({

@@ -17,3 +17,9 @@ export const UNDECLARED = '申请表还没有填写，请在“巡排查”中�
 /** `SHJB`: who decides at a level of an approval. A number, unlike all other codes. */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
+
+/** What the page around a list of patrols does for it: the list finds it in its web-view's options. */
+export interface PatrolHost {
+  /** `text`: what is to be said of it. */
+  handIn(record: string): Promise<{ ok: boolean; text: string }>
+}

@@ -8,6 +8,7 @@ import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
 import { session } from './session'
+import { untilDone } from './untilDone'
 
 /** A file with a place of its own on the phone. */
 export interface KeptFile {
@@ -24,7 +25,6 @@ export interface Parcel {
 }
 
 const place = () => `outbox:${session.userId()}:`
-const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
 
 /** 'refused': the server will never take it. */
 async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused'> {
@@ -36,15 +36,9 @@ async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }
 
-let running: Promise<void> | undefined
-let timer: ReturnType<typeof setTimeout> | undefined
-
 /** Sends what waits, one after the other; tries again later what did not go. */
-export const sendOutbox = (): Promise<void> => (running ??= run().finally(() => (running = undefined)))
-
-async function run(tries = 0): Promise<void> {
-  clearTimeout(timer)
-  if (session.mode !== 'online') return
+const outbox = untilDone(async (tries) => {
+  if (session.mode !== 'online') return 'done'
   const mine = place()
   const keys = await kept.keys(mine)
   let left = 0
@@ -60,20 +54,15 @@ async function run(tries = 0): Promise<void> {
     await kept.remove(key)
     await files.remove(parcel.file.path)
   }
-  if (!left) return
-  if (!tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
-  timer = setTimeout(
-    () => {
-      running ??= run(tries + 1).finally(() => (running = undefined))
-    },
-    PAUSES[Math.min(tries, PAUSES.length - 1)],
-  )
-}
+  if (left && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
+  return left ? 'left' : 'done'
+})
+export const sendOutbox = outbox.now
 
 /** Takes files over for a record that was saved. Resolves when they are safe on the phone. */
 export async function post(parcels: Parcel[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of parcels.entries())
     await kept.set(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
-  void (running ?? Promise.resolve()).then(sendOutbox)
+  void outbox.next()
 }

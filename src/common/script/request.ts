@@ -277,6 +277,10 @@ export function saved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
+/** A step that the server has taken, not only understood. */
+export const accepted = (reply: HazardResult | undefined): boolean =>
+  String((reply?.Result as Row | null)?.type) === '1'
+
 /** Why a hazard server has refused something, as far as it says so. */
 export function reasonOf(r: unknown): string {
   const reply = r as Row | undefined | null

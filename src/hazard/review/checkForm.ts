@@ -9,7 +9,7 @@ import { names } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { answered, refused, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
-import { accepted } from './records'
+import { accepted } from '@/common/script/request'
 
 const PASSED = '通过'
 

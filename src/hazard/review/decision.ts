@@ -1,13 +1,12 @@
 /* The decision of one level of an approval. */
 import { auditInfoApi, type Decision } from '@/common/script/auditInfoApi'
-import { pageOf } from '@/common/script/request'
+import { accepted, pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { answered, keyIn, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
-import { accepted } from './records'
 
 /** What an approval has said. */
 export const opinion: ViewTable = {

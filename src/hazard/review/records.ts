@@ -1,13 +1,8 @@
 /* The records that patrols, declarations and approvals pass around, and the lists behind their codes. */
-import type { Answered } from '@/common/script/hazardCall'
 import { parseResult } from '@/common/script/request'
-import { sameCode } from '@/common/script/sameCode'
 import { numbered } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
-
-/** A step that the server has taken, not only understood. */
-export const accepted = (reply: Answered<unknown>): boolean => sameCode((reply?.Result as Row | null)?.type, 1)
 
 /** `AUDITSTATUS` of records and declarations, `STATUS` of a review item. */
 export const auditStates = dict('SHZT')

@@ -2,7 +2,7 @@
 import { hcApi } from '@/common/script/hcApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { accepted } from '../../review/records'
+import { accepted } from '@/common/script/request'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''

@@ -2,13 +2,14 @@
  * All that one patrol brings, stored in the order in which it belongs together: the declaration, the record that names
  * it, the survey of the point. What the server has taken is noted at once, and a later try goes on from there.
  */
+import { handIn } from '@/common/script/handIn'
+import { accepted } from '@/common/script/request'
 import { screenApi } from '@/common/script/screenApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { UNCHANGED } from '@/core/review'
 import { kindOf } from '@/hazard/kinds'
 import { readServerRecord } from '@/hazard/records'
-import { accepted } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { answered, type Outcome, type Way } from '@/record/form/store'
 import { declarationToSave } from './declarationStore'
@@ -19,8 +20,6 @@ export interface Filed {
   DECLAREGUID: string
   /** The survey record that the server has made for the declaration. */
   ZhdGuid: string
-  /** The record was sent in; its declaration may not have been. */
-  submitted: boolean
 }
 
 /** A form of the page. */
@@ -97,14 +96,6 @@ export async function file(patrol: Patrol): Promise<Outcome> {
   }
 
   // Last: what an approval has cannot be changed any more.
-  if (submits && declares) {
-    if (!filed.submitted) {
-      const sent = await screenApi.SubmitEntity(token(), filed.XC_RECORDGUID)
-      if (!accepted(sent)) return answered(sent, undefined, false)
-      reached({ submitted: true })
-    }
-    const committed = await screenApi.CommitSH(token(), filed.DECLAREGUID)
-    if (!accepted(committed)) return answered(committed, undefined, false)
-  }
-  return { ok: true, keys: [] }
+  const sent = submits && declares ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
+  return sent && !sent.ok ? sent : { ok: true, keys: [], left: sent?.left }
 }

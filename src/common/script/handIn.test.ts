@@ -1,0 +1,99 @@
+import 'fake-indexeddb/auto'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { kept } from '@/platform/kept'
+import { handIn, refusedOnes, sendOwed } from './handIn'
+
+/** The network goes with this call: before it arrives, or before its answer does. */
+let lost: [call: string, 'before' | 'after'] | undefined
+let isDown = false
+const server = { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '' }
+let person = 'a'
+
+const hear = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
+async function reply(call: string, act: () => object) {
+  const goes = lost?.[0] === call && lost[1]
+  if (goes === 'before') isDown = true
+  const answer = isDown ? undefined : act()
+  if (goes) [isDown, lost] = [true, undefined]
+  return isDown ? undefined : { Success: true, Result: answer }
+}
+vi.mock('./user', () => ({
+  user: {
+    GetDetail: hear('record', () => ({ TASKGUID: 't', DECLAREGUID: server.DECLAREGUID })),
+    getTaskDataSet: hear('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
+  },
+}))
+vi.mock('./hazardApi', () => ({ hazardApi: { getBuzinesGuid: hear('flow', () => ({ type: server.approvals && 1 })) } }))
+vi.mock('./screenApi', () => ({
+  screenApi: {
+    GetFormData: hear('declaration', () => ({ AUDITSTATUS: server.AUDITSTATUS, DISASTERUNITNAME: '滑坡' })),
+    SubmitEntity: hear('submit', () => ({ type: (server.STATUS = '已巡查') && 1 })),
+    CommitSH: hear('commit', () => {
+      if (server.refuses) return { type: 0, message: server.refuses }
+      server.AUDITSTATUS = '3'
+      server.approvals++
+      return { type: 1 }
+    }),
+  },
+}))
+vi.mock('./session', () => ({
+  session: { mode: 'online', isOpen: () => true, userId: () => person, hazard: () => ({ token: 'x' }) },
+}))
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  Object.assign(server, { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '' })
+  ;[lost, isDown, person] = [undefined, false, 'a']
+  await kept.clear('')
+})
+afterEach(() => void vi.useRealTimers())
+/** As the next start of the app does, with a network. */
+async function later() {
+  await sendOwed()
+  isDown = false
+  await sendOwed()
+}
+
+const UNKNOWN = { ok: false, silence: 'sent' }
+const FOLLOWS = { ok: true, left: expect.any(String) }
+test.each([
+  ['everything is answered', undefined, { ok: true }, 1],
+  ['the record does not arrive: its person hands it in again', ['submit', 'before'], UNKNOWN, 0],
+  ['the record arrives without an answer', ['submit', 'after'], UNKNOWN, 1],
+  ['the declaration does not arrive', ['commit', 'before'], FOLLOWS, 1],
+  ['the declaration arrives without an answer', ['commit', 'after'], FOLLOWS, 1],
+] as const)('%s', async (_, goes, told, approvals) => {
+  lost = goes as typeof lost
+  expect(await handIn('r', 'd')).toMatchObject(told)
+  await later()
+  expect(server.approvals).toBe(approvals)
+  if (!approvals) expect(await handIn('r', 'd')).toEqual({ ok: true })
+  expect(server.approvals).toBe(1)
+  expect(await kept.keys()).toEqual([])
+})
+
+test.each([
+  ['all levels have agreed meanwhile', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
+  ['the patrol declares nothing any more', { DECLAREGUID: '' }, 'a', 0],
+  ['somebody else holds the phone', {}, 'b', 0],
+  ['it was refused before, and is handed in anew', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
+])('a declaration is owed: %s', async (_, now, who, approvals) => {
+  lost = ['commit', 'before']
+  await handIn('r', 'd')
+  await sendOwed()
+  Object.assign(server, now)
+  person = who
+  await later()
+  expect(server.approvals).toBe(approvals)
+})
+
+test('a refused declaration waits for its person', async () => {
+  server.refuses = '没有审批人'
+  expect(await handIn('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
+  server.refuses = ''
+  await later()
+  expect(server.approvals).toBe(0)
+  expect(await refusedOnes()).toMatchObject([{ record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' }])
+  expect(await handIn('r', 'd')).toEqual({ ok: true })
+  expect(await refusedOnes()).toEqual([])
+})

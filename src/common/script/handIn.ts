@@ -1,0 +1,161 @@
+/*
+ * A patrol goes in, and then what it declares of its point goes to its approval. Nobody can send the second once the
+ * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
+ */
+import { isDeclared, UNDECLARED } from '@/core/review'
+import { kept } from '@/platform/kept'
+import { messages } from '@/platform/messages'
+import { hazardApi } from './hazardApi'
+import { accepted, reasonOf } from './request'
+import { screenApi } from './screenApi'
+import { session } from './session'
+import { untilDone } from './untilDone'
+import { user } from './user'
+
+interface Owed {
+  /** Key of the patrol's record. */
+  record: string
+  declaration: string
+  at: number
+  /** The server has refused the declaration, with this reason: its person is asked before it is sent again. */
+  refused?: string
+}
+
+export type HandedIn =
+  | { ok: true; /** Said with the success. */ left?: string }
+  | { ok: false; message: string; silence?: 'unsent' | 'sent'; /** Said by itself. */ alone?: true }
+
+const FOLLOWS = '申请表会在有网络时自动送审。'
+const UNSENT: HandedIn = { ok: false, message: '', silence: 'unsent' }
+const UNKNOWN: HandedIn = { ok: false, message: '', silence: 'sent' }
+/** `AUDITSTATUS` of what an approval or a check on site has refused. */
+const REFUSED = ['2', '6']
+/** A record that was sent without an answer may still arrive for so long. */
+const LATE = 10 * 60_000
+
+const placeOf = (record: string) => `owed:${session.userId()}:${record}`
+const token = () => session.hazard().token ?? ''
+
+/** One after the other: what is under way is not taken up a second time. */
+let last: Promise<unknown> = Promise.resolve()
+function inTurn<T>(act: () => Promise<T>): Promise<T> {
+  const done = last.then(act)
+  last = done.catch(() => undefined)
+  return done
+}
+
+interface Stand {
+  /** 'open': the record is not in; 'taken': it is, and its declaration is owed; 'over': nothing is. */
+  stand: 'open' | 'taken' | 'over'
+  /** The point, as it was declared. */
+  name?: string
+}
+/** How far it has come. Nothing: no answer. */
+async function standOf({ record, declaration }: Owed, as: string): Promise<Stand | undefined> {
+  const found = await user.GetDetail(as, record)
+  if (!found?.Success) return undefined
+  // Corrected since then: it declares something else, or nothing.
+  if (found.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
+  const [tasks, declared, flow] = await Promise.all([
+    user.getTaskDataSet(as, found.Result.TASKGUID),
+    screenApi.GetFormData(as, declaration),
+    hazardApi.getBuzinesGuid(as, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
+  ])
+  if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
+  // The set holds open tasks; some servers put the others in as well.
+  if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
+  const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
+  // An approval that has refused it is the one before.
+  const isCommitted = accepted(flow) && !REFUSED.includes(String(AUDITSTATUS))
+  return { stand: isCommitted ? 'over' : 'taken', name }
+}
+
+async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> {
+  const reply = await screenApi.CommitSH(as, owed.declaration)
+  if (!reply) return { ok: true, left: FOLLOWS }
+  if (accepted(reply)) {
+    await kept.remove(place)
+    return { ok: true }
+  }
+  const refused = reasonOf(reply)
+  await kept.set(place, { ...owed, refused } satisfies Owed)
+  return { ok: false, message: refused }
+}
+
+async function send(record: string, declaration: string): Promise<HandedIn> {
+  const [place, as] = [placeOf(record), token()]
+  const owed: Owed = { record, declaration, at: Date.now() }
+  const before = declaration ? await kept.get(place) : undefined
+  const stand = before ? (await standOf(owed, as))?.stand : 'open'
+  if (!stand) return UNSENT
+  if (stand === 'open') {
+    if (declaration) await kept.set(place, owed)
+    const sent = await screenApi.SubmitEntity(as, record)
+    if (sent && !accepted(sent)) {
+      await kept.remove(place)
+      return { ok: false, message: reasonOf(sent) }
+    }
+    if (!sent && (!declaration || (await standOf(owed, as))?.stand !== 'taken')) return UNKNOWN
+  }
+  if (declaration && stand !== 'over') return commit(place, owed, as)
+  await kept.remove(place)
+  return { ok: true }
+}
+
+/** `declaration`: what was filed with the record, if anything. */
+export async function handIn(record: string, declaration: string): Promise<HandedIn> {
+  const outcome = await inTurn(() => send(record, declaration))
+  if (outcome.ok ? outcome.left : outcome.silence) void owing.next()
+  return outcome
+}
+
+/** For whoever knows the record only by its key. */
+export async function handInRecord(record: string): Promise<HandedIn> {
+  const found = await user.GetDetail(token(), record)
+  if (!found) return UNSENT
+  if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
+  const { ISYHDCHANGE, DECLAREGUID } = found.Result
+  if (!isDeclared(ISYHDCHANGE)) return handIn(record, '')
+  // Its task would be done, and nobody could declare anything for it any more.
+  return DECLAREGUID ? handIn(record, String(DECLAREGUID)) : { ok: false, message: UNDECLARED, alone: true }
+}
+
+// ---- what is left from earlier
+/** true: it still waits. */
+async function takeUp(place: string): Promise<boolean> {
+  const owed = place.startsWith(placeOf('')) ? await kept.get<Owed>(place) : undefined
+  if (!owed || owed.refused !== undefined) return false
+  const as = token()
+  const { stand, name = '' } = (await standOf(owed, as)) ?? {}
+  if (stand === 'taken') {
+    const outcome = await commit(place, owed, as)
+    if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
+    return outcome.ok && !!outcome.left
+  }
+  // One that has not arrived can be handed in again by its person.
+  const isOver = stand === 'over' || (stand === 'open' && Date.now() - owed.at > LATE)
+  if (isOver) await kept.remove(place)
+  return !isOver
+}
+
+const owing = untilDone(async () => {
+  if (session.mode !== 'online' || !session.isOpen()) return 'done'
+  let left = false
+  for (const place of await kept.keys(placeOf(''))) left = (await inTurn(() => takeUp(place))) || left
+  return left ? 'left' : 'done'
+})
+export const sendOwed = owing.now
+
+/** Declarations that were refused and can still be sent again. */
+export async function refusedOnes() {
+  const found: (Owed & Stand)[] = []
+  if (session.mode !== 'online') return found
+  for (const place of await kept.keys(placeOf('')))
+    await inTurn(async () => {
+      const owed = await kept.get<Owed>(place)
+      const at = owed?.refused === undefined ? undefined : await standOf(owed, token())
+      if (at?.stand === 'taken') found.push({ ...owed!, ...at })
+      else if (at) await kept.remove(place)
+    })
+  return found
+}
