@@ -124,6 +124,7 @@ export const check: WorkList = {
     ],
     onBadge:
       String(r.SJLY) === '4' ? { refuse: '暂无审批流程！' } : open('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
+    main: r.HCYJ ? undefined : '核查',
     buttons: buttons(
       [
         true,

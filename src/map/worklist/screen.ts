@@ -111,6 +111,7 @@ export const screen: WorkList = {
         ['状态：', r.STATUS],
         ['下发时间：', r.TASKTIME],
       ],
+      main: r.XCRECORDGUID ? '提交' : '巡查',
       buttons: buttons(
         [
           true,

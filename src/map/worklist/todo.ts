@@ -97,6 +97,8 @@ export const todo: WorkList = {
       icon: listIcon(r.disastertype),
       title: r.disasterunitname,
       lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
+      main:
+        isPatrol && r.xcrecordguid ? '巡排查提交' : ['核查', '审批', '巡排查'].find((one) => category.includes(one)),
       buttons: buttons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
         [category.includes('核查'), '核查', open('pages/application/onCheck/checked/checked', work)],
