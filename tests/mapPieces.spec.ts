@@ -3,7 +3,6 @@ import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
 import type { EditorOptions } from '../src/map/editor/options'
-import type { addGisTree } from '../src/map/kit/gisTree'
 import type { addMark, mapTool } from '../src/map/kit/mapTool'
 import { expect, test } from './fixture'
 
@@ -12,7 +11,6 @@ interface Harness {
   mapCtlExt: VectorEditor
   tool: ReturnType<typeof mapTool>
   addMark: typeof addMark
-  addGisTree: typeof addGisTree
   log: string[]
   calls: unknown[]
   m: { editor(o: Given): Promise<void>; kit(): Promise<void>; sheet(): void }
@@ -336,7 +334,7 @@ test('a tapped marker hands back what it stands for; overlays are ticked once', 
         <a id="IndexLeft-Gislayer">GIS图层</a></div></div>`,
     )
     const leaf = (id: string) => ({ id, text: id, checked: false })
-    ground.addGisTree(ground.map, ground.map.getTargetElement() as HTMLElement, {
+    ground.tool.aboutLayer.addGisTree('ground', {
       TreeJson: JSON.stringify([{ id: 'g', text: '基础地理', checked: false, children: [leaf('公路'), leaf('水系')] }]),
       GlobeEntitys: ['公路', '水系'].map((LayerService) => ({
         LayerService,

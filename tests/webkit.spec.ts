@@ -88,6 +88,8 @@ test('fields tell what was typed, cleaned and cut', async ({ page }) => {
   await depth.blur()
   await expect(depth).toHaveValue('12')
   expect((await heard(frame)).at(-1)).toEqual(['depth', '12'])
+  await frame.locator('label', { has: depth }).getByRole('button', { name: '清空' }).click()
+  await expect(depth).toBeFocused()
 
   const words = frame.getByPlaceholder('请输入文本').first()
   await words.fill('一二三四五六')

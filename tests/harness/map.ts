@@ -8,7 +8,6 @@ import { localCommon } from '@/common/script/db/localCommon'
 import { fetchMapsAhead } from '@/hazard/map/ahead'
 import { mapVectorEditorCtl } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
-import { addGisTree } from '@/map/kit/gisTree'
 import { addMark, loadMap, mapTool } from '@/map/kit/mapTool'
 import BottomSheet from '@/map/sheet/BottomSheet.vue'
 import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
@@ -43,6 +42,7 @@ async function open(name: string, id: string, extras: object) {
 /** An empty ground below the title bar. */
 function ground() {
   const place = document.createElement('div')
+  place.id = 'ground'
   place.style.cssText = 'position:fixed;inset:48px 0 0'
   document.body.append(place)
   return place
@@ -60,7 +60,7 @@ async function kit() {
   const map = loadMap(ground())
   map.getView().setCenter([103.6, 31])
   map.getView().setZoom(10)
-  Object.assign(window, { map, tool: mapTool(map), addMark, addGisTree })
+  Object.assign(window, { map, tool: mapTool(map), addMark })
 }
 
 function sheet() {

@@ -25,6 +25,9 @@ export interface PublicRecord {
 /** Stored tiles in the layout of the phone's offline sets. */
 export interface LocalRecord {
   url: string
+  /** As its layout has them. */
+  tilesize: number
+  zerolevelsize: number
   layerName: string
   imageType: string
 }

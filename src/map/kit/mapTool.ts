@@ -4,6 +4,7 @@ import { getCatalogue } from '../view/catalogue'
 import { aboutDraw } from './aboutDraw'
 import { aboutFeature, type MapMarker, type Markers } from './aboutFeature'
 import { aboutLayer } from './aboutLayer'
+import { addGisTree, type GisData } from './gisTree'
 
 export { aboutLayer }
 
@@ -18,8 +19,21 @@ export function loadMap(element: HTMLElement): Map {
   return map
 }
 
+/** With the overlays of this map, which lies in the element of that id. */
+export const layersOf = (map: Map) => ({
+  ...aboutLayer,
+  addGisTree(mapId: string, data?: GisData) {
+    const element = document.getElementById(mapId)
+    if (element) addGisTree(map, element, data)
+  },
+})
+
 /** The namespaces that work on a map. */
-export const mapTool = (map: Map) => ({ aboutLayer, aboutDraw: aboutDraw(map), aboutFeature: aboutFeature(map) })
+export const mapTool = (map: Map) => ({
+  aboutLayer: layersOf(map),
+  aboutDraw: aboutDraw(map),
+  aboutFeature: aboutFeature(map),
+})
 
 /** In place of the markers that are there. */
 export function addMark(markers: Markers, list: MapMarker[]) {

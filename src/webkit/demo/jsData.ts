@@ -23,6 +23,8 @@ const onServer = (dataserverkey: string, layerName: string): TileServerRecord =>
 })
 const onDisk = (name: string, layerName: string, imageType: string): LocalRecord => ({
   url: `./全球天地图/${name}0-4`,
+  tilesize: 512,
+  zerolevelsize: 36,
   layerName,
   imageType,
 })

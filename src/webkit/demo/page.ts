@@ -10,7 +10,7 @@ import type BaseLayer from 'ol/layer/Base.js'
 import { aboutDraw } from '@/map/kit/aboutDraw'
 import { aboutFeature, type MapMarker, type PopupElements } from '@/map/kit/aboutFeature'
 import { aboutLayer, type LocalRecord, type PublicRecord, type TileServerRecord } from '@/map/kit/aboutLayer'
-import { addGisTree } from '@/map/kit/gisTree'
+import { layersOf } from '@/map/kit/mapTool'
 import { loadMapSettings } from '@/map/web/settings'
 import { aboutOverlay, pClick } from './aboutOverlay'
 import { makeData, type DemoData, type Labelled, type OnlineRecord } from './jsData'
@@ -39,8 +39,8 @@ const LOADING = [
     list: 'baseMapOffline',
     map: (r: LocalRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, beside),
     layers: ({ zjlayer, ...base }: Labelled<LocalRecord>) =>
-      [base, zjlayer].map(({ url, layerName, imageType }) =>
-        aboutLayer.createLayerOffline(url, 512, 36, layerName, imageType, beside),
+      [base, zjlayer].map((r) =>
+        aboutLayer.createLayerOffline(r.url, r.tilesize, r.zerolevelsize, r.layerName, r.imageType, beside),
       ),
   },
   {
@@ -100,8 +100,9 @@ export async function startDemo() {
     features = aboutFeature(map)
     const [, labels] = loading().layers(jsData.baseMap[0])
     put(labels!, 8)
-    addGisTree(map, byId('map'), jsData.GISData)
-    Object.assign(window, { map, mapTool: { ...mapTool, aboutDraw: draw, aboutFeature: features } })
+    const tool = { ...mapTool, aboutLayer: layersOf(map), aboutDraw: draw, aboutFeature: features }
+    tool.aboutLayer.addGisTree('map', jsData.GISData)
+    Object.assign(window, { map, mapTool: tool })
   }
   const mapTool = { aboutLayer, mapModule, aboutOverlay: overlays }
 

@@ -18,6 +18,10 @@ test('labels are broken, turned and skipped as the record says', () => {
   expect(option({ ...record, XaxleRotate: 30 }).xAxis.axisLabel.rotate).toBe(30)
 })
 
+test('a title without a style is shown', () => {
+  expect(option({ ...record, title: '全年' }).title).toEqual({ text: '全年', left: 'left' })
+})
+
 test('only bars stack, and missing slices are 0', () => {
   const stacked = { ...record, top: 1 }
   expect(option(stacked).series.map((s: { stack: string }) => s.stack)).toEqual(['总体情况', '总体情况'])

@@ -56,7 +56,12 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
   const marks = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
   const common = {
     color: record.color ?? PALETTE,
-    title: { text: record.title ?? '', left: record.titleX || 'left', textStyle: record.titleStyle },
+    // A style that is there without a value hides the title.
+    title: {
+      text: record.title ?? '',
+      left: record.titleX || 'left',
+      ...(record.titleStyle && { textStyle: record.titleStyle }),
+    },
   }
   if (pie)
     return {
