@@ -21,3 +21,12 @@ test.each(['map', 'imagery'] as Look[])('%s: tiles go on where their neighbours 
   const breaks = Array.from(left, (value, n) => Math.abs(value - right[n]!) > 25).filter(Boolean)
   expect(breaks.length / left.length).toBeLessThan(0.03)
 })
+
+test.each([
+  ['Siberia', [100, 68], false],
+  ['the Barents Sea', [40, 74], true],
+  ['the east of the date line', [-172, 66.5], false],
+  ['the south pole', [10, -85], false],
+] as const)('%s is in its place', async (_, at, isSea) => {
+  expect(isBlue(await colourAt([...at], 1))).toBe(isSea)
+})

@@ -85,6 +85,21 @@ const shades = (land: Style['land']) =>
   })
 const colours = { map: shades(styles.map.land), imagery: shades(styles.imagery.land) }
 
+/** An outline that runs over the date line, in one piece; what sticks out there comes in again on the other side. */
+function unrolled(ring: number[][]): number[][][] {
+  let [turn, last] = [0, ring[0]![0]!]
+  const course = ring.map(([x, y]) => {
+    if (Math.abs(x! - last) > 180) turn += x! > last ? -360 : 360
+    last = x!
+    return [x! + turn, y!]
+  })
+  if (course.every(([x], n) => x === ring[n]![0])) return [ring]
+  const [start, end] = [course[0]![0]!, course.at(-1)![0]!]
+  // Once around the pole.
+  if (Math.abs(end - start) > 180) course.push([end, -90], [start, -90])
+  return [-360, 0, 360].map((aside) => course.map(([x, y]) => [x! + aside, y!]))
+}
+
 let shape: Path2D | undefined
 /** All land of the world, in degrees. */
 function landShape(): Path2D {
@@ -100,6 +115,7 @@ function landShape(): Path2D {
     shape = new Path2D(
       polygons
         .flat()
+        .flatMap(unrolled)
         .map((ring) => `M${ring.map((at) => at.join(' ')).join('L')}Z`)
         .join(''),
     )
@@ -224,7 +240,7 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
 }
 
 function drawSea(pen: SKRSContext2D, { area: { west, south }, edge, fine }: Sheet) {
-  const sea = new Path2D('M-400 -200H400V200H-400Z')
+  const sea = new Path2D('M-800 -200H800V200H-800Z')
   sea.addPath(landShape())
   pen.save()
   pen.setTransform(1 / fine, 0, 0, -1 / fine, -west / fine, edge + south / fine)
