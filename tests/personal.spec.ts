@@ -66,7 +66,8 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   expect(sent.body).toMatchObject({ cellNumber: '13911112222', id: sent.body.userId, positionYears: '3' })
   expect(sent.body.picturePath).toMatch(/^bladex/)
   expect(sent.body).not.toHaveProperty('regionText')
-  await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(3)
+  // Opened, read again before each of two tries to save, and the own page anew.
+  await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
 })
 
 test('an examiner corrects the profile', async ({ page, app, server }) => {
@@ -80,7 +81,7 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   await page.getByRole('option', { name: '工程师', exact: true }).click()
   server.fail('examiner/update', { silent: true, times: 1 })
   await button(page, '保存').click()
-  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await expect(page.getByText(/不确定是否已保存/)).toBeVisible()
   await button(page, '保存').click()
   await expect(page.getByText('个人信息修改成功')).toBeVisible()
   expect(server.store.rows('kpyInfo')).toEqual([
