@@ -1,3 +1,4 @@
+/* The database runs in a worker, which the slowing of the page does not reach: a cheap phone takes four times as long. */
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'
 
@@ -20,7 +21,7 @@ const rows: Measure = async ({ server, open, report }) => {
     if (!ran.ok) throw new Error(ran.error)
     return performance.now() - start
   }, count)
-  report('10,000 local rows inserted in one batch', insert, 'ms')
+  report('10,000 local rows inserted (worker at full speed)', insert, 'ms')
 
   const next = await median(5, () =>
     page.evaluate(async (count) => {
@@ -35,7 +36,7 @@ const rows: Measure = async ({ server, open, report }) => {
       return (performance.now() - start) / (count / 500)
     }, count),
   )
-  report('one page of ten out of them, sorted', next, 'ms')
+  report('one page of ten, sorted (worker at full speed)', next, 'ms')
 }
 
 export default rows
