@@ -81,7 +81,7 @@ export const sourceName = names({
 })
 export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
 export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
-const TINTS: Record<string, string> = { 待核查: '#d97706', 核查通过: '#12965a', 核查不通过: '#d93a3a' }
+const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
 /** Colour of a check's state. */
 export const tintOf = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
 
