@@ -207,3 +207,32 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await expect(rows(page)).toContainText('龙池镇')
   expect(server.calls('/api/TBL_')).toEqual([])
 })
+
+test('a map whose code does not come says so, and comes when it is asked for again', async ({ page, app }) => {
+  await app.signIn('field')
+  const top = page.locator('.page:not([inert])')
+  const again = top.getByRole('button', { name: '加载失败，点击重试' })
+  const cut = () =>
+    page.route('**/*.js', (route) => (route.request().frame() === page.mainFrame() ? route.continue() : route.abort()))
+  await cut()
+  await app.open('pages/application/onCheck/onCheck')
+  await expect(again).toBeVisible()
+  await page.unroute('**/*.js')
+  await again.click()
+  await expect(rows(page).first()).toBeVisible()
+
+  // The page that lies over it closes by itself.
+  await cut()
+  await button(page, '图层切换').click()
+  await button(page, '下载').click()
+  await expect(page.getByText('页面加载失败，请检查网络后重试')).toBeVisible()
+  await expect(title(page)).toContainText('核查')
+
+  await app.open('pages/application/dataCollection/selectXM')
+  await top.getByText('都江堰市10万调查项目').click()
+  await top.getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  await expect(again).toBeVisible()
+  await page.unroute('**/*.js')
+  await again.click()
+  await expect(button(page, '保存')).toBeEnabled()
+})

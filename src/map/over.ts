@@ -1,5 +1,6 @@
 /* A web page over another one, which stays as it is beneath. */
 import type { BridgeFrame, FrameBridge } from '@/platform/types'
+import { hasCome, NOT_COME } from '@/platform/webview/hasCome'
 
 export type OverBridge = FrameBridge & {
   /** Back to the page beneath; absent when there is none. */
@@ -7,17 +8,27 @@ export type OverBridge = FrameBridge & {
 }
 
 export function openOver(bridge: FrameBridge, address: string, title: string, closed: () => void): void {
+  const place = document.createElement('div')
+  place.textContent = '加载中...'
+  place.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
   const frame = document.createElement('iframe') as BridgeFrame
-  frame.style.cssText = 'position:fixed;inset:0;z-index:500;width:100%;height:100%;border:0;background:#fff'
+  frame.style.cssText = 'position:absolute;inset:0;width:100%;height:100%;border:0'
   const close = () => {
     release()
-    frame.remove()
+    place.remove()
     bridge.self.style({ over: undefined })
     closed()
   }
   const release = bridge.overlay(close)
   frame.bridge = { ...bridge, close } as OverBridge
   frame.src = address
-  document.body.append(frame)
+  frame.onload = () => {
+    frame.style.background = '#fff'
+    if (hasCome(frame)) return
+    close()
+    bridge.messages.toast(NOT_COME)
+  }
+  place.append(frame)
+  document.body.append(place)
   bridge.self.style({ over: title })
 }

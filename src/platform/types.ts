@@ -231,7 +231,8 @@ export interface Webview {
   style(s: WebviewStyle): void
   /** Calls a global function of the web page; nothing happens when it has none. */
   run(name: string, ...args: unknown[]): void
-  loaded(f: () => void): void
+  /** false: its code did not come. */
+  loaded(f: (came: boolean) => void): void
 }
 export interface Webviews {
   create(path: string, id: string, s: WebviewStyle, extras: object): Webview

@@ -6,6 +6,7 @@ import { actsOf } from './stack/acts'
 import { addLayer, onClosed, overlay, stack, type Entry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
+import { hasCome, NOT_COME } from './webview/hasCome'
 import WebviewLayer from './webview/WebviewLayer.vue'
 
 export interface View {
@@ -16,7 +17,7 @@ export interface View {
   readonly state: { shown: boolean; style: WebviewStyle }
   frame?: BridgeFrame
   /** Handlers until the first load, undefined afterwards. */
-  waiting?: (() => void)[]
+  waiting?: ((came: boolean) => void)[]
   /** What it still has to finish. */
   readonly work: Set<Promise<unknown>>
   closed?: true
@@ -60,7 +61,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
     },
     loaded(f) {
       if (view.waiting) view.waiting.push(f)
-      else f()
+      else f(hasCome(view.frame!))
     },
   }
   const remove = () => {
@@ -84,6 +85,11 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
         const above = create(next, `above:${next}`, { title: { text: title } }, { title, value })
         views.at(-1)!.bridge.overlay(() => above.close())
         above.show()
+        above.loaded((came) => {
+          if (came) return
+          above.close()
+          acts.toast(NOT_COME)
+        })
       },
       // Following a link would add a step to the history, and the next back press would end there.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
@@ -125,7 +131,8 @@ export function attach(view: View, frame: BridgeFrame) {
 export function loaded(view: View) {
   const waiting = view.waiting ?? []
   view.waiting = undefined
-  waiting.forEach((f) => f())
+  const came = hasCome(view.frame!)
+  waiting.forEach((f) => f(came))
 }
 
 addLayer(WebviewLayer)
