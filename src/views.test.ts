@@ -8,7 +8,7 @@ import { linesOf, textOf } from '@/record/view/lines'
 import { fieldsOf, fieldsOfText, itemsOf, type Value, type ViewItem, type ViewTable } from '@/record/view/table'
 import type { Row } from '@/platform/types'
 
-const files = import.meta.glob<Record<string, unknown>>('./**/views/*.ts', { eager: true })
+const files = import.meta.glob<Record<string, unknown>>(['./**/views/*.ts', '!./**/*.test.ts'], { eager: true })
 const isView = (value: unknown): value is ViewTable => Array.isArray((value as ViewTable | undefined)?.sections)
 const tables = Object.entries(files).flatMap(([file, exported]) =>
   Object.entries(exported)

@@ -8,7 +8,7 @@ import { dictionaries } from '../backend/seed/dictionaries'
 import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
-import { creationOf, indexesOf, tableDefinitions } from '../src/common/script/db/tableDefinitions'
+import { creationOf, indexesOf, tableDefinitions, workTables } from '../src/common/script/db/tableDefinitions'
 
 const sqlite3 = await sqlite3InitModule()
 const db = new sqlite3.oo1.DB(':memory:')
@@ -48,8 +48,7 @@ fill(
 )
 
 // Empty, so that the first start has nothing to make.
-for (const { name, DTO } of Object.values(tableDefinitions))
-  if (name !== 'user') db.exec([creationOf(name, DTO, true), ...indexesOf(name, DTO)].join(';'))
+for (const { name, DTO } of workTables) db.exec([creationOf(name, DTO, true), ...indexesOf(name, DTO)].join(';'))
 
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
 db.exec(`${creationOf('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};

@@ -12,23 +12,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 import { change, db, insertion, makeDb, nameOf, textOf } from './db'
 import * as degrees from './degrees'
 import { EXTRA, basicInfo, fitting } from './localRecords'
-import { definitionOf, indexesOf, tableDefinitions } from './tableDefinitions'
-
-/** In the order in which they are made; the user's table comes with the first offline sign-in. */
-const WORK_TABLES = [
-  'tbl_avalanche_history',
-  'tbl_slope_history',
-  'tbl_collapse_history',
-  'tbl_landcrack_history',
-  'tbl_landslip_history',
-  'tbl_hazardbasicinfo_history',
-  'tbl_debrisFlow_history',
-  'tbl_landSettlement_history',
-  'tbl_xc_record',
-  'tbl_spatialinfo_history',
-  'tbl_hc',
-  'tbl_task_assignment',
-] as const
+import { definitionOf, indexesOf, tableDefinitions, workTables } from './tableDefinitions'
 
 const HISTORY_TABLES: Record<string, string> = {
   滑坡隐患: 'tbl_disasterhistorytable',
@@ -115,8 +99,7 @@ export const localCommon = {
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,
     })
     const tables = new Map(found.ok ? found.rows.map(({ name, columns }) => [name, columns.split(',')]) : [])
-    for (const name of WORK_TABLES) {
-      const { DTO } = tableDefinitions[name]
+    for (const { name, DTO } of workTables) {
       const there = tables.get(name.toLowerCase())
       // A phone that has had the app for long has the columns of its time.
       const missing = there ? Object.keys(DTO).filter((column) => !there.includes(column.toUpperCase())) : []
