@@ -7,14 +7,17 @@ import type { Webview } from '@/platform/types'
  */
 export function arrival(open: () => Webview, isWanted = () => true) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
+  let failed: Webview | undefined
   return {
     state,
     load(): void {
       state.value = 'loading'
+      failed?.close()
+      failed = undefined
       const view = open()
       view.loaded((came) => {
         state.value = came ? 'ready' : 'failed'
-        if (!came) view.close()
+        if (!came) failed = view
         else if (isWanted()) view.show()
       })
     },
