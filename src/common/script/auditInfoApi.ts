@@ -1,4 +1,5 @@
-import { hazardGet, hazardPost, hazardSearch } from './hazardCall'
+import { auditInfoCalls } from '@/common/uncalled/hazardCalls'
+import { hazardPost, hazardSearch } from './hazardCall'
 
 /** What somebody has decided about a declaration. */
 export interface Decision {
@@ -12,12 +13,8 @@ export interface Decision {
 }
 
 /** Declarations that wait for an approval or have had one. */
-export class auditInfoApi {
+export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardSearch('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
-  static AuditorLevel = hazardGet<[of: { sjlyid: string; type: string; BUSINESSID: string }], unknown>(
-    '/api/TBL_AUDITINFOApi/AuditorLevel',
-    ({ sjlyid, type, BUSINESSID }) => ({ sjlyid, type, BUSINESSID }),
-  )
   /** `type`: the data source of the declaration. */
   static AuditComit = hazardPost<[decision: Decision, of: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',

@@ -1,9 +1,10 @@
 /* Where field staff were, and when: their own check-ins. */
+import { checkInCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { answered, endpoint, type Answered } from './request'
 
-export class checkInApi {
+export class checkInApi extends checkInCalls {
   /** `ADDTIME`: only of that day. */
   static getlist = endpoint<
     [page: number, rows: number, token: string, of: { LOGINNAME: string; ADDTIME?: string }],
@@ -33,13 +34,6 @@ export class checkInApi {
     path: '/api/TBL_QIANDAOApi/SaveForm',
     address: () => [['keyValue', '']],
     data: (_, record) => record,
-    as: (token) => ({ token }),
-    reply: answered,
-  })
-  static getDetail = endpoint<[token: string, key: string], Answered<Row>>({
-    method: 'GET',
-    path: '/api/TBL_QIANDAOApi/GetFormData',
-    address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
     reply: answered,
   })

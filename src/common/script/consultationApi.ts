@@ -1,4 +1,5 @@
 /* Technical consultations, and the people who can be invited to them. */
+import { consultationCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { AddressBookEntry } from './assumedTraining'
 import { body200, endpoint } from './request'
@@ -30,7 +31,7 @@ type Reply<T> = HazardResult<T> | undefined
 
 export const hasEnded = ({ STATUS }: { STATUS?: unknown }): boolean => String(STATUS) === '1'
 
-export class consultationApi {
+export class consultationApi extends consultationCalls {
   static getConsultation = endpoint<
     [page: number, rows: number, token: string, HSNAME: string],
     Reply<HazardPage<Consultation>>
@@ -59,14 +60,6 @@ export class consultationApi {
     path: '/api/YJHSApi/SaveYJHSForm',
     address: (_token, _record, key) => [['keyValue', key]],
     data: (_, record) => record,
-    as: (token) => ({ token }),
-    reply: body200,
-  })
-  static RemoveYJHSByHsId = endpoint<[token: string, key: string], Reply<unknown>>({
-    method: 'POST',
-    path: '/api/YJHSApi/RemoveYJHSByHsId',
-    address: (_, key) => [['hsId', key]],
-    data: () => ({}),
     as: (token) => ({ token }),
     reply: body200,
   })

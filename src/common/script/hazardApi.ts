@@ -1,3 +1,4 @@
+import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
@@ -35,7 +36,7 @@ type Key = [key: string]
 type Code = [UNIFIEDCODE: string]
 
 /** Reports, hazard points, attachments, devices, prevention documents and the way through an approval. */
-export class hazardApi {
+export class hazardApi extends hazardCalls {
   static gethomeList = hazardList<[ignored: unknown, filter: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',
     (_, filter) => ({
@@ -52,26 +53,9 @@ export class hazardApi {
     '/api/TBL_HAZARDBASICINFOApi/GetSBR',
     (BUSINESSID) => ({ BUSINESSID }),
   )
-  static getdisaster = endpoint<[page: number, rows: number, token: string, name: string], unknown>({
-    method: 'GET',
-    path: '/api/TBL_HAZARDBASICINFOApi/GetPageListJson',
-    data: (page, rows, _, DISASTERNAME) => ({
-      page,
-      rows,
-      sidx: 'CREATETIME',
-      sord: 'desc',
-      queryJson: { DISASTERNAME },
-    }),
-    as: (_page, _rows, token) => ({ token }),
-    reply: body200,
-  })
   static GetZHDPageListJson = hazardList<[query: Row]>(
     '/api/TBL_HAZARDBASICINFO_YJApi/GetZHDPageListJson',
     (query) => ({ sidx: 'UNIFIEDCODE', queryJson: JSON.stringify(query) }),
-  )
-  static getdisasterNew = hazardList<[name: string]>(
-    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
-    (DISASTERNAME) => ({ sidx: 'CREATETIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
   )
   /** `resultdata`: the key for the report's files. */
   static saveDisaster = hazardPost<[report: Row]>(
@@ -106,10 +90,6 @@ export class hazardApi {
     as: (token) => ({ token }),
     reply: body200,
   })
-  static removemedia = hazardGet<[Guid: string, DeleteFileId: string, moduleId: string], unknown>(
-    '/api/TBL_YJZH_DANGECASEINFOApi/DeleteFiles',
-    (Guid, DeleteFileId, _moduleId) => ({ DeleteFileId, Guid, _moduleId }),
-  )
   /** Devices of a point. */
   static gettype = hazardGet<Code, Row[]>(
     '/api/MonitorpointinfoApi/GetDeviceInfoByHarzard',
@@ -147,7 +127,6 @@ export class hazardApi {
     (query) => query,
     body,
   )
-  static getbzmbdetail = hazardGet<Key, Row | null>('/api/TBL_HAZARDBASICINFOApi/GetFormJson3', keyValue, body)
   static getmplist = hazardGet<Code, Row[]>(
     '/api/TBL_ZLGC/GetZLGTJResult',
     (code) => ({ queryJson: UNIFIEDCODE(code) }),
@@ -163,10 +142,6 @@ export class hazardApi {
     '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB',
     keyValue,
     body,
-  )
-  static getApplyList = hazardList<[ignored: unknown, filter: Row]>(
-    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonOfCreator',
-    (_, { sidx, MODIFYTYPE, AUDITSTATUS }) => ({ sidx, queryJson: JSON.stringify({ MODIFYTYPE, AUDITSTATUS }) }),
   )
   static getBuzinesGuid = hazardGet<[item: Row], SaveResult>(
     '/api/TBL_AUDITINFOApi/getBuzinesGuid',

@@ -1,6 +1,7 @@
 import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import type { ArrangeExaminer, ClockInRecord } from './assumedTraining'
+import { homeCalls } from '@/common/uncalled/trainingCalls'
 import { body, endpoint } from './request'
 import type {
   ExamineSignup,
@@ -36,7 +37,7 @@ const byKey = <T>(path: string, name = 'id') =>
   })
 
 /** Public lists, practical courses and clock-ins of the training back-end. */
-export class mainHome {
+export class mainHome extends homeCalls {
   /** Read with the client credential alone, without the user's token. */
   static getNotice = endpoint<[gdToken: string, current: number, size: number], Answer<TrainingPage<NoticeRecord>>>({
     method: 'GET',
@@ -131,15 +132,6 @@ export class mainHome {
     path: '/ksjg/arrangeexaminer/update',
     data: (_as, rec) => rec,
     as: (as) => as,
-    reply: body,
-  })
-
-  /** An outside map service: it gets no credentials of ours. */
-  static reverseLocation = endpoint<[as: Who, query: Row], unknown>({
-    method: 'GET',
-    path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,
-    data: (_as, query) => query,
-    as: () => undefined,
     reply: body,
   })
 }

@@ -116,12 +116,6 @@ const flow = (operation: string, more: readonly string[] = []) =>
 /** The native map and the monitoring pages. Lists and tracks answer for themselves; the rest is watched for a lost session. */
 export class mapview {
   // ---- lists
-  static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
-    (_, kind) => `${LISTS[kind]}/GetListJson`,
-    (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
-    stored,
-  )
-
   static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerKind) {
     if (kind === 1) return points(page, rows, sidx, JSON.stringify(filter), circle)
     return listed(`${LISTS[kind]}/GetPageListJson`, { page, rows, sidx, queryJson: filter, condition: circle })
@@ -195,11 +189,6 @@ export class mapview {
     ({ MONITORPOINTCODE }) => ({ keyValue: MONITORPOINTCODE }),
     (point) => point,
   )
-  static getdeviceByTime = hazardGet<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
-    '/api/MonitorpointinfoApi/GetDataByTime',
-    (StartTime, EndTime, devicecode) => ({ StartTime, EndTime, devicecode }),
-  )
-
   // ---- monitoring platform
   static getSBdetail = platform<[rtuGuid: string], PlatformResult<Row>>(
     'GET',
@@ -233,11 +222,6 @@ export class mapview {
     'Management_Warning/GetMonitorWaringResultForManagement',
     (filter) => filter,
   )
-  static getRtuList = platform<[filter: Row], unknown>(
-    'POST',
-    'Management_Device/GetDevicePageList',
-    (filter) => filter,
-  )
   /** Sensors of a device. */
   static getDeviceListByRtu = platform<[virtualkey: string], PlatformResult<Row[]>>(
     'GET',
@@ -249,4 +233,20 @@ export class mapview {
   static getRAINJCDATA = flow('GetRainData', ['days'])
   static getREALTIMEJCDATA = flow('GetRealTimeData')
   static getDEVICEJCDATA = flow('GetDeviceData', ['dateType', 'dataType'])
+
+  // ---- called by no page
+  static getZHD = directGet<[name: string, kind: LayerKind], Row[]>(
+    (_, kind) => `${LISTS[kind]}/GetListJson`,
+    (name, kind) => ({ queryJson: { [kind === 3 ? 'NAME' : 'DISASTERNAME']: name } }),
+    stored,
+  )
+  static getdeviceByTime = hazardGet<[StartTime: string, EndTime: string, devicecode: string], Row[]>(
+    '/api/MonitorpointinfoApi/GetDataByTime',
+    (StartTime, EndTime, devicecode) => ({ StartTime, EndTime, devicecode }),
+  )
+  static getRtuList = platform<[filter: Row], unknown>(
+    'POST',
+    'Management_Device/GetDevicePageList',
+    (filter) => filter,
+  )
 }

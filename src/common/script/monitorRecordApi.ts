@@ -53,7 +53,6 @@ const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFI
 
 /** Patrols of the points that people watch, and the cracks that they measure there. */
 export class monitorRecordApi {
-  static GetChartHistory = history
   static GetLineCHartRealtion = relations
   /** Widths of one crack. */
   static GetLineChartData = read<[option: { startTime?: string; endTime?: string; relationguids?: string }], Row[]>(
@@ -62,24 +61,12 @@ export class monitorRecordApi {
       queryJson: { STARTTIME: startTime, ENDTIME: endTime, relationguids },
     }),
   )
-  static GetDisasterInfobyMonitor = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
-    'GET',
-    `${TABLE}/GetDisasterInfobyMonitor`,
-    'UNIFIEDCODE',
-    (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
-  )
   /** Points that a person watches. */
   static GetSJSBPageListJson = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
     'POST',
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson',
     'GUID',
     (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
-  )
-  static GetPageListOnly = pageOf<[DISASTERNAME: string]>(
-    'GET',
-    `${TABLE}/GetPageListOnly`,
-    'MONITORTIME',
-    (DISASTERNAME) => ({ DISASTERNAME }),
   )
   /** Patrols of a point, newest first. */
   static getWarnlist = pageOf<[UNIFIEDCODE: string]>(
@@ -104,4 +91,19 @@ export class monitorRecordApi {
   static GetRealtion = relations
   /** `Result`: the patrol as JSON text. */
   static getDetail = read<[GUID: string], string>('GetFormJson', (keyValue) => ({ keyValue }))
+
+  // ---- called by no page
+  static GetChartHistory = history
+  static GetDisasterInfobyMonitor = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
+    'GET',
+    `${TABLE}/GetDisasterInfobyMonitor`,
+    'UNIFIEDCODE',
+    (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
+  )
+  static GetPageListOnly = pageOf<[DISASTERNAME: string]>(
+    'GET',
+    `${TABLE}/GetPageListOnly`,
+    'MONITORTIME',
+    (DISASTERNAME) => ({ DISASTERNAME }),
+  )
 }

@@ -1,6 +1,6 @@
+import { qcqfCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import type { MediaPaths } from './hazardApi'
 import { hazardGet, hazardGetList, hazardList, hazardPost, outcomeOf, type CallOutcome } from './hazardCall'
 import { body, callResult, endpoint } from './request'
 import { session } from './session'
@@ -52,7 +52,7 @@ const textRecord = (path: string) =>
   })
 
 /** Points that people watch: their documents, their persons, what is reported of them, and their equipment. */
-export class qcqfApi {
+export class qcqfApi extends qcqfCalls {
   /** Points that have documents. */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
   /** Takes the documents of a point away. */
@@ -88,10 +88,6 @@ export class qcqfApi {
   )
   static removeBZList = hazardGet<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
 
-  static getqcqf = hazardList<[keyword: unknown]>('/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP', (keyword) => ({
-    sidx: '',
-    queryJson: JSON.stringify({ keyword }),
-  }))
   /** Where something is measured at a hazard point. */
   static getqcqfCollection = hazardGet<Code, Row[]>(
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
@@ -103,7 +99,6 @@ export class qcqfApi {
     '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
-  static getdetail = hazardGet<Code, Row | null>(`${BASIC}/GetUNIFIEDCODEEntity`, UNIFIEDCODE, body)
   /** Macro patrols by the name of their point, keys in lower case. */
   static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
@@ -121,10 +116,6 @@ export class qcqfApi {
     '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
     (MONITORTIME) => ({ queryJson: { MONITORTIME } }),
     body,
-  )
-  static getMedia = hazardGet<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
-    '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePathMedia',
-    (queryJson) => ({ queryJson }),
   )
   static getqcqfequipmentlist = pointList('/api/TBL_QCQF_EQUIPMENTApi/GetPageListJson')
   static getdzzhsc = pointList('/api/TBL_QCQF_SANCHAApi/GetPageListJson')

@@ -1,7 +1,7 @@
+import { screenCalls } from '@/common/uncalled/hazardCalls'
 import type { SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardList, hazardPost } from './hazardCall'
-import { hazardFormApi } from './hazardFormApi'
+import { hazardGet, hazardPost } from './hazardCall'
 
 /** A survey or screening project; the one without a parent ('' or '0') is the root of the list. */
 export interface ProjectNode {
@@ -14,23 +14,10 @@ export interface ProjectNode {
   AttributeValue?: string
 }
 
-const FILTER = [
-  'TASKUSERNAME',
-  'PROJECTGUID',
-  'STATUS',
-  'TASKDISASTERTYPE',
-  'DISASTERNAME',
-  'TASKSTARTTIME',
-  'TASKENDTIME',
-]
 const keyValue = (keyValue: string) => ({ keyValue })
 
 /** Patrol screening: projects, patrol records, and the declarations that go with them. */
-export class screenApi {
-  static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
-    sidx: 'UNIFIEDCODE',
-    queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
-  }))
+export class screenApi extends screenCalls {
   /** A change or a write-off; `otherinfo` carries more of what was saved. */
   static SaveByXPC = hazardPost<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
@@ -38,7 +25,6 @@ export class screenApi {
     (declaration) => declaration,
   )
   static GetFormData = hazardGet<[DECLAREID: string], Row | null>('/api/TBL_DECLAREApi/GetFormJson', keyValue)
-  static GetAUDITSTATUS = hazardFormApi.GetEntityByUNIFIEDCODE
   static GetProjectTree = hazardGet<[query: Row], SaveResult & { resultdata: { TreeNodes: ProjectNode[] } }>(
     '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree',
     (queryJson) => ({ queryJson }),
@@ -54,7 +40,6 @@ export class screenApi {
   )
   static SubmitEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SubmitEntity', keyValue)
   static CommitSH = hazardPost<[key: string]>('/api/TBL_DECLAREApi/CommitSH', keyValue)
-  static SaveEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
   /** The current survey record of a point of any kind. */
   static GetYHDFormJson = hazardGet<[UNIFIEDCODE: string, tableCode: string], Row | null>(
     (_, table) => `/api/TBL_${table}Api/GetFormJson`,

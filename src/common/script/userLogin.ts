@@ -94,13 +94,6 @@ export class userLogin {
     reply: found(result),
   })
 
-  static getUserInfo = endpoint<[userName: string, token: string], { success: true; data: HazardUser } | undefined>({
-    method: 'GET',
-    path: '/api/UserApi/GetLoginUserInfo',
-    as: (_, token) => ({ token }),
-    reply: (r, userName, token) => found((b) => hazardUser(b.Result ?? {}, userName, token))(r),
-  })
-
   static loginout = endpoint<[credentials: Credentials], Told>({
     method: 'GET',
     path: '/blade-auth/oauth/logout',
@@ -192,6 +185,14 @@ export class userLogin {
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
     as: storedToken,
     reply: marked(result),
+  })
+
+  // ---- called by no page
+  static getUserInfo = endpoint<[userName: string, token: string], { success: true; data: HazardUser } | undefined>({
+    method: 'GET',
+    path: '/api/UserApi/GetLoginUserInfo',
+    as: (_, token) => ({ token }),
+    reply: (r, userName, token) => found((b) => hazardUser(b.Result ?? {}, userName, token))(r),
   })
 
   static GetMenuByUser = endpoint<[ignored?: unknown], Marked<Row[]>>({

@@ -1,7 +1,7 @@
 /* What a download brings, sorted into the local tables. */
 import { textOf } from '@/common/script/db/db'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
-import type { DataSet } from '@/common/script/user'
+import type { DataSet } from '@/common/hazard/downloadApi'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../kinds'
 

@@ -1,7 +1,7 @@
 /* The download manager: one queue, fetched entry by entry. */
 import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
-import type { DataSet } from '@/common/script/user'
+import type { DataSet } from '@/common/hazard/downloadApi'
 import { plan, type PlannedRow } from './dataSet'
 
 export interface DownloadItem {

@@ -1,0 +1,46 @@
+import { hazardGet, hazardList, hazardPost } from '@/common/script/hazardCall'
+import type { Row } from '@/platform/types'
+
+/** The filter is the second argument after the token: the one before it, and what follows, say nothing. */
+export const workList = (filter: (f: Row) => Row) =>
+  hazardList<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
+    '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
+    (_, f) => ({ sidx: f.sidx, queryJson: JSON.stringify(filter(f)) }),
+  )
+const workFilter = (ISCL: '' | '1', f: Row): Row => ({
+  ISCL,
+  DISASTERUNITNAME: f.DISASTERUNITNAME,
+  DISASTERTYPE: f.DISASTERTYPE,
+  CATEGORY: f.CATEGORY,
+  PROVINCE: f.PROVINCE,
+  CITY: f.CITY,
+  COUNTY: f.COUNTY,
+  TOWN: f.TOWN,
+  STARTTIME: f.STARTTIME,
+  ENDTIME: f.ENDTIME,
+  UPDATETYPE: f.UPDATETYPE,
+})
+const saveRecord = hazardPost<[key: string, rec: Row]>(
+  '/api/TBL_XC_RECORDApi/SaveEntity',
+  (keyValue) => ({ keyValue }),
+  (_, rec) => rec,
+)
+
+/** Work that waits for somebody or is done, and records of patrols. */
+export const patrolApi = {
+  WorkProgressCount: hazardPost<[], unknown>(
+    '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount',
+    () => ({ queryJson: '{}' }),
+    () => undefined,
+  ),
+  getToDoList: workList((f) => workFilter('', f)),
+  /** What is done, by every filter. */
+  getDoneList: workList((f) => workFilter('1', f)),
+  GetEntityByTASKGUID: hazardGet<[taskKey: string], Row | null>(
+    '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
+    (TASKGUID) => ({ TASKGUID }),
+  ),
+  GetDetail: hazardGet<[key: string]>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({ keyValue })),
+  /** An empty key saves a new record. */
+  SaveEntityXC: (key: string, token: string, rec: Row) => saveRecord(token, key, rec),
+}

@@ -1,0 +1,105 @@
+/*
+ * Navigation with a permission check: only pages of the permission table can be opened through it. No page of this app
+ * does so: they go by `usePage()`, and `platform/stack` decides what an address may open.
+ */
+import { pages, routeOf } from '@/platform/pages'
+import { routePermission } from '@/static/config/routePermission'
+import { useUserLog } from '@/common/script/userLog'
+import { util } from '@/common/script/util'
+
+export interface NavigationOptions {
+  /** Address with an optional query. */
+  url: string
+  complete?: (opened: boolean) => void
+}
+type Operation = (options: NavigationOptions) => void
+
+const by =
+  (open: (url: string) => unknown): Operation =>
+  ({ url, complete }) => {
+    const opened = Boolean(open(url))
+    complete?.(opened)
+  }
+const push = by((url) => pages.push(routeOf(url)))
+const replace = by((url) => pages.replace(routeOf(url)))
+const relaunch = by((url) => pages.relaunch(routeOf(url)))
+
+export class guardedRoutes {
+  static pages: { path: string; role: string }[] = []
+
+  static initRoute(): void {
+    const { loginPage, whiteList, permissions } = routePermission
+    const open = [loginPage, ...whiteList].map((path) => ({ path, role: '*' }))
+    this.pages = [...open, ...permissions.map((entry) => ({ ...entry }))]
+  }
+
+  static getPageFromPath(url: string): string {
+    return url.replace(/^\//, '').replace(/\?.*$/s, '')
+  }
+  static getNavPathFromPath(path: string): string {
+    return path.startsWith('/') ? path : `/${path}`
+  }
+  static checkPathExsist(url: string): boolean {
+    const path = this.getPageFromPath(url)
+    if (this.pages.some((page) => page.path === path)) return true
+    util.error('导航路径未配置权限路由，请在/static/config/routePermission中配置')
+    return false
+  }
+
+  static hookRoute(options: NavigationOptions, operation: Operation): void {
+    if (!this.checkPathExsist(options.url)) return
+    this.beforeEach(options, (checked) =>
+      operation({
+        ...checked,
+        complete: (opened) => {
+          options.complete?.(opened)
+          this.afterEach(options, opened)
+        },
+      }),
+    )
+  }
+  /** Sends whoever lacks the role to the sign-in page, with the wanted address attached. */
+  static beforeEach(options: NavigationOptions, next: Operation): void {
+    const path = this.getPageFromPath(options.url)
+    const role = this.pages.find((page) => page.path === path)?.role || '*'
+    if (role === '*' || useUserLog().userInfo.role === role) return next(options)
+    const login = this.getNavPathFromPath(routePermission.loginPage)
+    next({ ...options, url: `${login}?__redirectUrl=${encodeURIComponent(options.url)}` })
+  }
+  static afterEach(_options: NavigationOptions, _opened: boolean): void {}
+
+  static navigateTo(options: NavigationOptions): void {
+    this.hookRoute(options, push)
+  }
+  static redirectTo(options: NavigationOptions): void {
+    this.hookRoute(options, replace)
+  }
+  static reLaunch(options: NavigationOptions): void {
+    this.hookRoute(options, relaunch)
+  }
+  /** The tabs live in one page, so a switch of tab closes the other pages. */
+  static switchTab(options: NavigationOptions): void {
+    this.hookRoute(options, relaunch)
+  }
+  static navigateToEx(options: NavigationOptions): void {
+    if (this.getPageFromPath(options.url) === routePermission.entryPage) this.switchTab(options)
+    else this.navigateTo(options)
+  }
+  static redirectToEx(options: NavigationOptions): void {
+    if (this.getPageFromPath(options.url) === routePermission.entryPage) this.switchTab(options)
+    else this.redirectTo(options)
+  }
+
+  static navigateToEntry(): void {
+    this.switchTab({ url: this.getNavPathFromPath(routePermission.entryPage) })
+  }
+  static navigateBack(options: { delta?: number } = {}): void {
+    pages.back(options.delta)
+  }
+  /** Back to the nearest page of that path; nothing when it is not open. */
+  static navigateBackEx(path: string): void {
+    const routes = pages.stack.map((page) => page.route)
+    const at = routes.lastIndexOf(this.getPageFromPath(path))
+    if (at >= 0 && at < routes.length - 1) this.navigateBack({ delta: routes.length - 1 - at })
+  }
+}

@@ -1,0 +1,136 @@
+/* Calls of the hazard side that no page of this app makes. Each API class takes in its own, under the same names. */
+import type { MediaPaths } from '@/common/script/hazardApi'
+import { hazardGet, hazardList, hazardPost } from '@/common/script/hazardCall'
+import { hazardFormApi } from '@/common/script/hazardFormApi'
+import { answered, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
+import type { WarningResult } from '@/common/script/warningResultApi'
+import type { HazardResult } from '@/common/types'
+import type { Row } from '@/platform/types'
+
+const keyValue = (keyValue: string) => ({ keyValue })
+
+export class auditInfoCalls {
+  static AuditorLevel = hazardGet<[of: { sjlyid: string; type: string; BUSINESSID: string }], unknown>(
+    '/api/TBL_AUDITINFOApi/AuditorLevel',
+    ({ sjlyid, type, BUSINESSID }) => ({ sjlyid, type, BUSINESSID }),
+  )
+}
+
+export class checkInCalls {
+  static getDetail = endpoint<[token: string, key: string], Answered<Row>>({
+    method: 'GET',
+    path: '/api/TBL_QIANDAOApi/GetFormData',
+    address: (_, keyValue) => [['keyValue', keyValue]],
+    as: (token) => ({ token }),
+    reply: answered,
+  })
+}
+
+export class consultationCalls {
+  static RemoveYJHSByHsId = endpoint<[token: string, key: string], HazardResult | undefined>({
+    method: 'POST',
+    path: '/api/YJHSApi/RemoveYJHSByHsId',
+    address: (_, key) => [['hsId', key]],
+    data: () => ({}),
+    as: (token) => ({ token }),
+    reply: body200,
+  })
+}
+
+export class hazardCalls {
+  static getdisaster = endpoint<[page: number, rows: number, token: string, name: string], unknown>({
+    method: 'GET',
+    path: '/api/TBL_HAZARDBASICINFOApi/GetPageListJson',
+    data: (page, rows, _, DISASTERNAME) => ({
+      page,
+      rows,
+      sidx: 'CREATETIME',
+      sord: 'desc',
+      queryJson: { DISASTERNAME },
+    }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: body200,
+  })
+  static getdisasterNew = hazardList<[name: string]>(
+    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew',
+    (DISASTERNAME) => ({ sidx: 'CREATETIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
+  )
+  static removemedia = hazardGet<[Guid: string, DeleteFileId: string, moduleId: string], unknown>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/DeleteFiles',
+    (Guid, DeleteFileId, _moduleId) => ({ DeleteFileId, Guid, _moduleId }),
+  )
+  static getbzmbdetail = hazardGet<[key: string], Row | null>(
+    '/api/TBL_HAZARDBASICINFOApi/GetFormJson3',
+    keyValue,
+    body,
+  )
+  static getApplyList = hazardList<[ignored: unknown, filter: Row]>(
+    '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonOfCreator',
+    (_, { sidx, MODIFYTYPE, AUDITSTATUS }) => ({ sidx, queryJson: JSON.stringify({ MODIFYTYPE, AUDITSTATUS }) }),
+  )
+}
+
+export class qcqfCalls {
+  static getqcqf = hazardList<[keyword: unknown]>('/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP', (keyword) => ({
+    sidx: '',
+    queryJson: JSON.stringify({ keyword }),
+  }))
+  static getdetail = hazardGet<[UNIFIEDCODE: string], Row | null>(
+    '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
+    (UNIFIEDCODE) => ({ UNIFIEDCODE }),
+    body,
+  )
+  static getMedia = hazardGet<[owner: { moduleID: string; belongObjectGuid: string }], MediaPaths>(
+    '/api/TBL_YJZH_DANGECASEINFOApi/GetImagePathMedia',
+    (queryJson) => ({ queryJson }),
+  )
+}
+
+const FILTER = [
+  'TASKUSERNAME',
+  'PROJECTGUID',
+  'STATUS',
+  'TASKDISASTERTYPE',
+  'DISASTERNAME',
+  'TASKSTARTTIME',
+  'TASKENDTIME',
+]
+export class screenCalls {
+  static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
+    sidx: 'UNIFIEDCODE',
+    queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
+  }))
+  static GetAUDITSTATUS = hazardFormApi.GetEntityByUNIFIEDCODE
+  static SaveEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
+}
+
+const SIGNED = [
+  ...['GUID', 'DESCRIPTION', 'ALARMTIME', 'RECORDTIME', 'PUBLISHUSER', 'FORECASTERWORD', 'DISTRICTCODE'],
+  ...['DISTICNTNAME', 'LEVEL1', 'YJTYPE', 'CREATETIME', 'FILEPATH'],
+] as const
+
+export class warningResultCalls {
+  /** Marks warnings as read for that person. */
+  static changestate = endpoint<
+    [page: number, rows: number, token: string, userId: string, status?: string],
+    HazardResult | undefined
+  >({
+    method: 'GET',
+    path: '/api/TBL_HAZARDBASICINFOApi/UpdateReadByUser',
+    data: (page, rows, _, userId, status = '') => ({ page, rows, sidx: '', userId, status }),
+    as: (_page, _rows, token) => ({ token }),
+    reply: body200,
+  })
+  /** Signs a warning. */
+  static changetype = endpoint<[token: string, record: WarningResult], Marked<HazardResult>>({
+    method: 'POST',
+    path: '/api/TBL_YJ_RESULT/SaveForm',
+    address: (_, { GUID }) => [['keyValue', GUID]],
+    data: (_, record): Row => ({
+      ...Object.fromEntries(SIGNED.map((field) => [field, record[field]])),
+      SIGNSTATE: '1',
+    }),
+    as: (token) => ({ token }),
+    reply: marked((reply) => reply),
+  })
+}

@@ -1,0 +1,233 @@
+/*
+ * Look-ups, ranges and single records of the phone's tables, one call each. No page of this app uses them: forms save by
+ * `localRecords`, and all that goes up or comes down does so by the engines in `hazard/offline/`.
+ */
+import { db, change, insertion, nameOf, textOf } from '@/common/script/db/db'
+import * as degrees from '@/common/script/db/degrees'
+import { basicInfo, fitting } from '@/common/script/db/localRecords'
+import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
+import { body200, endpoint } from '@/common/script/request'
+import { session } from '@/common/script/session'
+import { util } from '@/common/script/util'
+import { kindByCode } from '@/core/kinds'
+import { rangeLayers } from '@/core/ranges'
+import { changedStatus } from '@/core/uploadStatus'
+import { database } from '@/platform/db'
+import { files } from '@/platform/files'
+import type { Row, Statement } from '@/platform/types'
+import { systemConfig } from '@/static/config/systemConfig'
+
+const HISTORY_TABLES: Record<string, string> = {
+  滑坡隐患: 'tbl_disasterhistorytable',
+  崩塌隐患: 'tbl_disasterhistorytable',
+  泥石流: 'tbl_disasterhistorytable',
+  斜坡: 'tbl_disasterhistorytable',
+  地面塌陷: 'tbl_collapsepit',
+  地裂缝: 'tbl_collapsepit',
+  地面沉降: 'tbl_settlementannualsurvey',
+}
+const SURVEY_TABLES: Record<string, string> = {
+  泥石流: 'tbl_debrisFlow',
+  地面塌陷: 'tbl_collapse',
+  地面沉降: 'tbl_landSettlement',
+  地裂缝: 'tbl_landcrack',
+  滑坡: 'tbl_landslip',
+  崩塌隐患: 'tbl_avalanche_yhd',
+  滑坡隐患: 'tbl_landslip_yhd',
+}
+
+type Rows = (rows: Row[]) => void
+
+/** A record of one of the server's tables. */
+const detail = endpoint({
+  method: 'GET',
+  path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
+  as: session.hazard,
+  reply: body200<Row>,
+})
+const list = endpoint({
+  method: 'GET',
+  path: (table: string, _code: string) => `/api/${table}/GetListJson`,
+  address: (_table, code) => [['UNIFIEDCODE', code]],
+  as: session.hazard,
+  reply: body200<Row>,
+})
+const save = endpoint({
+  method: 'POST',
+  path: (table: string, _row: Row) => `/api/${table}/SaveForm`,
+  data: (_table, row) => row,
+  as: session.hazard,
+  reply: body200<Row>,
+})
+
+const select = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
+  const found = await database.run({ sql, values })
+  return found.ok ? found.rows : []
+}
+/** Runs a statement and notes its outcome, which nobody waits for. */
+async function noted(what: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
+  const ran = await database.run(make())
+  util.log(what + (ran.ok ? good : bad))
+  return ran.ok
+}
+
+export const localCalls = {
+  tableModuleID: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
+  tableHistoryModuleID: 'dcd1d0aa-1d51-4142-ae82-db81226470da',
+  disasterreportUploadModuleID: '86863CDB-BCA2-4083-87A6-6e5AD8154CCE',
+  qcqfModuleID: 'D83F7E2E-FFD5-41AB-BE62-D3FA37590AF6',
+  /** Range layers: the hazard body, the threatened area, the evacuation route. */
+  layerId: { zhtfw: rangeLayers[0]!.LAYERID, wxfw: rangeLayers[1]!.LAYERID, cllx: rangeLayers[2]!.LAYERID },
+
+  // ---- look-ups
+  getXZQH(condition: string, values: unknown[], done: Rows): void {
+    const sql = `select * from lr_base_area where length(F_AREACODE) = 6 ${condition} order by F_AREACODE`
+    void select(sql, values).then(done)
+  },
+  getTownXZQH(parent: string, done: Rows): void {
+    const sql = 'select * from lr_base_area where F_PARENTID = ? and length(F_AREACODE) = 9 order by F_AREACODE'
+    void select(sql, [textOf(parent)]).then(done)
+  },
+  getDataItem(code: string, done: Rows): void {
+    const sql = `select distinct d.F_ITEMVALUE, d.F_ITEMNAME from BASE_DATAITEM h
+      left join BASE_DATAITEMDETAIL d on d.F_ITEMID = h.F_ITEMID where h.F_ITEMCODE = ? order by d.F_ITEMVALUE`
+    void select(sql, [code]).then(done)
+  },
+
+  // ---- the point's row in the list of hazard points
+  saveHazardbasicinfo(record: Row, mode: string, type = ''): void {
+    const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
+    const table = tableDefinitions.tbl_hazardbasicinfo_history.name
+    const add = mode === 'add'
+    // A change leaves alone what the record knows nothing of.
+    const row = basicInfo(record, kind, add)
+    void noted(add ? '灾害点表新增' : '灾害点表编辑', () =>
+      add ? insertion(table, row) : change(table, row, 'UNIFIEDCODE'),
+    )
+  },
+  updateHazardStatus(row: Row): void {
+    void noted('灾害点表更新状态', () => change('tbl_hazardbasicinfo', row, 'GUID'))
+  },
+  updateFormStatus(record: Row): void {
+    const table = SURVEY_TABLES[record.DISASTERTYPE]
+    if (String(record.ISUPLOAD) !== '3' || !table) return
+    void noted(`${table}灾害点表更新状态`, () => change(table, { GUID: record.GUID, ISUPLOAD: 3 }, 'GUID'))
+  },
+
+  // ---- drawn ranges
+  async saveSpatial(range: Row, stored?: Row): Promise<void> {
+    const [point] = await select('select * from tbl_hazardbasicinfo where UNIFIEDCODE = ?', [textOf(range.SUBCODE)])
+    if (String(point?.ISUPLOAD) === '2') localCalls.updateHazardStatus({ ...point, ISUPLOAD: 3 })
+    if (stored?.SPATIALID) {
+      Object.assign(range, { SPATIALID: stored.SPATIALID }, changedStatus(stored))
+      await noted('范围表修改', () => change('tbl_spatialinfo', range, 'SPATIALID'))
+    } else {
+      Object.assign(range, { ISUPLOAD: 1, DATASTATUS: 1 })
+      await makeTable('tbl_spatialinfo', range)
+      await noted('范围表新增', () => insertion('tbl_spatialinfo', range))
+    }
+  },
+  async deleteSpatial(range: Row): Promise<void> {
+    const sql = 'delete from tbl_spatialinfo where SPATIALID = ?'
+    await noted('范围表删除', () => ({ sql, values: [textOf(range.SPATIALID)] }))
+  },
+
+  // ---- to the server
+  async updateHistoryTable(table: string, row: Row, key: string): Promise<void> {
+    row.ISUPLOAD = 2
+    await noted(`${table}更新上传状态`, () => change(table, row, key))
+  },
+  async saveDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
+    const table = HISTORY_TABLES[DISASTERTYPE]
+    if (!table) return
+    for (const row of await select(`select * from ${table} where UNIFIEDCODE = ?`, [textOf(UNIFIEDCODE)]))
+      await send(table, row, 'GUID', '灾害史')
+  },
+  async infomationSave(code: string): Promise<void> {
+    const [row] = await select('select * from tbl_disasterinformation where UNIFIEDCODE = ?', [code])
+    if (row) await send('tbl_disasterinformation', row, 'UNIFIEDCODE', '灾害调查')
+  },
+  async spatialSave(code: string): Promise<void> {
+    for (const row of await select('select * from tbl_spatialinfo where SUBCODE = ?', [code]))
+      if (!(await send('tbl_spatialinfo', row, 'SPATIALID', '范围'))) return
+  },
+  async hexiaoSave(code: string): Promise<void> {
+    const [row] = await select('select * from tbl_xiaohao where UNIFIEDCODE = ?', [code])
+    if (row) await send('tbl_xiaohao', row, 'GUID', '销号表')
+  },
+  /** Sends the files that were kept for one record while there was no server. */
+  async uploadMediaImg(
+    o: { unifiedCode: string; moduleId?: string; type?: string; token?: string },
+    done?: (ok: boolean) => void,
+  ): Promise<void> {
+    const found = await database.run({
+      sql: `select * from mediaTable where unifiedcode = ? ${o.type ? 'and type = ?' : ''}`,
+      values: o.type ? [o.unifiedCode, o.type] : [o.unifiedCode],
+    })
+    if (!found.ok) return util.log(`selectSql mediaImg failed: ${found.error}`)
+    for (const { path, fileName, ext, typeCode } of found.rows) {
+      const file = { path, name: fileName, ext, type: '', size: 0 }
+      const form = {
+        Guid: o.unifiedCode,
+        _moduleId: o.moduleId || localCalls.disasterreportUploadModuleID,
+        _typeCode: typeCode,
+        _fileName: fileName,
+      }
+      const address = `${systemConfig.baseUrl}api/MultimediaApi/ReportMultimedia`
+      const reply = await files.upload(address, file, form, { Authorization: o.token || session.hazard().token || '' })
+      if (reply?.statusCode) done?.(true)
+      else util.log(`${fileName}: no answer`)
+    }
+  },
+
+  // ---- from the server
+  async downloadDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
+    const table = HISTORY_TABLES[DISASTERTYPE] ?? 'tbl_disasterhistorytable'
+    const reply = await list(`${table}Api`, textOf(UNIFIEDCODE))
+    for (const { guid } of reply?.Success ? (reply.Result?.rows ?? []) : [])
+      void localCalls.historyGetDetail(table, guid)
+  },
+  historyGetDetail: (table: string, guid: string) => fetchInto(table, guid),
+  downloadinfomation: (code: string) => fetchInto('tbl_disasterinformation', code),
+  async downloadspatial(code: string): Promise<void> {
+    const reply = await list('tbl_spatialinfoApi', code)
+    const ranges = reply?.Success ? (reply.Result?.rows ?? reply.Result) : []
+    for (const range of Array.isArray(ranges) ? ranges : []) await localCalls.creat('tbl_spatialinfo', range)
+  },
+  /** Stores a downloaded record; a table that is not there yet gets the record's fields as its columns. */
+  async creat(table: string, record: Row): Promise<void> {
+    const template = definitionOf(table)?.DTO
+    const row = { ...(template ? util.diff(template, record) : record), ISUPLOAD: 2, DATASTATUS: 4 }
+    const columns = template ?? (await makeTable(table, row))
+    await noted(table, () => insertion(table, fitting(columns, row)), ['下载成功！', '下载失败！'])
+  },
+  /** Texts lose their white space; what says nothing becomes the empty text. */
+  objcl(record: Row): Row {
+    for (const [key, value] of Object.entries(record)) {
+      if (!value || value === 'null') record[key] = ''
+      else if (typeof value === 'string') record[key] = value.replace(/\s+/g, '')
+    }
+    return record
+  },
+
+  ...degrees,
+}
+
+/** Makes a table that has no definition from the first record it gets; the columns that it has. */
+async function makeTable(table: string, record: Row): Promise<Row> {
+  await new Promise((done) => void db.initTable(nameOf(table), record, done, true))
+  const columns = await select('select name from pragma_table_info(?)', [table])
+  return Object.fromEntries(columns.map(({ name }) => [name, '']))
+}
+
+async function send(table: string, row: Row, key: string, what: string): Promise<boolean> {
+  const ok = !!(await save(`${table}Api`, row))?.Success
+  util.log(`${what}上传${ok ? '成功' : '失败'}`)
+  if (ok) await localCalls.updateHistoryTable(table, row, key)
+  return ok
+}
+
+async function fetchInto(table: string, key: string): Promise<void> {
+  const reply = await detail(`${table}Api`, key)
+  if (reply?.Success && reply.Result) await localCalls.creat(table, localCalls.objcl(reply.Result))
+}

@@ -1,0 +1,33 @@
+/* Calls of the training side that no page of this app makes. Each API class takes in its own, under the same names. */
+import { body, endpoint } from '@/common/script/request'
+import { trainingCall } from '@/common/training/trainingCall'
+import type { Credentials } from '@/common/types'
+import type { Row } from '@/platform/types'
+import { systemConfig } from '@/static/config/systemConfig'
+
+export class examCalls {
+  static list = trainingCall<unknown>('GET', '/api/ydxy/examine/list')
+  static examineSave = trainingCall<unknown>('GET', '/api/ydxy/examine/save')
+  static queryByQrData_PL = trainingCall<unknown>('POST', '/api/payment/queryByQrData_PL', {
+    address: (p) => [
+      ['examineCostId', p.examineId],
+      ['payCategory', p.payCategory],
+    ],
+  })
+  static paymentSave = trainingCall<unknown>('POST', '/api/ydxy/examine/save')
+}
+
+export class trainSignupCalls {
+  static examineSave = trainingCall<unknown>('GET', '/api/ydxy/examine/save')
+}
+
+export class homeCalls {
+  /** An outside map service: it gets no credentials of ours. */
+  static reverseLocation = endpoint<[as: Credentials | undefined, query: Row], unknown>({
+    method: 'GET',
+    path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,
+    data: (_as, query) => query,
+    as: () => undefined,
+    reply: body,
+  })
+}

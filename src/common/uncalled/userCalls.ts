@@ -1,0 +1,26 @@
+/* What `user` offers besides, and no page of this app calls. */
+import { workList } from '@/common/hazard/patrolApi'
+import { hazardPost } from '@/common/script/hazardCall'
+import { trainingCall } from '@/common/training/trainingCall'
+import type { Row } from '@/platform/types'
+
+const nothing = () => undefined
+const submit = hazardPost<[key: string], unknown>(
+  '/api/TBL_XC_RECORDApi/SubmitEntity',
+  (keyValue) => ({ keyValue }),
+  nothing,
+)
+const commit = hazardPost<[key: string]>('/api/TBL_DECLAREApi/CommitSH', (keyValue) => ({ keyValue }), nothing)
+
+export const userCalls = {
+  verification: trainingCall<unknown>('GET', '/tbl_temuserinfo/temuserinfo/verification'),
+  XZQHtree: trainingCall<Row[], string>('GET', '/blade-system/region/lazy-tree', {
+    address: (code) => [['parentCode', code]],
+    data: nothing,
+  }),
+  getFZDXList: trainingCall<Row[], void>('GET', '/api/worktype/getFZDXList', { data: nothing }),
+  getChildList: trainingCall<{ id: string; name: string }[]>('GET', '/api/worktype/getChildList'),
+  getProcessedList: workList((f) => ({ ISCL: '1', CATEGORY: f.CATEGORY })),
+  SubmitEntity: (key: string, token: string) => submit(token, key),
+  CommitSH: (key: string, token: string) => commit(token, key),
+}
