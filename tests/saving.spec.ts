@@ -81,13 +81,15 @@ async function openHousehold(page: Page) {
 test("a colleague's change of a household card stays", async ({ page, app, server }) => {
   const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
   const household = server.store.find('QCQF_ESCUNDERSTANDCARD', 'UNIFIEDCODE', code)!
+  Object.assign(household, { AGE1: '1971-05-06', AGE11: '', AGE2: '1972-05-06', AGE12: '' })
   await app.open(PAPERS, { UNIFIEDCODE: code, type: 'edit' })
   const card = await openHousehold(page)
   await card.fill('HOUSEHOLDSIZE', '5')
-  household.ADDRESS = '新地址'
+  const corrected = { ADDRESS: '新地址', AGE1: '1980-02-02', AGE2: '1972-09-09' }
+  Object.assign(household, corrected)
   await card.save.click()
   await expect.poll(() => String(household.HOUSEHOLDSIZE)).toBe('5')
-  expect(household.ADDRESS).toBe('新地址')
+  expect(household).toMatchObject(corrected)
 })
 
 test("a colleague's change of a monitoring point stays", async ({ page, app, server }) => {

@@ -123,6 +123,8 @@ const same = (sent: Row, there: Row) =>
 export function householdStore(query: Query): FormStore {
   const { card, filled } = cardOf(query)
   const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
+  /** As others have it by now: a birth date that nobody here has changed is theirs. */
+  let latest: Row | undefined = parseResult(query.data)
   const token = () => session.hazard().token ?? ''
   /** All cards of the point. Nothing: no answer. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
@@ -135,10 +137,11 @@ export function householdStore(query: Query): FormStore {
     async again() {
       const there = await cards(card.UNIFIEDCODE)
       const now = there?.find((one) => one.GUID === GUID)
+      latest = now ?? latest
       return there && { record: now && { ...now, ...agesOf(now) } }
     },
     async save(record, { made }) {
-      const sent: Row = { ...record, ...birthDatesOf(record, parseResult(query.data)), GUID: record.GUID || made }
+      const sent: Row = { ...record, ...birthDatesOf(record, latest), GUID: record.GUID || made }
       const reply = await qcqfApi.saveBZMB(token(), sent)
       return answered(reply, ({ Result }) => {
         const key = Result?.resultdata?.GUID ?? sent.GUID
