@@ -51,7 +51,9 @@ async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<R
     await form(page).getByLabel('其他新增原因').fill('群众报告')
     record.ZHDADDREASON = '群众报告'
   }
-  return Object.assign(record, await page.evaluate((kind) => t.fillForm(kind), kind))
+  Object.assign(record, await page.evaluate((kind) => t.fillForm(kind), kind))
+  // Some forms add the time of the picking to the day that they show.
+  return { ...record, FILLTABLEDATE: expect.stringContaining(String(record.FILLTABLEDATE)) }
 }
 
 /** The app is thrown away and starts again, with or without a network. */

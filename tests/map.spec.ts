@@ -265,6 +265,11 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await expect(ui.getByTitle('删除要素')).toBeVisible()
   // The move handle lies in the middle of the shape's box.
   await expect(async () => {
+    if (await ui.getByTitle('删除要素').isHidden()) {
+      const { x, y } = await pixel([103.6, 30.99])
+      await page.touchscreen.tap(x, y)
+      await page.waitForTimeout(400)
+    }
     const middle = await pixel([103.595, 30.995])
     await page.mouse.move(middle.x, middle.y)
     await page.mouse.down()

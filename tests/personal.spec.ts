@@ -17,7 +17,14 @@ const filesOn = (page: Page) =>
         if (entry.kind === 'file') found.push(at + name)
         else await look(entry as FileSystemDirectoryHandle, `${at}${name}/`)
     }
-    await look(await navigator.storage.getDirectory(), '')
+    // A file may go while the folders are read.
+    while (
+      !(await look(await navigator.storage.getDirectory(), '').then(
+        () => true,
+        () => false,
+      ))
+    )
+      found.length = 0
     return found.sort()
   })
 const putFiles = (page: Page, paths: string[]) =>

@@ -97,7 +97,7 @@ test("a colleague's change of a monitoring point stays", async ({ page, app, ser
   const route = 'pages/mapview/jcwaring/jcdEdit'
   await app.open(route, { id: point.MONITORPOINTCODE })
   const form = formOn(page, route)
-  await expect(form.row('LOCATION').locator('input')).not.toHaveValue('')
+  await expect(form.row('LOCATION').locator('input, textarea')).not.toHaveValue('')
   await form.fill('LOCATION', '新位置')
   point.CONTACTDEPTNAME = '新单位'
   await tap(page, '提交')
