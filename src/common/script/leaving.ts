@@ -32,15 +32,15 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
 
   const key = `${TYPED}${session.userId()}:${page.ref.route}:${JSON.stringify(query)}`
   const writer = keepWriting(key, values)
-  const blank = JSON.stringify(values())
-  let ready = !!given
-  if (!ready)
-    void kept.get<Row>(key).then((found) => {
-      const untouched = JSON.stringify(values()) === blank
-      if (found && untouched) take(found)
-      ready = true
-      if (!untouched) writer.changed()
-    })
+  // What the history holds may be older: it hears of nothing between two looks at another app.
+  const opened = JSON.stringify(values())
+  let ready = false
+  void kept.get<Row>(key).then((found) => {
+    const untouched = JSON.stringify(values()) === opened
+    if (found && untouched) take(found)
+    ready = true
+    if (!untouched) writer.changed()
+  })
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
   // Without a session any more, he signs in over the page, and that closes it.
