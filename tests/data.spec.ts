@@ -205,14 +205,14 @@ test('large pictures shrink, and the viewer closes with the back key', async ({ 
     const file = await files.write('tmp/现场.png', blob!)
     const small = await files.compress(file, 0.7)
     const { width, height } = await createImageBitmap((await files.read(small.path))!)
-    files.preview([small.path, file.path], 0)
+    files.preview([small.path, file.path], 1)
     return { small, width, height, before: file.size }
   })
   expect(made).toMatchObject({ width: 2048, height: 1536, small: { name: '现场.jpg', type: 'image/jpeg' } })
   expect(made.small.size).toBeLessThan(made.before)
-  await expect(page.getByText('1 / 2')).toBeVisible()
+  await expect(page.getByText('2 / 2')).toBeVisible()
   await page.goBack()
-  await expect(page.getByText('1 / 2')).toBeHidden()
+  await expect(page.getByText('2 / 2')).toBeHidden()
 })
 
 test('a picture in a list is a small copy: upright, of the newest file, gone with it', async ({ page }) => {

@@ -114,6 +114,12 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await page.reload()
   await expect(top(page).getByText('70', { exact: true })).toBeVisible()
   await expect(photo).toBeVisible()
+  // A link tapped in another app closes the sheet unasked.
+  await page.evaluate(() => void (location.hash = '#/pages/message/message'))
+  await expect(page.getByText('考评纪律提醒')).toBeVisible()
+  await app.open('pages/appraisal/detail/Operat', { id })
+  await expect(top(page).getByText('70', { exact: true })).toBeVisible()
+  await expect(photo).toBeVisible()
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
   // A back press by mistake asks first.

@@ -50,10 +50,13 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   const safe = words.findLast(({ at }) => at < end - 2000)!.text
   await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
 
-  const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
-  await go('pages/user/changepassword')
-  await expect(page.getByLabel('原密码')).toBeVisible()
-  await go(route)
+  // A link tapped in another app closes the page, but nobody has left it.
+  await page.evaluate(() => void (location.hash = '#/pages/index?data=4'))
+  const toProfile = () => page.getByRole('button', { name: '个人信息' }).click()
+  await toProfile()
+  await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
+  await page.getByRole('button', { name: '返回', exact: true }).click()
+  await toProfile()
   await expect(field(page)).toHaveValue(before)
 })
 

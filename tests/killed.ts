@@ -1,6 +1,6 @@
 /* A browser of one's own whose process can be killed, as an empty battery ends the app. */
 import { spawn } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, type LaunchOptions, type Page } from '@playwright/test'
@@ -20,14 +20,13 @@ export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
   let running: { pid: number; gone: Promise<unknown> } | undefined
 
   async function address(): Promise<string> {
-    for (let tries = 0; ; tries++) {
-      try {
-        return `http://127.0.0.1:${Number(readFileSync(portFile, 'utf8').split('\n')[0])}`
-      } catch (error) {
-        if (tries > 300) throw error
-        await new Promise((done) => setTimeout(done, 100))
-      }
+    for (let tries = 0; tries <= 300; tries++) {
+      // The file is there before its text.
+      const port = existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
+      if (port) return `http://127.0.0.1:${port}`
+      await new Promise((done) => setTimeout(done, 100))
     }
+    throw new Error('The browser did not start')
   }
   async function kill() {
     if (!running) return

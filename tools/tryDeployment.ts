@@ -142,9 +142,12 @@ try {
   // Nobody behind it: an error, which nginx would write down with the whole address.
   await server.close()
   await page.request.get(`${origin}/late?password=sealed-text&token=own-token`)
-  const log = ['qelvora.log', 'qelvora-error.log'].map((name) => readFileSync(join(folder, name), 'utf8')).join('')
-  for (const text of ['password', 'sealed-text', 'own-token', token]) expect(log).not.toContain(text)
-  for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200', '/late 502']) expect(log).toContain(path)
+  const log = () =>
+    ['qelvora.log', 'qelvora-error.log'].map((name) => readFileSync(join(folder, name), 'utf8')).join('')
+  // nginx writes its line after it has answered.
+  await expect.poll(log).toContain('/late 502')
+  for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200']) expect(log()).toContain(path)
+  for (const text of ['password', 'sealed-text', 'own-token', token]) expect(log()).not.toContain(text)
   console.log('Signed in through nginx; tiles and messaging answer; uploads stay apart, and the log tells no secret.')
 } finally {
   await browser.close()

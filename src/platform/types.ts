@@ -61,7 +61,8 @@ export interface Page extends PageActs {
   onReady(f: () => void): void
   onShow(f: (first: boolean) => void): void
   onHide(f: () => void): void
-  onUnload(f: () => void): void
+  /** `byAddress`: another address was opened over all pages, and nobody was asked. */
+  onUnload(f: (byAddress: boolean) => void): void
   /** true = handled, the page stays; the handler registered last is asked first. */
   onBack(f: (by: 'key' | 'bar') => boolean): void
   onTitleButton(f: (b: { index: number; text: string }) => void): void

@@ -47,7 +47,8 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   let lost = false
   page.onHide(() => (lost = !session.isOpen()))
   page.onShow(() => (lost = false))
-  page.onUnload(() => void (lost ? writer.now() : writer.drop()))
+  // A link tapped in another app closes it unasked.
+  page.onUnload((byAddress) => void (lost || byAddress ? writer.now() : writer.drop()))
 }
 
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'

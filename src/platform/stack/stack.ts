@@ -216,7 +216,7 @@ function place(entry: Entry) {
 /** A page that closes may still say its last words. */
 let leaving: Entry | undefined
 
-function change(next: Entry[]) {
+function change(next: Entry[], byAddress = false) {
   const was = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
@@ -225,7 +225,7 @@ function change(next: Entry[]) {
   if (was?.alive && was !== top() && was.up) tell(was, 'hide')
   for (const entry of closed) {
     leaving = entry
-    if (entry.up) tell(entry, 'unload')
+    if (entry.up) tell(entry, 'unload', byAddress)
     leaving = undefined
     entry.hooks.length = entry.waiting.length = 0
     for (const f of closing) f(entry)
@@ -353,7 +353,7 @@ export function startPages(given: StartOptions) {
     pressed: () => pressBack('key'),
     typed: (address) => {
       const to = fromOutside(address)
-      if (to) change([makeEntry(...to)])
+      if (to) change([makeEntry(...to)], true)
     },
     staying: () => given.staying?.(),
   })
