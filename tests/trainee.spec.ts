@@ -80,8 +80,10 @@ async function fillProfile(page: Page) {
   await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
   await expect(page.getByText('李晓雨')).toBeVisible()
   const save = button(page, '保存')
+  await page.getByLabel('备注').scrollIntoViewIfNeeded()
   await save.click()
   await expect(page.getByText('请选择从事专业')).toBeVisible()
+  await expect(page.getByRole('button', { name: /^从事专业/ })).toBeInViewport()
   for (const label of ['从事专业', '专业', '技术职称', '职务', '学历']) {
     await page.getByRole('button', { name: new RegExp(`^${label}`) }).click()
     await page.getByRole('option').first().click()

@@ -49,10 +49,14 @@ export const traineeForm = profileTable(
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
-      { refuse: (r) => !r.realName?.trim(), message: '请输入姓名' },
-      { refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber ?? ''), message: '请输入正确格式的身份证号' },
-      { refuse: (r) => !r.identityNumber?.trim(), message: '请输入证件号码' },
-      { refuse: (r) => !util.isPoneAvailable(r.cellNumber ?? ''), message: '请输入正确的手机号' },
+      { field: 'realName', refuse: (r) => !r.realName?.trim(), message: '请输入姓名' },
+      {
+        field: 'identityNumber',
+        refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber ?? ''),
+        message: '请输入正确格式的身份证号',
+      },
+      { field: 'identityNumber', refuse: (r) => !r.identityNumber?.trim(), message: '请输入证件号码' },
+      { field: 'cellNumber', refuse: (r) => !util.isPoneAvailable(r.cellNumber ?? ''), message: '请输入正确的手机号' },
     ],
   },
 )

@@ -4,7 +4,7 @@ import { sameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/script/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { date, decimal, integer, multiline, phone, pick, shown, text } from '@/record/form/table'
+import { date, decimal, integer, multiline, phone, pick, shown, star, text } from '@/record/form/table'
 import { genders } from '@/training/profile/personal'
 import { flat, profileTable, tree } from '@/training/profile/profile'
 
@@ -22,22 +22,22 @@ export const takeCertificate = (c: NationalCertificate): Partial<Edited> => ({
 /** An initial training has no renewal: its class name says so. */
 const rows = (disabled: boolean) =>
   [
-    shown('姓名', 'name'),
-    pick('性别', 'gender', genders),
-    date('出生日期', 'birthday'),
+    shown('姓名', 'name', star),
+    pick('性别', 'gender', genders, star),
+    date('出生日期', 'birthday', star),
     shown('身份证号', 'identity'),
-    integer('年龄', 'age'),
-    pick('技术职称', 'technicalTitle', flat('technicalTitle')),
-    pick('专业', 'major', flat('Major')),
-    pick('从事专业', 'workMajor', flat('Major')),
-    pick('职务', 'post', flat('Post')),
-    pick('学历', 'qualification', tree('education')),
+    integer('年龄', 'age', star),
+    pick('技术职称', 'technicalTitle', flat('technicalTitle'), star),
+    pick('专业', 'major', flat('Major'), star),
+    pick('从事专业', 'workMajor', flat('Major'), star),
+    pick('职务', 'post', flat('Post'), star),
+    pick('学历', 'qualification', tree('education'), star),
     date('参加工作时间', 'startWorkTime'),
     pick('民族', 'nation', flat('Nation')),
     decimal('本岗位年限', 'positionYears', { leave: wholeYears }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
-    phone('联系电话', 'phone'),
+    phone('联系电话', 'phone', star),
     pick('换证类型', 'renewalTypeYear', renewals, { disabled }),
     pick('国家证件ID', 'countryCertificateId', ({ record }) => certificatesOf(record).map(asOption), {
       disabled,
@@ -88,16 +88,16 @@ export const signupProfileForm = (initial: boolean) =>
       { from: ['birthday'], apply: (r) => known({ age: ageOf(r.birthday) }) },
     ],
     checks: [
-      { refuse: (r) => !r.name, message: '请填写姓名' },
-      { refuse: (r) => absent(r.gender), message: '请选择性别' },
-      { refuse: (r) => absent(r.workMajor), message: '请选择从事专业' },
-      { refuse: (r) => absent(r.major), message: '请选择专业' },
-      { refuse: (r) => absent(r.technicalTitle), message: '请选择技术职称' },
-      { refuse: (r) => absent(r.post), message: '请选择职务' },
-      { refuse: (r) => absent(r.qualification), message: '请选择学历' },
-      { refuse: (r) => !r.birthday, message: '请选择出生日期' },
-      { refuse: (r) => !Number(r.age), message: '请输入年龄' },
-      { refuse: (r) => !util.isPoneAvailable(String(r.phone ?? '')), message: '手机号码有误，请重填' },
+      { field: 'name', refuse: (r) => !r.name, message: '请填写姓名' },
+      { field: 'gender', refuse: (r) => absent(r.gender), message: '请选择性别' },
+      { field: 'workMajor', refuse: (r) => absent(r.workMajor), message: '请选择从事专业' },
+      { field: 'major', refuse: (r) => absent(r.major), message: '请选择专业' },
+      { field: 'technicalTitle', refuse: (r) => absent(r.technicalTitle), message: '请选择技术职称' },
+      { field: 'post', refuse: (r) => absent(r.post), message: '请选择职务' },
+      { field: 'qualification', refuse: (r) => absent(r.qualification), message: '请选择学历' },
+      { field: 'birthday', refuse: (r) => !r.birthday, message: '请选择出生日期' },
+      { field: 'age', refuse: (r) => !Number(r.age), message: '请输入年龄' },
+      { field: 'phone', refuse: (r) => !util.isPoneAvailable(String(r.phone ?? '')), message: '手机号码有误，请重填' },
     ],
   })
 

@@ -75,9 +75,13 @@ export const examinerForm = profileTable(
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
-      { refuse: (r) => !r.name?.trim(), message: '请输入姓名' },
-      { refuse: (r) => !util.checkSFZ(r.identityNumber ?? ''), message: '请输入正确格式的身份证号' },
-      { refuse: (r) => !util.isPoneAvailable(r.phone ?? ''), message: '请输入正确的手机号' },
+      { field: 'name', refuse: (r) => !r.name?.trim(), message: '请输入姓名' },
+      {
+        field: 'identityNumber',
+        refuse: (r) => !util.checkSFZ(r.identityNumber ?? ''),
+        message: '请输入正确格式的身份证号',
+      },
+      { field: 'phone', refuse: (r) => !util.isPoneAvailable(r.phone ?? ''), message: '请输入正确的手机号' },
     ],
   },
 )
