@@ -168,7 +168,7 @@ export interface Divisions {
 // ---- local records
 export interface LocalRecords {
   /** The text 'null' reads as ''. null: the table could not be read, which is not the same as having no such row. */
-  find(table: string, column: string, value: string): Promise<Row | undefined | null>
+  find<T extends object = Row>(table: string, column: string, value: string): Promise<T | undefined | null>
   /** With the basic-info row, in one transaction; `loaded` is the row that the form was opened with. */
   save(table: string, rec: Row, loaded?: Row | null): Promise<{ ok: boolean; guid: string }>
 }

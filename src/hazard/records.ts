@@ -5,6 +5,7 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
+import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { answered, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
@@ -17,7 +18,7 @@ export interface RecordSource {
 }
 export interface FoundRecord {
   /** Nothing: the point has no such record yet. */
-  record?: Row
+  record?: SurveyHead
   /** The files of the record are kept under it. */
   mediaKey: string
   /** Why the server does not show it. */
@@ -37,7 +38,7 @@ const families: {
       kind: HazardKind,
       token: string,
       of: Required<RecordSource>,
-    ): Promise<{ reply?: HazardResult; record?: Row | null }>
+    ): Promise<{ reply?: HazardResult; record?: SurveyHead | null }>
     save(kind: HazardKind, token: string, key: string, record: Row): Answer<SaveResult>
   }
 } = {
@@ -98,7 +99,9 @@ export async function findMade(kind: HazardKind, record: Row): Promise<{ key: st
 
 /** Nothing: the phone's tables cannot be read. */
 export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
-  const record = UNIFIEDCODE ? await localRecords.find(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE) : undefined
+  const record = UNIFIEDCODE
+    ? await localRecords.find<SurveyHead>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
+    : undefined
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
 

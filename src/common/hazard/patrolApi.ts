@@ -1,4 +1,5 @@
 import { hazardGet, hazardList, hazardPost } from '@/common/script/hazardCall'
+import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 
 /** The filter is the second argument after the token: the one before it, and what follows, say nothing. */
@@ -36,11 +37,13 @@ export const patrolApi = {
   getToDoList: workList((f) => workFilter('', f)),
   /** What is done, by every filter. */
   getDoneList: workList((f) => workFilter('1', f)),
-  GetEntityByTASKGUID: hazardGet<[taskKey: string], Row | null>(
+  GetEntityByTASKGUID: hazardGet<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
     (TASKGUID) => ({ TASKGUID }),
   ),
-  GetDetail: hazardGet<[key: string]>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({ keyValue })),
+  GetDetail: hazardGet<[key: string], PatrolRecord | null>('/api/TBL_XC_RECORDApi/GetFormJson', (keyValue) => ({
+    keyValue,
+  })),
   /** An empty key saves a new record. */
   SaveEntityXC: (key: string, token: string, rec: Row) => saveRecord(token, key, rec),
 }

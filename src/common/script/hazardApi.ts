@@ -1,5 +1,6 @@
 import { hazardCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import { body, body200, endpoint } from './request'
@@ -143,13 +144,13 @@ export class hazardApi extends hazardCalls {
     keyValue,
     body,
   )
-  static getBuzinesGuid = hazardGet<[item: Row], SaveResult>(
+  static getBuzinesGuid = hazardGet<[item: Partial<ReviewItem> & { AUDITSTATUS?: string }], SaveResult>(
     '/api/TBL_AUDITINFOApi/getBuzinesGuid',
     ({ SJLYID, SJLY, AUDITSTATUS }) => ({ SJLYID, SJLY, STATE: AUDITSTATUS }),
     body,
   )
   /** `resultdata`: the levels that an approval goes through. */
-  static GetAuditoByLC = hazardGet<[item: Row], SaveResult>(
+  static GetAuditoByLC = hazardGet<[item: Partial<ReviewItem>], SaveResult>(
     '/api/TBL_AUDITORSApi/GetAuditoByLC',
     ({ UNIFIEDCODE, SJLY, GUID }) => ({ SUBCODE: UNIFIEDCODE, type: SJLY, auditGuid: GUID }),
     body,

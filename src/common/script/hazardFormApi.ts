@@ -1,4 +1,5 @@
 import type { SaveResult } from '@/common/types'
+import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
@@ -10,7 +11,9 @@ const surveyApi = (table: string) => ({
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   ),
-  GetST: hazardGet<[UNIFIEDCODE: string], Row | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({ keyValue })),
+  GetST: hazardGet<[UNIFIEDCODE: string], SurveyHead | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
+    keyValue,
+  })),
 })
 export type SurveyApi = ReturnType<typeof surveyApi>
 
@@ -47,7 +50,7 @@ export class hazardFormApi {
     '/api/TBL_HAZARDBASICINFOApi/GetEntityByUNIFIEDCODE',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], Row | null>(
+  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], SurveyHead | null>(
     (table) => `/api/TBL_DCXM_${table}Api/GetFormJson`,
     (_, keyValue) => ({ keyValue }),
   )

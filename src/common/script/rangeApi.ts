@@ -1,17 +1,20 @@
 import type { SaveResult } from '@/common/types'
-import type { Row } from '@/platform/types'
+import type { RangeRecord } from '@/core/records'
 import { hazardGet, type Answered } from './hazardCall'
 import { body200, endpoint } from './request'
 
 /** Ranges of a source on one layer. */
 const layer = (table: string) =>
-  hazardGet<[layerid: string, sjlyid: string], SaveResult>(`/api/${table}Api/GetDataLayer`, (layerid, sjlyid) => ({
-    layerid,
-    sjlyid,
-  }))
+  hazardGet<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
+    `/api/${table}Api/GetDataLayer`,
+    (layerid, sjlyid) => ({
+      layerid,
+      sjlyid,
+    }),
+  )
 /** An empty key saves a new range. */
 const save = (operation: string) =>
-  endpoint<[token: string, key: string, range: Row], Answered<SaveResult>>({
+  endpoint<[token: string, key: string, range: Partial<RangeRecord>], Answered<SaveResult>>({
     method: 'POST',
     path: `/api/TBL_SPATIALINFOApi/${operation}`,
     address: (_, keyValue) => [['keyValue', keyValue]],

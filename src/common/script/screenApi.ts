@@ -1,5 +1,6 @@
 import { screenCalls } from '@/common/uncalled/hazardCalls'
 import type { SaveResult } from '@/common/types'
+import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
@@ -24,14 +25,17 @@ export class screenApi extends screenCalls {
     (_, keyValue) => ({ keyValue }),
     (declaration) => declaration,
   )
-  static GetFormData = hazardGet<[DECLAREID: string], Row | null>('/api/TBL_DECLAREApi/GetFormJson', keyValue)
+  static GetFormData = hazardGet<[DECLAREID: string], DeclarationRecord | null>(
+    '/api/TBL_DECLAREApi/GetFormJson',
+    keyValue,
+  )
   static GetProjectTree = hazardGet<[query: Row], SaveResult & { resultdata: { TreeNodes: ProjectNode[] } }>(
     '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree',
     (queryJson) => ({ queryJson }),
   )
   /** A new patrol record with its declaration; `resultdata` holds both keys. */
   static SaveEntity_XZ = hazardPost<
-    [body: { XCRecordDto: Row; PROJECTGUID: string; DeclareDto: Row }],
+    [body: { XCRecordDto: PatrolRecord; PROJECTGUID: string; DeclareDto: Row }],
     SaveResult & { resultdata: { XC_RECORDGUID: string; DECLAREGUID: string } }
   >(
     '/api/TBL_XC_RECORDApi/SaveEntity_XZ',

@@ -6,6 +6,7 @@ import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
+import type { CheckRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { answered, refused, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
@@ -67,7 +68,11 @@ export function checkStore({ GUID, sjlyid, type }: CheckKeys, online: boolean): 
   async function keep(record: Row): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
-    const result = { HCZT: record.ISTG === PASSED ? '2' : '3', HCYJ: record.OPTION, HCDATE: timeText() }
+    const result: Partial<CheckRecord> = {
+      HCZT: record.ISTG === PASSED ? '2' : '3',
+      HCYJ: record.OPTION,
+      HCDATE: timeText(),
+    }
     const { ok } = await localRecords.save('tbl_hc', { GUID, SJLYID: sjlyid, SJLY: type, ...row, ...result }, row)
     return ok ? { ok: true, keys: [] } : refused()
   }

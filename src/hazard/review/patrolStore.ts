@@ -5,6 +5,7 @@ import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
+import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import {
   answered,
@@ -64,10 +65,10 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return { record, isNew: true, key: online ? '' : GUID }
   }
   /** Nothing: no answer. */
-  async function read(): Promise<{ record?: Row | null; refused?: string } | undefined> {
+  async function read(): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
     if (!online) {
       const [column, key] = XCRECORDID ? ['GUID', XCRECORDID] : ['TASKGUID', TASKGUID]
-      const record = key ? await localRecords.find('tbl_xc_record', column!, key) : undefined
+      const record = key ? await localRecords.find<PatrolRecord>('tbl_xc_record', column!, key) : undefined
       return record === null ? undefined : { record }
     }
     if (!XCRECORDID && !TASKGUID) return {}

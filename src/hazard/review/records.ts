@@ -1,6 +1,7 @@
 /* The records that patrols, declarations and approvals pass around, and the lists behind their codes. */
 import { parseResult } from '@/common/script/request'
 import { numbered } from '@/core/options'
+import type { PatrolRecord, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
@@ -24,9 +25,7 @@ export function colourOf(STATUS: unknown): string | undefined {
 }
 
 /** One patrol, the answer to one task; what the server adds goes back to it unchanged. */
-export interface XCRecordDto extends Row {
-  GUID: string
-  TASKGUID: string
+export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
   /** `patrolLevels` */
   XCLEVEL: string
@@ -36,24 +35,13 @@ export interface XCRecordDto extends Row {
   STAYQUESTION: string
   DEALWAY: string
   NOTE: string
-  /** `patrolAnswers`; the server may send a number. */
-  ISYHDCHANGE: string | number
-  /** The declaration that was filed with it. */
-  DECLAREGUID?: string
 }
 
 /** A row of the approval list. */
-export interface AuditInfoDto extends Row {
-  GUID: string
-  /** Key of the record under review. */
-  BUSINESSID: string
-  UNIFIEDCODE: string
+export interface AuditInfoDto extends ReviewItem, Row {
   DISASTERUNITNAME: string
   DISASTERTYPE: string
   LOCATION: string
-  /** Where the record comes from, and its id there. */
-  SJLY: string
-  SJLYID: string
   /** `changeTypes` */
   UPDATETYPE: string
   /** `auditStates` */

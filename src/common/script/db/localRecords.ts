@@ -133,7 +133,7 @@ const readable = (row: Row): Row =>
 
 export function makeLocalRecords(base: Database): LocalRecords {
   return {
-    async find(table, column, value) {
+    async find<T extends object = Row>(table: string, column: string, value: string) {
       const found = await base.run({
         sql: `select t.*, e.json as local_extra from ${nameOf(table)} t
           left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${nameOf(column)} = ? limit 1`,
@@ -145,7 +145,7 @@ export function makeLocalRecords(base: Database): LocalRecords {
       const extra: Row = local_extra ? JSON.parse(local_extra) : {}
       // A column that came later holds nothing yet, while its value still lies beside the row.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
-      return { ...extra, ...readable(row) }
+      return { ...extra, ...readable(row) } as T
     },
 
     async save(table, rec, loaded) {

@@ -3,6 +3,7 @@ import { textOf } from '@/common/script/db/db'
 import { rangeApi } from '@/common/script/rangeApi'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
+import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
 import { ask } from '../beside'
@@ -15,14 +16,14 @@ async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges of these sources wait for approval with their record.
   const approval = ['1', '2', '3', '7'].includes(source.SJLY)
-  return { ...source, approval, keyName: approval ? 'GUID' : 'SPATIALID' }
+  return { ...source, approval, keyName: approval ? ('GUID' as const) : ('SPATIALID' as const) }
 }
 
-async function stored(range: Row, is: (one: Row) => boolean): Promise<Row | undefined> {
+async function stored(range: Row, is: (one: RangeRecord) => boolean): Promise<RangeRecord | undefined> {
   const { approval, SJLYID } = await sourceOf(range)
   const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(token(), range.LAYERID, SJLYID)
   if (!list?.Success) throw noAnswer()
-  return ((list.Result?.resultdata ?? []) as Row[]).find(is)
+  return list.Result?.resultdata?.find(is)
 }
 
 const shapes = (BOUNDARY: unknown): string => {

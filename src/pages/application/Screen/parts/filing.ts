@@ -10,7 +10,7 @@ import { user } from '@/common/script/user'
 import { UNCHANGED } from '@/core/review'
 import { kindOf } from '@/hazard/kinds'
 import { readServerRecord } from '@/hazard/records'
-import type { Row } from '@/platform/types'
+import type { PatrolRecord } from '@/core/records'
 import { answered, type Outcome, type Way } from '@/record/form/store'
 import { declarationToSave } from './declarationStore'
 
@@ -35,7 +35,7 @@ export interface Patrol {
   declaration?: Part
   survey?: Part
   /** Of a point that nobody has known: record and declaration are made in one go. */
-  application?: { PROJECTGUID: string; XCRecordDto: Row }
+  application?: { PROJECTGUID: string; XCRecordDto: PatrolRecord }
   /** The declaration goes to its approval as well. */
   submits: boolean
   filed: Filed
