@@ -33,7 +33,7 @@ export function exchange(): Exchange {
       for (const l of living) {
         if (l.exclusive && l !== newest) continue
         if (l.answer && sender && l.party && sender.opener !== l.party) continue
-        // Whoever has left the picker wants nothing of what it finds out afterwards.
+        // The picker was left: an answer that it finds only now is no longer wanted.
         if (l.answer && sender && !sender.alive) continue
         if (l.once) drop(event, l)
         try {

@@ -41,7 +41,7 @@ export function makeTurn(name: string, asked: () => void): Turn {
               taken()
               return held
             })
-            // Left the queue to let the asking window pass.
+            // `queue` gave up this place, so that the window that asked comes first.
             .catch(() => undefined)
         }
         queue()

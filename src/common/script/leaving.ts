@@ -32,7 +32,7 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
 
   const key = `${TYPED}${session.userId()}:${page.ref.route}:${JSON.stringify(query)}`
   const writer = keepWriting(key, values)
-  // What the history holds may be older: it hears of nothing between two looks at another app.
+  // The page's history is written only when another app comes to the front; the copy kept here may be newer.
   const opened = JSON.stringify(values())
   let ready = false
   void kept.get<Row>(key).then((found) => {
@@ -43,11 +43,11 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   })
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
-  // Without a session any more, he signs in over the page, and that closes it.
+  // When the session was lost, the sign-in that follows closes this page: what was typed stays for the next one.
   let lost = false
   page.onHide(() => (lost = !session.isOpen()))
   page.onShow(() => (lost = false))
-  // A link tapped in another app closes it unasked.
+  // The same when a link from another app has closed the page (`byAddress`).
   page.onUnload((byAddress) => void (lost || byAddress ? writer.now() : writer.drop()))
 }
 
@@ -70,13 +70,13 @@ export function askBeforeLeaving(
     page.back(pages)
   }
   let told: Promise<unknown> | undefined
-  /** Whether something stands against leaving at once. */
+  /** true: the page stays for now, because the person is being asked or a save is running. */
   function holds(pages: number): boolean {
     const save = saving()
     if (save) {
       if (told === save) return false
       told = save
-      // In place of the save's own sign.
+      // Covers the save's own indicator.
       void save.finally(page.loading(STILL_SAVING))
       return true
     }

@@ -6,7 +6,7 @@ import { pages } from '@/platform/pages'
 import { session } from './session'
 
 const PATIENCE = 4000
-/** Whoever wants to wait for the network is not asked by every call that fails meanwhile. */
+/** After "稍后再说" the question does not come back for so long, whatever fails meanwhile. */
 const QUIET = 30_000
 const LOOK_AGAIN = 15_000
 
@@ -75,7 +75,7 @@ export function watchNetwork(offlineWork: (route: string) => boolean): void {
     if (session.mode === 'online' && isOfUseHere() && Date.now() > quietUntil) void goOnOffline()
   })
 
-  /** Said no to this return of the network; the next one is worth a question again. */
+  /** The person wants to stay offline. Asked again only after the network has gone and come back once more. */
   let declined = false
   let looking = false
   async function look() {
@@ -83,7 +83,7 @@ export function watchNetwork(offlineWork: (route: string) => boolean): void {
     looking = true
     try {
       if (!(await serverAnswers())) declined = false
-      // Not into the middle of a word.
+      // A question would interrupt somebody who is typing.
       else if (!declined && !isTyping() && session.mode === 'offline') {
         const answer = await messages.dialog(BACK)
         if (answer === 'ok') await session.switchTo('online')

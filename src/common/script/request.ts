@@ -52,7 +52,7 @@ export function lostSession(body: unknown): keyof typeof LOST | undefined {
 /** The hazard side tells by the status alone that it no longer knows who asks. */
 function lostHazard(reply: Reply, sent: HttpRequest): keyof typeof LOST | undefined {
   const token = String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token
-  // Whoever asked with another token, or none, was never known.
+  // A call with another token, or without one, says nothing about this session.
   return reply.statusCode === 401 && token && sent.header?.Authorization === token ? 'expired' : undefined
 }
 
@@ -61,9 +61,9 @@ function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void 
   // A late answer to the session before this one says nothing about this one.
   if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
   messages.toast(LOST[how], { at: 'centre', ms: 2000 })
-  // Left in place, the sign-in page would sign in with it and come back here for ever.
+  // The sign-in page would go on with this token, fail here again, and so on without end.
   storage.set('access_token', '')
-  // Nobody needs another one on top of it.
+  // A sign-in page, or one before it, is open already.
   if (!isOutside(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 

@@ -39,7 +39,7 @@ function lock(): void {
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
 /** Lets everybody who has read the mode read it again. */
 const changes = ref(0)
-/** Counts the decisions, so that a late one gives way. */
+/** Counts changes of the mode, so that a slower decision that began earlier is dropped. */
 let decisions = 0
 function setMode(mode: 1 | 2 | ''): void {
   decisions++
@@ -144,7 +144,7 @@ export const session: Session = {
     const somebodyBefore = Boolean(storage.get('user_id'))
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-      // Whole from here on, whatever happens to the rest.
+      // From here on the session is complete; what follows only adds to it.
       setMode(1)
       keepUser({ ...reply })
     } catch (error) {
@@ -152,11 +152,11 @@ export const session: Session = {
       throw error
     }
     const record = hazardRecord(reply.account)
-    // A new phone fetches its database for a while, and knows nobody.
+    // On a new phone the database is still being fetched, and holds no earlier user to wait for.
     const known = somebodyBefore ? knownBefore(reply.user_id) : undefined
     const found = (await within(PATIENCE, record)) ?? (known && (await within(PATIENCE, known)))
     if (found) keepUser({ ...reply, ...found })
-    // Whoever went on to another page meanwhile, as to register, is not torn away from it.
+    // The person may have opened another page meanwhile, such as the registration: that one stays.
     const from = by?.ref.alive ? by : pages
     from.relaunch(HOME)
     setTimeout(() => bus.emit('sessionOpen'), 500)
@@ -176,7 +176,7 @@ export const session: Session = {
 
   async resume() {
     if (!stillValid(accessToken())) {
-      // Whoever holds the phone has yet to say who he is. Over other pages somebody signs in again.
+      // At the start the app is locked until somebody signs in. With other pages beneath, the same person signs in again.
       if (pages.stack.length === 1) lock()
       return false
     }
@@ -186,7 +186,7 @@ export const session: Session = {
   },
 
   async comeBack() {
-    // A form in hand goes on where it was begun.
+    // Only the home page looks for the network anew: an open form stays in the mode in which it was begun.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
     if (atHome && stillValid(accessToken())) await chooseMode()
   },

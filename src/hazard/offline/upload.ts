@@ -110,7 +110,7 @@ export function createUpload() {
     // Answered once, whatever becomes of the save.
     const guid = own.GUID
     await note(...planTaken(from.table, { ...record, GUID: guid }, own), keepBeside(CAME, guid, base))
-    // What got there already goes once more all the same: the answer names the records that the files belong to.
+    // Sent once more although the server has it: only the answer names the records that the files belong to.
     return !refusal && (changesIn(record, base).length || !row.known) ? record : undefined
   }
 

@@ -78,7 +78,7 @@ export function surveyStore(
       came = opened?.isNew ? undefined : opened?.record
       return opened
     },
-    /** What was read elsewhere than it is saved is nobody's but ours there. */
+    /** Read in one place and saved to another: nobody else can have changed it there. */
     async again() {
       const key = came && keyToSave(family, target, came, host())
       const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])

@@ -81,7 +81,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     const text = '上次画的范围没有保存，是否恢复？'
     const answer = await messages.dialog({ title: TITLE, text, ok: '恢复', cancel: '不恢复' })
     if (answer !== 'cancel') return answer === 'ok' || undefined
-    // The back key says no as well, and what is given up is gone.
+    // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
     const sure = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
     const given = await messages.dialog(sure)
     return given === 'dismissed' ? undefined : given === 'cancel'

@@ -27,12 +27,12 @@ async function askToRestore(page: Page): Promise<boolean | undefined> {
   const text = '上次填写的内容没有保存，是否恢复？'
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
-  // The back key says no as well, and what is given up is gone.
+  // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
   const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
   const given = await page.dialog(sure)
   return given === 'dismissed' ? undefined : given === 'cancel'
 }
-/** What several forms of a page have kept is one question. */
+/** The forms of one page share one question. */
 const asked = new WeakMap<PageRef, Promise<boolean | undefined>>()
 export function asksToRestore(page: Page) {
   const answer = asked.get(page.ref) ?? askToRestore(page)
@@ -52,7 +52,7 @@ export function draftOf(form: string, record: string, describe: () => Draft | un
   let asleep = true
   return {
     async last(): Promise<Draft | undefined> {
-      // An earlier build kept it under the name of the record alone.
+      // Drafts of an earlier build lie under the record's name, without the form's.
       const before = `draft:${session.userId()}:${place}`
       const old = await kept.get<Draft>(before)
       if (old && (await kept.set(placeOf(place), old))) await kept.remove(before)
@@ -72,7 +72,7 @@ export function draftOf(form: string, record: string, describe: () => Draft | un
       await writer.now()
       await before.drop()
     },
-    /** Counts as typed there, when the same form opens that record. */
+    /** Adds fields to the draft of another record: they are offered when this form opens it. */
     async offerTo(record: string, fields: Row): Promise<void> {
       const before = await kept.get<Draft>(placeOf(record))
       await kept.set(placeOf(record), { ...before, fields: { ...before?.fields, ...fields } } satisfies Draft)

@@ -151,7 +151,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     always: table.together,
     ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
-  /** Nothing has to be kept of others in a record that is new, lies on the phone or goes elsewhere. */
+  /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
   function mergesWith({ isNew, onPhone }: OpenedForm): (() => Promise<OpenedForm | undefined>) | undefined {
     if (isNew || onPhone) return undefined
     return store.again ?? (() => store.open(''))
@@ -186,9 +186,9 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     achieved = nothing()
     const saved = { ...whole, ...outcome.record }
     opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
-    // What such a form hands on to the next page may lie nowhere else yet.
+    // Forms with drafts of that kind hand their record to the next page, which saves it: here it still counts as typed.
     if (table.drafts !== 'returned') {
-      // What was typed while it was on its way is not saved yet.
+      // What was typed while the save was running is not part of it.
       const since = changes(record, typed)
       base = { ...copy(saved) }
       Object.assign(record, saved, since)
@@ -210,7 +210,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     options,
     load,
     moveTo,
-    /** For a record that is not there yet. */
+    /** The store to open from, when another one is known before anything was loaded. */
     openFrom: (next: FormStore) => void (store = next),
     missing,
     save,
@@ -226,7 +226,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       achieved = { ...nothing(), ...before }
       count(false)
     },
-    /** Nothing: no try has got anywhere. */
+    /** What earlier tries of a save have stored or sent; nothing: none did. */
     achieved: () => (hasAny(achieved) ? achieved : undefined),
   }
 }

@@ -62,7 +62,10 @@ export async function withTheirs(
 
 const same = (a: Row, b: Row) => !Object.keys(changes(a, b)).length && !Object.keys(changes(b, a)).length
 
-/** A record that is new. `another`: whether it is to be sent although an earlier one, now out of reach, has arrived. */
+/**
+ * Sends a new record. An earlier try may have arrived unanswered: then that one is changed. Where it can't be changed any
+ * more, `another` asks the person whether to send a second one.
+ */
 export async function add(
   way: Way,
   { record, typed }: { record: Row; typed: Row },
@@ -85,7 +88,7 @@ export async function add(
     await keep()
   }
   const outcome = await way.save(record, savingOf(made, at))
-  // Whoever refuses it has not stored it; one that is there stays to be changed.
+  // Refused, so not stored: the next try need not look for it. But one that an earlier try has made (`made`) is there.
   if (!outcome.ok && !outcome.silence && !made) {
     delete achieved.record
     void keep()

@@ -82,7 +82,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
   let id = ''
   /** Files of a draft that are not back in their lists yet. */
   let awaited: Waiting[] = []
-  /** What is typed is not saved, and nobody has given it up. */
+  /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
   /** A save waits for the photos of the draft. */
   let restored: Promise<void> | undefined
@@ -112,7 +112,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
         get value() {
           return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
         },
-        // Over what the server answers, which may have been quicker than the phone's own store.
+        // The server may answer before or after this: what was typed goes over its answer in either case.
         set value(typed) {
           const restore = () => {
             if (state.value !== 'ready') return
@@ -128,7 +128,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
   async function goOnWith(last: Draft | undefined) {
     if (last) {
       const restores = await asksToRestore(page)
-      // Nobody has answered: it lies where it was.
+      // The page closed before the person answered: the draft stays as it is, for the next time.
       if (restores === undefined) return
       draft!.begin()
       if (restores) {
@@ -239,16 +239,16 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
 
   // ---- saving
   let saving: Promise<Outcome> | undefined
-  /** On their way into the record. */
+  /** What has still to come into the record before it can be saved, such as photos being made smaller. */
   const coming = new Set<Promise<unknown>>()
   const unsaved = () =>
     keeping && (Object.keys(form.changed()).length > 0 || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
   let stored = false
-  /** It was saved while the page stays, and is as it was then. */
+  /** It was saved, the page is still open, and nothing was changed since. */
   const isSaved = () => stored && !Object.keys(form.changed()).length && (!!onPhone() || !files.waiting())
 
-  /** The photos that stand in the record go by themselves once they are handed over. */
+  /** Photos that stand in the record are sent apart from it, by the outbox. */
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   function wayOf(way: Way): Way {
     const { photos } = store
