@@ -2,7 +2,7 @@ import { rangeLayers } from '@/core/ranges'
 import { changedStatus } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
-import { onlineBody, planSave, readBoundary, type LoadedRange, type RangeHandover } from './ranges'
+import { newShapes, onlineBody, planSave, readBoundary, type LoadedRange, type RangeHandover } from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -78,4 +78,12 @@ describe('what a save writes', () => {
   it('a layer without a record gets one, also for an empty drawing', () => {
     expect(plan([], [])).toEqual([[undefined]])
   })
+})
+
+it("what has arrived from here without an answer is nobody else's shape", () => {
+  const shape = (Coordinates: string): DrawFeature => ({ GeoType: 'Polygon', Coordinates })
+  const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
+  const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]
+  const there = [{ key: '1', BOUNDARY: JSON.stringify([old, own, theirs]) }]
+  expect(newShapes(records, there, [JSON.stringify([old, own])])).toEqual([[theirs]])
 })

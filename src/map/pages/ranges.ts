@@ -223,11 +223,13 @@ export const adopt = (records: LoadedRange[], there: StoredRange[]): LoadedRange
     return Object.assign(known ?? {}, { stored, kept, drawn })
   })
 
-/** Shapes that somebody else has drawn since, record by record. */
-export function newShapes(records: LoadedRange[], there: StoredRange[]): DrawFeature[][] {
-  const shapesOf = ({ BOUNDARY }: StoredRange) => readBoundary(BOUNDARY) ?? []
-  const before = new Set(records.flatMap(({ stored }) => shapesOf(stored)).map((shape) => JSON.stringify(shape)))
-  return there.map((one) => shapesOf(one).filter((shape) => !before.has(JSON.stringify(shape))))
+/** Shapes that somebody else has drawn since, record by record. `sent`: what may have arrived from here. */
+export function newShapes(records: LoadedRange[], there: StoredRange[], sent: string[]): DrawFeature[][] {
+  const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
+  const known = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
+  return there.map(({ BOUNDARY }) =>
+    (readBoundary(BOUNDARY) ?? []).filter((shape) => !known.has(JSON.stringify(shape))),
+  )
 }
 
 export interface Write {

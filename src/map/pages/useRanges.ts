@@ -233,7 +233,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
         show(there)
         return 'theirs'
       }
-      const added = newShapes(records, there)
+      const added = newShapes(records, there, sent)
       records = adopt(records, there)
       if (stays === 'both') {
         records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
