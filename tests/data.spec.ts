@@ -218,8 +218,8 @@ test('large pictures shrink, and the viewer closes with the back key', async ({ 
 test('a picture in a list is a small copy: upright, of the newest file, gone with it', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     /** Its left half is black. `turned`: a camera held upright notes that in the file instead of turning the picture. */
-    const photo = async (colour: string, turned = false) => {
-      const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
+    const photo = async (colour: string, turned = false, height = 3000) => {
+      const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height })
       const pen = canvas.getContext('2d')!
       pen.fillStyle = colour
       pen.fillRect(0, 0, 4000, 3000)
@@ -256,7 +256,11 @@ test('a picture in a list is a small copy: upright, of the newest file, gone wit
     const there = await small()
     await files.remove(path)
     const turned = await files.write('tmp/立.jpg', await photo('red', true))
-    return { first, second, there, gone: await small(), none: await files.small(path), turned: await look(turned.path) }
+    const wide = await files.write('tmp/全景.jpg', await photo('red', false, 1000))
+    return {
+      ...{ first, second, there, gone: await small(), none: await files.small(path) },
+      ...{ turned: await look(turned.path), wide: await look(wide.path) },
+    }
   })
   expect(seen).toEqual({
     first: [400, 300, 'red'],
@@ -265,6 +269,8 @@ test('a picture in a list is a small copy: upright, of the newest file, gone wit
     gone: [],
     none: '',
     turned: [300, 400, 'red'],
+    // Sharp in a square tile.
+    wide: [1200, 300, 'red'],
   })
 })
 

@@ -2,12 +2,21 @@
 
 const LONGEST_SIDE = 2048
 
-/** A smaller JPEG, or nothing when the browser cannot read the picture or it would not get smaller. */
-export async function shrink(picture: Blob, quality: number, longestSide = LONGEST_SIDE): Promise<Blob | undefined> {
+/**
+ * A smaller JPEG, or nothing when the browser cannot read the picture or it would not get smaller. `shortestSide`: a
+ * panorama stays larger, so that a tile cut out of it is still sharp.
+ */
+export async function shrink(
+  picture: Blob,
+  quality: number,
+  longestSide = LONGEST_SIDE,
+  shortestSide = 0,
+): Promise<Blob | undefined> {
   if (picture.type === 'image/gif') return undefined
   const bitmap = await createImageBitmap(picture).catch(() => undefined)
   if (!bitmap) return undefined
-  const scale = Math.min(1, longestSide / Math.max(bitmap.width, bitmap.height))
+  const [shorter, longer] = [bitmap.width, bitmap.height].sort((a, b) => a - b) as [number, number]
+  const scale = Math.min(1, LONGEST_SIDE / longer, Math.max(longestSide / longer, shortestSide / shorter))
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(bitmap.width * scale)
   canvas.height = Math.round(bitmap.height * scale)

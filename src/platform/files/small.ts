@@ -6,6 +6,7 @@ import { directory, placeOf } from './folders'
 import { shrink } from './shrink'
 
 const LONGEST_SIDE = 400
+const SHORTEST_SIDE = 300
 /** Beside the app's own folder under the same path, where nobody who lists files meets them. */
 const SMALL = 'small'
 
@@ -47,7 +48,7 @@ export function smallOf(path: string, read: (path: string) => Promise<File | und
     const lasts = path.startsWith('_doc/')
     const before = lasts ? await stored(path, original.lastModified) : undefined
     if (before) return before
-    const made = turn.then(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE) : undefined))
+    const made = turn.then(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
     turn = made.catch(() => undefined)
     const small = await made
     // A full phone shows it all the same, and makes it again next time.
