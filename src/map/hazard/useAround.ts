@@ -1,0 +1,63 @@
+/* What lies around a case: points, and people and things that can help. */
+import { computed, ref } from 'vue'
+import { positionOf } from '@/core/fieldMap'
+import type { Row } from '@/platform/types'
+import type { MapMarker } from '../kit/aboutFeature'
+import { mapRows, type Answer } from '../list/rows'
+import { PAGE, aroundCall, aroundKinds, layerKinds } from './layers'
+import { rowsFrom, type MapPage } from './shown'
+
+export function useAround({ map, rowList, mode, selected, around, requests }: MapPage) {
+  const rowsOf = rowsFrom(requests)
+  const isAround = ref(1)
+  const radius = ref(10)
+  const aroundKind = computed(() => aroundKinds[isAround.value]!)
+  const aroundList = mapRows(
+    PAGE,
+    (page) => rowsOf(aroundCall(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.whole),
+    showAround,
+  )
+
+  function showAround(_: Answer, from: number) {
+    const { removeMarkLayer, addMark } = map()
+    if (!from) removeMarkLayer()
+    const { name, icon } = aroundKind.value
+    const markers = aroundList.rows.slice(from).flatMap((row): MapMarker[] => {
+      const lonlat = positionOf(row.LONGITUDE, row.LATITUDE)
+      return lonlat ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => tappedAround(row) } }] : []
+    })
+    const centre = around.value!
+    addMark([
+      ...markers,
+      { icon: layerKinds[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
+    ])
+  }
+  function tappedAround(row: Row) {
+    selected.value = row
+    map().setMarkWave([row.LONGITUDE, row.LATITUDE])
+    rowList()?.scrollTo(aroundList.rows.indexOf(row))
+  }
+
+  function lookAround(row: Row, at: [number, number]) {
+    around.value = { row, at }
+    isAround.value = 1
+    mode.value = 'around'
+    map().centerTo(at)
+    searchAround()
+  }
+  function searchAround() {
+    selected.value = undefined
+    map().drawCircle(radius.value, ...around.value!.at)
+    rowList()?.toTop()
+    void aroundList.reload()
+  }
+  /** The map is free for the markers of the layer again. */
+  function leaveAround() {
+    around.value = undefined
+    aroundList.clear()
+    map().clearCircle()
+    map().removeMarkLayer()
+  }
+
+  return { isAround, radius, aroundKind, aroundList, lookAround, searchAround, leaveAround }
+}

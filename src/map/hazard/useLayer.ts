@@ -1,0 +1,152 @@
+/* One layer of the hazard map at a time: its rows, their markers, and bubbles while the map is seen from afar. */
+import { computed, ref, shallowRef, watch } from 'vue'
+import { positionOf } from '@/core/fieldMap'
+import type { Row } from '@/platform/types'
+import type { ZoomEvent } from '../editor/options'
+import type { MapMarker } from '../kit/aboutFeature'
+import { mapRows, type Answer } from '../list/rows'
+import { regionCounts } from './clusters'
+import { PAGE, layerKinds, type Active, type Extent, type LayerKind, type State } from './layers'
+import { rowsFrom, type MapPage } from './shown'
+import { weatherForecast, type Forecast, type Tab } from './weather'
+
+/** `first`: the layer at the start. `state`: what the filters say. */
+export function useLayer(page: MapPage, { first, state, user }: { first: Active; state: State; user: Row }) {
+  const { map, rowList, mode, selected, around, messages, requests } = page
+  const rowsOf = rowsFrom(requests)
+
+  /** Number of the layer on the map: 1 points, 2 cases, 3 weather warnings, 4 devices. */
+  const isActive = ref<Active>(first in layerKinds ? first : 1)
+  const layer = computed((): Omit<LayerKind, 'list'> => layerKinds[isActive.value])
+  const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
+  const editor = () => map().mapCtlExt
+
+  /** The view whose records are listed; without one the list goes by pages. */
+  const extent = shallowRef<Extent>()
+  const forecast = weatherForecast(requests, user)
+  const currentTab = ref<Tab>('a')
+  const xzqhWord = ref('')
+
+  function ask(page: number): Promise<Answer | Forecast | undefined> {
+    if (isActive.value === 3) return forecast(currentTab.value, state, page)
+    const { list, counts } = layerKinds[isActive.value]
+    return extent.value && counts ? inView(extent.value) : rowsOf(list(state, page))
+  }
+  async function inView(view: Extent): Promise<Answer | undefined> {
+    const { counts, keeps } = layerKinds[isActive.value] as LayerKind
+    const found = await rowsOf(counts!.view(state, view), true)
+    return found && keeps ? { ...found, rows: found.rows.filter((row) => keeps(row, state)) } : found
+  }
+  const list = mapRows(PAGE, ask, show)
+  // The list tells it itself, where it is in sight.
+  watch(
+    () => list.state,
+    (now) => now === 'failed' && mode.value === 'map' && notLoaded(layer.value.label),
+  )
+
+  // ---- the map
+
+  const at = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
+  /** The markers of the rows in the list, kept to be drawn again when others have taken their place on the map. */
+  const args = shallowRef<MapMarker[]>([])
+
+  function show(answer: Answer & Partial<Forecast>, from: number) {
+    const { removeMarkLayer, addMark, centerTo } = map()
+    const rows = list.rows.slice(from)
+    if (isActive.value === 3) {
+      editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
+      if (answer.day) state.timeStartSelected = answer.day
+      if (answer.summary) xzqhWord.value = answer.summary
+      return
+    }
+    keepSelection()
+    // Seen from afar, points are bubbles.
+    if (isActive.value !== 2 && !extent.value) return
+    if (!from) {
+      args.value = []
+      if (!around.value) removeMarkLayer()
+      editor().removeClusterMarker()
+    }
+    const markers = rows.flatMap((row): MapMarker[] => {
+      const lonlat = at(row)
+      return lonlat
+        ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => tapped(row) } }]
+        : []
+    })
+    args.value = args.value.concat(markers)
+    // Another list has the map to itself.
+    if (around.value) return
+    if (isActive.value === 2 && markers[0]) centerTo(markers[0].lonlat)
+    addMark(markers)
+  }
+
+  /** Moving the map changes the list; what was chosen stays chosen, wherever it stands now. */
+  function keepSelection() {
+    const { key } = layer.value.fields
+    const before = selected.value
+    if (!before) return
+    const index = list.rows.findIndex((row) => row[key] === before[key])
+    selected.value = list.rows[index]
+    if (index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
+  }
+
+  function tapped(row: Row) {
+    map().setMarkWave(at(row)!)
+    selected.value = row
+    if (mode.value === 'map') mode.value = 'list'
+    rowList()?.scrollTo(list.rows.indexOf(row))
+  }
+
+  const countsOf = regionCounts(requests)
+  let level = '省'
+  /** Changes with every question, and when the map turns to something else: earlier answers are dropped. */
+  let counting = 0
+  async function drawCounts() {
+    const mine = ++counting
+    const bubbles = await countsOf(layer.value as LayerKind, state, level)
+    if (mine !== counting) return
+    if (bubbles) editor().addMarkerCluster(bubbles)
+    else notLoaded(layer.value.label)
+  }
+
+  function clearMap() {
+    counting++
+    args.value = []
+    map().removeMarkLayer()
+    editor().removeClusterMarker()
+  }
+
+  /** The map shows another level, or at the nearest one a part that is not loaded. */
+  const zoomEvent: ZoomEvent = (_zoom, XZJB, loaded) => {
+    const wasView = extent.value
+    level = XZJB
+    extent.value = XZJB === '数据' ? (loaded as Extent) : undefined
+    if (!layer.value.counts) return
+    clearMap()
+    if (extent.value) return void list.reload()
+    void drawCounts()
+    if (!wasView) return
+    if (mode.value === 'list') void list.reload()
+    else list.clear()
+  }
+
+  /** Everything that a filter bears upon. */
+  function getListData() {
+    rowList()?.toTop()
+    void list.reload()
+    if (layer.value.counts && !extent.value) void drawCounts()
+  }
+
+  function choose(kind: Active) {
+    isActive.value = kind
+    selected.value = undefined
+    xzqhWord.value = ''
+    clearMap()
+    editor().removeGeoJsonLayers()
+    list.clear()
+    if (layer.value.counts && !extent.value) void drawCounts()
+    else void list.reload()
+  }
+
+  return { isActive, layer, extent, currentTab, xzqhWord, list, at, args, zoomEvent, getListData, choose }
+}
