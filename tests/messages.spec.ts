@@ -51,6 +51,17 @@ test('the indicator stays until the last call is done', async ({ page }) => {
   await end(1)
   await end(1)
   await expect(page.getByText('加载中')).toBeVisible()
+  // Nothing covers a question.
+  await page.evaluate(() => {
+    t.messages.toast('没有网络')
+    void t.messages.dialog({ title: '提示', text: '再提交一条吗' })
+  })
+  const question = (await page.getByRole('alertdialog').boundingBox())!
+  await expect(page.getByText('加载中')).toHaveCount(0)
+  const message = (await page.getByText('没有网络').boundingBox())!
+  expect(message.y + message.height).toBeLessThan(question.y)
+  await page.getByRole('button', { name: '取消' }).click()
+  await expect(page.getByText('加载中')).toBeVisible()
   await end(0)
   await expect(page.getByText('加载中')).toHaveCount(0)
 })
@@ -91,7 +102,7 @@ test('what a page does after waiting stays with that page', async ({ page }) => 
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
   await page.goBack()
   await expect(page.getByRole('alertdialog')).toHaveText(/还在吗/)
-  await expect(page.getByText('正在刷新...')).toBeVisible()
+  await expect(page.getByText('正在刷新...')).toHaveCount(0)
 
   // Closed, it does nothing any more.
   await page.evaluate(() => {
