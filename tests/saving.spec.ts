@@ -402,6 +402,27 @@ test('back during a save does not claim that nothing is saved', async ({ page, a
   expect(await Promise.race([asked.then(() => 'asked'), saved.then(() => 'saved')])).toBe('saved')
 })
 
+test('who goes back twice during the save of a monitoring point leaves, and it is saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  const route = 'pages/mapview/jcwaring/jcdEdit'
+  await app.open(`${APP}/qcqf/qcqfList`)
+  await expect(top(page).getByRole('listitem').first()).toBeVisible()
+  await go(page, `${route}?id=${point.MONITORPOINTCODE}`)
+  await formOn(page, route).fill('LOCATION', '新位置')
+  server.fail('SaveForm', { delay: 3000, times: 1 })
+  await tap(page, '提交')
+  await expect(page.locator('.loading')).toBeVisible()
+  await page.goBack()
+  await said(page, /正在保存，请稍候/)
+  await page.goBack()
+  await expect(page).not.toHaveURL(new RegExp(route))
+  await expect.poll(() => point.LOCATION).toBe('新位置')
+})
+
 test('a form that is the only page can be saved again', async ({ page, app, server }) => {
   const record = surveyed(server)
   await app.open(LANDSLIP, ofList(record))
