@@ -289,6 +289,30 @@ test('whoever goes back twice during a save leaves, and it is saved', async ({ p
   await expect(page.getByRole('alertdialog')).toBeHidden()
 })
 
+test('whoever is back before a save has ended finds it saved, and goes on from there', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  const before = stored(server).length
+  await draw(page)
+  server.fail('SaveFormSH', { delay: 5000, times: 1 })
+  await button(page, '保存').click()
+  await page.goBack()
+  await expect(page.getByText('正在保存')).toBeVisible()
+  await page.goBack()
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  await expect(page.locator('.webview iframe')).toHaveCount(2)
+  await expect(page.locator('.webview iframe')).toHaveCount(1)
+  const frame = await mapOf(page)
+  await expect.poll(() => drawn(frame)).toBe(1)
+  await expect(page.getByRole('alertdialog')).toBeHidden()
+  await draw(page, OTHER)
+  await button(page, '保存').click()
+  await expect.poll(() => stored(server).slice(before)).toEqual([2])
+})
+
 test('a shape drawn during a save is not taken for saved', async ({ page, app, server }) => {
   await openRanges(page, app)
   await draw(page)

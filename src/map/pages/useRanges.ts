@@ -108,6 +108,8 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   /** Until it is answered, the layer stays. */
   let asking = false
   async function start() {
+    // Whoever left during a save is back before its end: it is neither offered again nor sent twice.
+    await navigator.locks.request(place, () => undefined)
     const last = h.isEdit ? await kept.get<Draft>(place) : undefined
     asking = !!last
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === last?.LAYERID)
@@ -282,7 +284,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     editor().getFeatrues()
     // A tap on what is saved chooses it and begins nothing new.
     rest(stateOf(editor()))
-    const saving = saveAll()
+    const saving = navigator.locks.request(place, saveAll)
     // Whoever leaves meanwhile has it saved all the same.
     bridge.finish(saving)
     await saving
