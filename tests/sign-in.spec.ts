@@ -37,7 +37,7 @@ test('a trainee signs in, is remembered, and is let in again at the next start',
   await expect(field(page, '请输入密码')).toHaveValue('demo@2024')
 })
 
-test('a field worker gets the hazard record, its region name and the dictionaries', async ({ page, app }) => {
+test('a field worker gets the hazard record, its region name and the dictionaries', async ({ page, app, server }) => {
   await app.open('pages/login/login')
   await signIn(page, 'diaocha')
   await expect(tabs(page)).toHaveCount(5)
@@ -45,6 +45,8 @@ test('a field worker gets the hazard record, its region name and the dictionarie
     .poll(() => stored(page, 'userInfo'))
     .toMatchObject({ RealName: '陈志强', userName: 'diaocha', role: 'user', xzqhcode: '510181', xzqhname: '都江堰市' })
   await expect.poll(async () => (await stored(page, 'dataItem')).Success).toBe(true)
+  // On a slow line each call counts.
+  for (const asked of ['MD5Helper', 'GetLoginUserInfo']) expect(server.calls(asked)).toHaveLength(1)
 })
 
 test("an examiner chooses the kind of account and gets the examiner's tabs", async ({ page, app }) => {

@@ -152,17 +152,19 @@ export const session: Session = {
       throw error
     }
     const record = hazardRecord(reply.account)
+    // Before anybody else asks for the same.
+    const completed = complete(record)
     // On a new phone the database is still being fetched, and holds no earlier user to wait for.
     const known = somebodyBefore ? knownBefore(reply.user_id) : undefined
-    const found = (await within(PATIENCE, record)) ?? (known && (await within(PATIENCE, known)))
-    if (found) keepUser({ ...reply, ...found })
+    const before = (await within(PATIENCE, record)) ? undefined : known && (await within(PATIENCE, known))
+    if (before && !session.user().token) keepUser({ ...reply, ...before })
     // The person may have opened another page meanwhile, such as the registration: that one stays.
     const from = by?.ref.alive ? by : pages
     from.relaunch(HOME)
     setTimeout(() => bus.emit('sessionOpen'), 500)
 
     const token = accessToken()
-    void complete(record).then(async () => {
+    void completed.then(async () => {
       if (!password || accessToken() !== token) return
       const { setLocalUser } = await import('./localUser')
       await setLocalUser({ ...session.user(), userId: session.userId() }, password, typed ?? reply.account)
