@@ -339,6 +339,25 @@ test('a record on the phone is shown once one goes on without a network', async 
   await expect(name).toBeVisible({ timeout: 10_000 })
 })
 
+test('a save that is tapped while the form still moves to the phone is kept there', async ({ page, app, server }) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  await cutNetwork(page)
+  await form.save.click()
+  // The phone's tables take a moment to start.
+  await page.route(/\.wasm/, async (route) => {
+    await new Promise((over) => setTimeout(over, 1500))
+    await route.fallback()
+  })
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await form.save.click()
+  const stored = () => localRows(page, 'select VILLAGE from tbl_landslip_history')
+  await expect.poll(stored).toEqual([{ VILLAGE: '白果村' }])
+  await expect(page.getByText(/不确定是否已保存/)).toHaveCount(0)
+})
+
 test('a check on site goes on on the phone when the network goes', async ({ page, app, server }) => {
   const check = server.store.rows('HC')[0]!
   await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })

@@ -262,7 +262,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     if (chosen.length) await post(chosen.map((file) => ({ file, owner, ...store.photos! })))
   }
 
-  async function run(way: Way): Promise<Outcome> {
+  async function run(given?: Way): Promise<Outcome> {
     // A host sets the key and saves in one go.
     await nextTick()
     await restored
@@ -270,7 +270,8 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     if (stranded.value) return stopped(NEEDS_NETWORK)
     if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
     const outcome = await form.save({
-      way: wayOf(way),
+      // The store of now: the network may have gone since the tap.
+      way: wayOf(given ?? store),
       keep: async () => draft?.now(),
       another: async () => (await page.dialog(ANOTHER)) === 'ok',
     })
@@ -285,7 +286,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     return outcome
   }
   /** `way`: another one than the form's own store, for a page that saves several records in one go. */
-  async function Savedata(way: Way = store): Promise<Outcome> {
+  async function Savedata(way?: Way): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
       return refused()
