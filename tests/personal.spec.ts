@@ -89,6 +89,10 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   server.fail('examiner/update', { silent: true, times: 1 })
   await button(page, '保存').click()
   await expect(page.getByText(/不确定是否已保存/)).toBeVisible()
+  const taken = { code: 400, success: false, data: null, msg: '此手机号已被其他账户使用' }
+  server.fail('examiner/update', { json: taken, times: 1 })
+  await button(page, '保存').click()
+  await expect(page.getByText('个人信息修改失败！此手机号已被其他账户使用')).toBeVisible()
   await button(page, '保存').click()
   await expect(page.getByText('个人信息修改成功')).toBeVisible()
   expect(server.store.rows('kpyInfo')).toEqual([

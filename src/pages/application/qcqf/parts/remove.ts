@@ -1,4 +1,4 @@
-import { saved } from '@/common/script/request'
+import { reasonOf, saved } from '@/common/script/request'
 import { tellNoAnswer } from '@/common/script/submit'
 import type { Page } from '@/platform/types'
 
@@ -7,7 +7,7 @@ export async function removeFrom(list: { restart(): Promise<void> }, page: Page,
   if ((await page.dialog({ title: '提示', text: '确定删除？' })) !== 'ok') return
   const reply = await send()
   if (!reply) return tellNoAnswer(page)
-  if (!saved(reply)) return page.toast('删除失败！', { at: 'bottom' })
+  if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
   await list.restart()
 }
