@@ -19,7 +19,7 @@ async function sendWhatWaits(): Promise<void> {
   const ready = await session.hazardReady()
   void sendOutbox()
   if (!ready) return
-  const { sendOwed } = await import('./common/script/handIn')
+  const { sendOwed } = await import('./common/hazard/handIn')
   void sendOwed()
   const { bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)

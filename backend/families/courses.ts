@@ -1,6 +1,6 @@
 /* Courses, theory classes and clock-ins of trainees. */
-import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/script/assumedTraining'
-import type { OperTrain } from '../../src/common/script/trainingRecords'
+import type { AssumedPaths, ClockInRecord, TheoryClass } from '../../src/common/training/assumedTraining'
+import type { OperTrain } from '../../src/common/training/trainingRecords'
 import { timeOf, timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'

@@ -1,5 +1,5 @@
 /* An examiner's tasks, clock-ins and marking sheets. */
-import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/script/assumedTraining'
+import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/common/training/assumedTraining'
 import { timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import { itemsOf, seedExaminees } from '../seed/examinees'

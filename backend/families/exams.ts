@@ -1,5 +1,5 @@
 /* Examinations to sign up for, the trainee's own, admission cards, certificates and results. */
-import type { Examine, ExamineSignup } from '../../src/common/script/trainingRecords'
+import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
 import { dayAt } from '../clock'
 import { textPdf } from '../pdf'
 import { apiRefusal, apiResult, requireUser } from '../reply'

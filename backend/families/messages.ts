@@ -1,5 +1,5 @@
 /* Messages that the training side sends to people. */
-import type { AssumedPaths, Message } from '../../src/common/script/assumedTraining'
+import type { AssumedPaths, Message } from '../../src/common/training/assumedTraining'
 import { dayAt } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import { paged } from '../trainingData'

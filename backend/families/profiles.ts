@@ -1,5 +1,5 @@
 /* What trainees and examiners keep about themselves, and the address book of the hazard side. */
-import type { AddressBookEntry } from '../../src/common/script/assumedTraining'
+import type { AddressBookEntry } from '../../src/common/training/assumedTraining'
 import { TERMS } from '../seed/terms'
 import { apiRefusal, apiResult, hazardPage, hazardResult, requireHazard, requireUser } from '../reply'
 import type { Rec } from '../store'

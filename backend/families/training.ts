@@ -6,7 +6,7 @@ import type {
   TrainOrgan,
   TrainOrganInfo,
   TrainSignup,
-} from '../../src/common/script/trainingRecords'
+} from '../../src/common/training/trainingRecords'
 import { timeText } from '../clock'
 import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { seedExams } from '../seed/exams'

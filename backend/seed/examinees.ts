@@ -1,5 +1,5 @@
 /* An examiner's tasks, and the people to be scored at the one that has begun. */
-import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/script/assumedTraining'
+import type { ArrangeExaminer, Examinee, MarkingItem } from '../../src/common/training/assumedTraining'
 import { day, hour, minute, planText } from '../clock'
 import type { Store } from '../store'
 import type { Account } from '../types'

@@ -1,5 +1,5 @@
 /* Examinations, certificates and results of the first demo trainee, and what can be signed up for. */
-import type { CertificateRecord, Transcript } from '../../src/common/script/trainingRecords'
+import type { CertificateRecord, Transcript } from '../../src/common/training/trainingRecords'
 import { day, dayAt, dayText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'

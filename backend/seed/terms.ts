@@ -1,4 +1,4 @@
-import type { TERMS_PARAMETER } from '../../src/common/script/assumedTraining'
+import type { TERMS_PARAMETER } from '../../src/common/training/assumedTraining'
 
 const key: typeof TERMS_PARAMETER = 'register.serviceTerms'
 

@@ -7,7 +7,7 @@ import {
   landSettlementApi,
   slopeApi,
   type SurveyApi,
-} from '@/common/script/hazardFormApi'
+} from '@/common/hazard/hazardFormApi'
 import { kindFacts, type KindFacts, type KindPages } from '@/core/kinds'
 import { routeOf } from '@/platform/pages'
 

@@ -1,5 +1,5 @@
 /* Survey projects. The last lists seen are kept, so that points can be collected without a network. */
-import { screenApi, type ProjectNode } from '@/common/script/screenApi'
+import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 

@@ -1,6 +1,6 @@
 /* Survey records where they are kept: on the server in a table by the record's source, or on the phone. */
-import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
-import { hazardFormApi } from '@/common/script/hazardFormApi'
+import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
+import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { localRecords } from '@/common/script/db/localRecords'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'

@@ -1,4 +1,4 @@
-import { hazardPost } from '@/common/script/hazardCall'
+import { hazardPost } from './hazardCall'
 import type { Row } from '@/platform/types'
 
 /** Row lists of a download, by the name of their kind. */

@@ -1,4 +1,4 @@
-import { hazardGet, hazardList, hazardPost } from '@/common/script/hazardCall'
+import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 

@@ -1,7 +1,7 @@
 import { trainingCall } from '@/common/training/trainingCall'
 import type { TrainingPage } from '@/common/types'
 import { examCalls } from '@/common/uncalled/trainingCalls'
-import type { Code, Examine } from './trainingRecords'
+import type { Code, Examine } from '@/common/training/trainingRecords'
 
 /** A trainee's examinations and their fees. */
 export class exam extends examCalls {

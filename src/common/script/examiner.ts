@@ -8,8 +8,8 @@ import {
   type MarkingSheet,
   type Message,
   type NoticeCategory,
-} from './assumedTraining'
-import type { NoticeRecord } from './trainingRecords'
+} from '@/common/training/assumedTraining'
+import type { NoticeRecord } from '@/common/training/trainingRecords'
 
 interface PageQuery {
   current: number

@@ -1,6 +1,6 @@
 import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
-import type { ArrangeExaminer, ClockInRecord } from './assumedTraining'
+import type { ArrangeExaminer, ClockInRecord } from '@/common/training/assumedTraining'
 import { homeCalls } from '@/common/uncalled/trainingCalls'
 import { body, endpoint } from './request'
 import type {
@@ -11,7 +11,7 @@ import type {
   TrainOrgan,
   TrainOrganInfo,
   Worktype,
-} from './trainingRecords'
+} from '@/common/training/trainingRecords'
 import { systemConfig } from '@/static/config/systemConfig'
 
 type Who = Credentials | undefined

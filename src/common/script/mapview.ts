@@ -1,7 +1,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { hazardGet, hazardPost } from './hazardCall'
+import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'
 import { body200, direct, endpoint } from './request'
 import { session } from './session'
 

@@ -1,5 +1,5 @@
 import type { ApiResult, Credentials, TrainingPage } from '@/common/types'
-import { assumedPaths, type TheoryClass } from './assumedTraining'
+import { assumedPaths, type TheoryClass } from '@/common/training/assumedTraining'
 import { body, endpoint } from './request'
 
 /** Theory classes of a trainee's trainings. */

@@ -1,9 +1,9 @@
 /* Calls of the hazard side that no page of this app makes. Each API class takes in its own, under the same names. */
-import type { MediaPaths } from '@/common/script/hazardApi'
-import { hazardGet, hazardList, hazardPost } from '@/common/script/hazardCall'
-import { hazardFormApi } from '@/common/script/hazardFormApi'
+import type { MediaPaths } from '@/common/hazard/hazardApi'
+import { hazardGet, hazardList, hazardPost } from '@/common/hazard/hazardCall'
+import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { answered, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
-import type { WarningResult } from '@/common/script/warningResultApi'
+import type { WarningResult } from '@/common/hazard/warningResultApi'
 import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 

@@ -1,7 +1,7 @@
 /* Notices of mass monitoring, a table of their own. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPost } from '@/common/script/hazardCall'
+import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'
 
 const TABLE = '/api/TBL_QCQF_NOTICESApi'
 export class qcqfNoticeApi {

@@ -1,6 +1,6 @@
 /* What `user` offers besides, and no page of this app calls. */
 import { workList } from '@/common/hazard/patrolApi'
-import { hazardPost } from '@/common/script/hazardCall'
+import { hazardPost } from '@/common/hazard/hazardCall'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Row } from '@/platform/types'
 

@@ -6,7 +6,7 @@ const SOUNDS = ['m4a', 'mp3', 'aac', 'wav', 'amr', 'ogg']
 export const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 
 /** 'play': a video or a recording; 'document': something another app opens. */
-export function kindOf(ext: string): 'picture' | 'play' | 'document' {
+export function fileKindOf(ext: string): 'picture' | 'play' | 'document' {
   const e = ext.toLowerCase()
   if (PICTURES.includes(e)) return 'picture'
   return FILMS.includes(e) || SOUNDS.includes(e) ? 'play' : 'document'

@@ -1,4 +1,4 @@
-import type { MediaPaths } from '@/common/script/hazardApi'
+import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { Tile } from './MediaTiles.vue'
 

@@ -1,9 +1,9 @@
 /* Where the documents of a hazard point are read. */
-import { hazardApi } from '@/common/script/hazardApi'
+import { hazardApi } from '@/common/hazard/hazardApi'
 import { session } from '@/common/script/session'
 import type { Page, Query, Row } from '@/platform/types'
 import { together, type RecordStore } from '@/record/store'
-import { sourceStore } from '../view/risk'
+import { recordByKey } from '../recordByKey'
 
 /** Pages about a point are opened under several names of its code. */
 export const pointOf = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string => UNIFIEDCODE || DISASTERCODE || guid || ''
@@ -22,25 +22,25 @@ const told = (page: Page, store: RecordStore, { as = '', failed = '' }): RecordS
   },
 })
 
-const basic = (code: string) => sourceStore(hazardApi.getjbobj, code)
+const basic = (code: string) => recordByKey(hazardApi.getjbobj, code)
 
 export const planStore = (page: Page, code: string): RecordStore =>
   together({
     basic: told(page, basic(code), { as: 'planobj' }),
-    plan: told(page, sourceStore(hazardApi.getlplane, code), { as: 'formInfo' }),
+    plan: told(page, recordByKey(hazardApi.getlplane, code), { as: 'formInfo' }),
   })
 
 export const workCardStore = (page: Page, code: string): RecordStore =>
   together({
-    work: told(page, sourceStore(hazardApi.getwcdata, code), { as: 'wkobj', failed: '明白工作卡数据请求失败！' }),
+    work: told(page, recordByKey(hazardApi.getwcdata, code), { as: 'wkobj', failed: '明白工作卡数据请求失败！' }),
     basic: told(page, basic(code), { failed: '基本信息请求失败！' }),
   })
 
 /** One record by its own key, or the one that belongs to the point. */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? sourceStore(hazardApi.getmoveavoiddetail, guid) : sourceStore(hazardApi.getBQBRdetailForZHD, pointOf(query))
+  guid ? recordByKey(hazardApi.getmoveavoiddetail, guid) : recordByKey(hazardApi.getBQBRdetailForZHD, pointOf(query))
 export const worksStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? sourceStore(hazardApi.getmpdetail, guid) : sourceStore(hazardApi.getZLGCdetailForZHD, pointOf(query))
+  guid ? recordByKey(hazardApi.getmpdetail, guid) : recordByKey(hazardApi.getZLGCdetailForZHD, pointOf(query))
 
 /** All households of the point; nothing: they could not be read. */
 export async function householdsOf(UNIFIEDCODE: string) {

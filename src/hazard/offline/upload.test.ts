@@ -25,7 +25,7 @@ vi.mock('@/common/script/user', () => ({
   },
 }))
 const layer = async () => answer({ resultdata: there.ranges.map((range) => ({ ...range })) })
-vi.mock('@/common/script/rangeApi', () => ({
+vi.mock('@/common/hazard/rangeApi', () => ({
   rangeApi: {
     GetHistoryLayer: () => layer(),
     GetLayer: () => layer(),

@@ -1,6 +1,6 @@
 /* What a check on site has found, on its way to the server or waiting on the phone. */
 import { localRecords } from '@/common/script/db/localRecords'
-import { hcApi } from '@/common/script/hcApi'
+import { hcApi } from '@/common/hazard/hcApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'

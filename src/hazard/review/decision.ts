@@ -1,5 +1,5 @@
 /* The decision of one level of an approval. */
-import { auditInfoApi, type Decision } from '@/common/script/auditInfoApi'
+import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { accepted, pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'

@@ -1,5 +1,5 @@
 /* How far a declaration has come: the levels of its approval with what each has decided. */
-import { hazardApi } from '@/common/script/hazardApi'
+import { hazardApi } from '@/common/hazard/hazardApi'
 import { session } from '@/common/script/session'
 import { tellNoAnswer } from '@/common/script/submit'
 import { approvalLevel } from '@/core/review'

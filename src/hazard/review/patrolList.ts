@@ -1,4 +1,4 @@
-import { handIn, handInRecord, refusedOnes, type HandedIn } from '@/common/script/handIn'
+import { handIn, handInRecord, refusedOnes, type HandedIn } from '@/common/hazard/handIn'
 import type { PatrolHost } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/formPage'

@@ -26,7 +26,7 @@ export function readByHost(source: RecordSource, online: boolean): Reading {
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
 
-export const surveyStore = (kind: HazardKind, reading: NonNullable<Reading>): RecordStore => ({
+export const surveyViewStore = (kind: HazardKind, reading: NonNullable<Reading>): RecordStore => ({
   async open() {
     const local = reading.from === 'phone'
     const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))

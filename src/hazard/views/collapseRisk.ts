@@ -1,4 +1,4 @@
-import { fxdcApi } from '@/common/script/fxdcApi'
+import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
 import { code, type RiskView } from '../view/risk'
 import { exposed } from '../view/riskRows'

@@ -1,9 +1,10 @@
 /* Points that were written off, by what justified it. */
-import { dcxmBasicInfoApi } from '@/common/script/dcxmBasicInfoApi'
-import { zhRelationApi } from '@/common/script/zhRelationApi'
+import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
+import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { together, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
-import { code, sourceStore } from '../view/risk'
+import { recordByKey } from '../recordByKey'
+import { code } from '../view/risk'
 
 const managed = (of: string): ViewItem[] => [
   heading('完成工程治理'),
@@ -56,14 +57,14 @@ export const byWorks = writeOff(managed)
 /** `GUID`: of the source record that the write-off rests on. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   together({
-    point: sourceStore(async (token, F_OBJECTID) => {
+    point: recordByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,
         ...(UNIFIEDCODE ? { UNIFIEDCODE } : { ISFILTERXH: '1' }),
       })
       return reply && { ...reply, Result: reply.Result?.[0] ?? null }
     }, GUID),
-    writeOff: sourceStore(
+    writeOff: recordByKey(
       (token, DCXM_GUID) => zhRelationApi.GetEntityByCode(token, JSON.stringify({ UNIFIEDCODE, DCXM_GUID })),
       GUID,
     ),
@@ -98,4 +99,4 @@ export const bySurvey: ViewTable = {
     { title: '媒体信息', rows: 'media', key: 'GUID' },
   ],
 }
-export const surveyWriteOffStore = (GUID: string) => sourceStore(dcxmBasicInfoApi.GetST, GUID)
+export const surveyWriteOffStore = (GUID: string) => recordByKey(dcxmBasicInfoApi.GetST, GUID)

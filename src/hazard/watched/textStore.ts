@@ -1,4 +1,4 @@
-import type { CallOutcome } from '@/common/script/hazardCall'
+import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult } from '@/common/types'

@@ -51,7 +51,7 @@ export function fillText({ fill, noFill, opacity }: Pick<Attributes, 'fill' | 'n
   return noFill ? `rgba(${rgb}, 0)` : `rgba(${rgb},${opacity})`
 }
 
-export function kindOf(feature: Feature): string {
+export function shapeNameOf(feature: Feature): string {
   const geometry = feature.getGeometry()
   if (geometry instanceof Point) return '点'
   if (geometry instanceof LineString) return isDecorated(feature) ? '箭头' : '线'
@@ -73,7 +73,7 @@ export function readAttributes(feature: Feature): Attributes {
   const geometry = feature.getGeometry()
   const [x, y] = geometry instanceof Point ? geometry.getCoordinates() : []
   return {
-    kind: kindOf(feature),
+    kind: shapeNameOf(feature),
     name: feature.get('featureName') ?? '',
     longitude: String(x ?? ''),
     latitude: String(y ?? ''),
@@ -89,7 +89,7 @@ export function readAttributes(feature: Feature): Attributes {
 }
 
 export const selectionAttributes = (features: Feature[]): Attributes => ({
-  kind: features.map((feature, i) => kindOf(feature) + i).join(','),
+  kind: features.map((feature, i) => shapeNameOf(feature) + i).join(','),
   name: '',
   longitude: '',
   latitude: '',

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import type { Examine } from '@/common/script/trainingRecords'
+import type { Examine } from '@/common/training/trainingRecords'
 import { actionsOf, tooLateToPay } from './rules'
 
 const due = { auditstatus: 4, entrustPay: 0, examSubject: 2, llPayStatus: '0', scPayStatus: '0' }

@@ -1,5 +1,5 @@
 /* What a trainee may do about an examination in its present state. */
-import type { Examine } from '@/common/script/trainingRecords'
+import type { Examine } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 import { isOneOf } from '@/training/parts/names'
 

@@ -1,5 +1,5 @@
 /* A new trainee: the fields, and what is asked of the server before the face check. */
-import { identityObjection, passwordObjection } from '@/common/script/identityChecks'
+import { identityObjection, passwordObjection } from '@/common/training/identityChecks'
 import { register } from '@/common/script/register'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'

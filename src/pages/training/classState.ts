@@ -1,4 +1,4 @@
-import type { TheoryClass } from '@/common/script/assumedTraining'
+import type { TheoryClass } from '@/common/training/assumedTraining'
 import { serverTime } from '@/core/dates'
 
 /** How long before its start a class is announced as near. */

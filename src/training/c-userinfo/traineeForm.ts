@@ -1,5 +1,5 @@
 /* A trainee's own profile. */
-import { identityObjection } from '@/common/script/identityChecks'
+import { identityObjection } from '@/common/training/identityChecks'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'

@@ -1,5 +1,5 @@
 /* What the profiles of trainees and examiners have in common. */
-import { ageOf, identityFacts } from '@/common/script/identity'
+import { ageOf, identityFacts } from '@/common/training/identity'
 import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Row } from '@/platform/types'

@@ -1,5 +1,5 @@
 /* Results of checks on site. */
-import { hcApi } from '@/common/script/hcApi'
+import { hcApi } from '@/common/hazard/hcApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { accepted } from '@/common/script/request'

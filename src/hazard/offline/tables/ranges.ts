@@ -1,6 +1,6 @@
 /* What was drawn for a point, one row a layer. */
 import { textOf } from '@/common/script/db/db'
-import { rangeApi } from '@/common/script/rangeApi'
+import { rangeApi } from '@/common/hazard/rangeApi'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { RangeRecord } from '@/core/records'

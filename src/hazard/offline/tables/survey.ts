@@ -1,7 +1,7 @@
 /* Survey records of all kinds, each with its files. */
 import { textOf } from '@/common/script/db/db'
 import { rangesFollow } from '@/common/script/db/localRecords'
-import { hazardBasicInfoApi } from '@/common/script/hazardBasicInfoApi'
+import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import { session } from '@/common/script/session'
 import type { Row, Statement } from '@/platform/types'

@@ -1,4 +1,4 @@
-import type { MarkingItem } from '@/common/script/assumedTraining'
+import type { MarkingItem } from '@/common/training/assumedTraining'
 
 /** 100 without what was missed, never below 0; a missed veto item gives nothing at all. */
 export function scoreOf(items: MarkingItem[], missed: string[]): number {

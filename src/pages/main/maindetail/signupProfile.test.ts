@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import type { SignupProfile } from '@/common/script/trainingRecords'
+import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
 import { profileStore } from '@/training/profile/profile'
 import { blankProfile, signupBody, signupProfileForm, startWith, wholeYears } from './signupProfile'

@@ -1,7 +1,7 @@
 /* The profile form of a training sign-up: its fields, what follows from what, and what is sent. */
-import { ageOf, identityFacts } from '@/common/script/identity'
+import { ageOf, identityFacts } from '@/common/training/identity'
 import { sameCode } from '@/common/script/sameCode'
-import type { NationalCertificate, SignupProfile } from '@/common/script/trainingRecords'
+import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { date, decimal, integer, multiline, phone, pick, shown, star, text } from '@/record/form/table'

@@ -1,5 +1,5 @@
 /* Three kinds of clock-in behind one page: what each reads, when it may be made, and what it sends. */
-import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/script/assumedTraining'
+import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/training/assumedTraining'
 import { serverTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'

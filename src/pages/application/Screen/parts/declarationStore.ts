@@ -1,5 +1,5 @@
 /* Where a declaration comes from and goes to: always the server. */
-import { screenApi } from '@/common/script/screenApi'
+import { screenApi } from '@/common/hazard/screenApi'
 import { session } from '@/common/script/session'
 import { dayText } from '@/core/dates'
 import { kindOf } from '@/hazard/kinds'

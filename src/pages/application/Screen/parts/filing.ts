@@ -2,9 +2,9 @@
  * All that one patrol brings, stored in the order in which it belongs together: the declaration, the record that names
  * it, the survey of the point. What the server has taken is noted at once, and a later try goes on from there.
  */
-import { handIn } from '@/common/script/handIn'
+import { handIn } from '@/common/hazard/handIn'
 import { accepted } from '@/common/script/request'
-import { screenApi } from '@/common/script/screenApi'
+import { screenApi } from '@/common/hazard/screenApi'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { UNCHANGED } from '@/core/review'

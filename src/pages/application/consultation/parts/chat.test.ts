@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ImMessage } from '@/common/script/Im'
-import { addressOf, kindOf, news, silences, timeLine, withNewest } from './chat'
+import { addressOf, messageKindOf, news, silences, timeLine, withNewest } from './chat'
 
 const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
   ID,
@@ -17,7 +17,7 @@ test.each<[ImMessage['payload'], string | undefined]>([
   [{ text: ' ' }, 'text'],
   [{ text: '' }, undefined],
   [{}, undefined],
-])('%o is drawn as %s', (payload, kind) => expect(kindOf(at(1, payload))).toBe(kind))
+])('%o is drawn as %s', (payload, kind) => expect(messageKindOf(at(1, payload))).toBe(kind))
 
 test('a line tells the time after more than three minutes', () => {
   const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000

@@ -5,7 +5,7 @@ import { util } from '@/common/script/util'
 export type Kind = 'picture' | 'file' | 'text'
 
 /** Nothing: it stays in the list and is not drawn. */
-export function kindOf({ payload }: ImMessage): Kind | undefined {
+export function messageKindOf({ payload }: ImMessage): Kind | undefined {
   if (payload?.imageInfoArray?.length) return 'picture'
   if (payload?.fileUrl) return 'file'
   return payload?.text ? 'text' : undefined

@@ -1,4 +1,4 @@
-import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/script/consultationApi'
+import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
 import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'

@@ -1,7 +1,7 @@
 import { imClient, type Done, type ImClient } from '@/common/script/Im'
 import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
-import type { Person } from '@/common/script/consultationApi'
+import type { Person } from '@/common/hazard/consultationApi'
 
 export const NO_MEMBER = '您不是该群组成员，无法参与会商！'
 export const lost = { ok: false, message: NO_ANSWER, lost: true } as const

@@ -7,7 +7,7 @@ import { pickImages } from '@/components/m-video/pick'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { kindOf, news, silences, withNewest } from './chat'
+import { messageKindOf, news, silences, withNewest } from './chat'
 import { im, NO_MEMBER } from './messaging'
 import { unsentOf, type WaitingPicture } from './unsent'
 
@@ -62,7 +62,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (!older.ok) return void (earlier.value = 'failed')
     const { list: messages, next, complete } = older.data
     mark = next
-    list.value = [...news(list.value, messages).filter(kindOf), ...list.value]
+    list.value = [...news(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
   }
 

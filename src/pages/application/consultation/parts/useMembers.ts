@@ -1,5 +1,5 @@
 import { ref, shallowRef } from 'vue'
-import type { Person } from '@/common/script/consultationApi'
+import type { Person } from '@/common/hazard/consultationApi'
 import { usePage } from '@/platform/pages'
 import { im, NO_MEMBER } from './messaging'
 

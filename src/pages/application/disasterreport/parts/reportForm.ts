@@ -1,5 +1,5 @@
 /* A new report of a disaster or of a danger. */
-import { hazardApi } from '@/common/script/hazardApi'
+import { hazardApi } from '@/common/hazard/hazardApi'
 import { pageOf, parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { noNumber } from '@/components/form/typed'

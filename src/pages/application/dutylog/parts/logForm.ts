@@ -1,5 +1,5 @@
 /* A new duty log. */
-import { dutyApi } from '@/common/script/dutyApi'
+import { dutyApi } from '@/common/hazard/dutyApi'
 import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'

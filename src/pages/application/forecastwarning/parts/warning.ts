@@ -1,4 +1,4 @@
-import { forecastApi } from '@/common/script/forecastApi'
+import { forecastApi } from '@/common/hazard/forecastApi'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
@@ -34,7 +34,7 @@ export const warning: FormTable = {
 }
 
 const token = () => session.hazard().token ?? ''
-export const warningStore: FormStore = {
+export const forecastStore: FormStore = {
   draft: 'forecast:new',
   onlyAdds: 'many',
   open: async () => ({

@@ -1,4 +1,4 @@
-import { knowledgeApi } from '@/common/script/knowledgeApi'
+import { knowledgeApi } from '@/common/hazard/knowledgeApi'
 import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { answered, keyIn, type FormStore } from '@/record/form/store'

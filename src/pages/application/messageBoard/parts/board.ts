@@ -1,5 +1,5 @@
 /* Questions and answers of the message board: their forms, and how they are sent. */
-import { author, feedbackApi } from '@/common/script/feedbackApi'
+import { author, feedbackApi } from '@/common/hazard/feedbackApi'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'

@@ -1,5 +1,5 @@
 /* The cracks that are measured at a point, as a patrol's form holds them. */
-import { monitorRecordApi } from '@/common/script/monitorRecordApi'
+import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { saved } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { textOf } from '@/hazard/watched/textStore'

@@ -1,7 +1,7 @@
 /* What the forms of all patrols have in common: point, time and weather, the distance to the point, one record a patrol. */
 import { dictionary } from '@/common/script/dictionary'
-import type { CallOutcome } from '@/common/script/hazardCall'
-import { monitorRecordApi } from '@/common/script/monitorRecordApi'
+import type { CallOutcome } from '@/common/hazard/hazardCall'
+import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
@@ -53,7 +53,7 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
 
 type Send = (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>
 /** `complete`: brings in what has to be on the server before the patrol; nothing: it is not. */
-export function patrolStore(
+export function newPatrolStore(
   query: Query,
   first: (point: Row) => Row | Promise<Row>,
   send: Send,

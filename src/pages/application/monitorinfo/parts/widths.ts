@@ -1,4 +1,4 @@
-import { monitorRecordApi } from '@/common/script/monitorRecordApi'
+import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { FAILED, textOf, textStore } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
@@ -10,7 +10,7 @@ async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean): P
 }
 
 /** A patrol with the widths that were taken on it. */
-export const patrolStore = (GUID: string): RecordStore => ({
+export const patrolWithWidths = (GUID: string): RecordStore => ({
   async open(show) {
     const patrol = await textStore(monitorRecordApi.getDetail, GUID).open()
     if (!patrol?.record) return patrol

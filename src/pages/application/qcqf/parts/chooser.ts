@@ -1,5 +1,5 @@
 /* Lists out of which the documents of a point are filled: a tap answers the form that asked, and goes back to it. */
-import type { qcqfApi } from '@/common/script/qcqfApi'
+import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'

@@ -1,5 +1,5 @@
 /* A danger that somebody sees at a point, and who is to know of it. */
-import { hazardApi } from '@/common/script/hazardApi'
+import { hazardApi } from '@/common/hazard/hazardApi'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numbered } from '@/core/options'

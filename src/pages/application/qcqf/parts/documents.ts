@@ -1,5 +1,5 @@
 /* The prevention plan of a point and its work card, edited side by side under what the point is. */
-import { qcqfApi } from '@/common/script/qcqfApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'

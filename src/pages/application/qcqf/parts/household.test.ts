@@ -1,11 +1,11 @@
 import { expect, test, vi } from 'vitest'
-import { qcqfApi } from '@/common/script/qcqfApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { cardOf, household, householdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
-vi.mock('@/common/script/qcqfApi', () => ({ qcqfApi: {} }))
+vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 
 const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
 const FZYAData = JSON.stringify({ ALARMSIGNAL: '长锣', ALARMTEL: null })

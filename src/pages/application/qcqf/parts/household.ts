@@ -1,5 +1,5 @@
 /* The card that a household is given: who lives there, and what the documents of its point say to them. */
-import { qcqfApi } from '@/common/script/qcqfApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'

@@ -1,5 +1,5 @@
 /* Records of one hazard point, as a page of their own or within another: the point comes by query or by props. */
-import type { qcqfApi } from '@/common/script/qcqfApi'
+import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'

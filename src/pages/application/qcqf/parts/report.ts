@@ -1,6 +1,6 @@
 /* What the reports of watched points have in common: position, photos, and one record a report. */
 import { session } from '@/common/script/session'
-import type { Answered } from '@/common/script/hazardCall'
+import type { Answered } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
 import { device } from '@/platform/device'

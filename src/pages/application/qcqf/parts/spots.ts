@@ -1,5 +1,5 @@
 /* Where something is measured at a hazard point: what the first letters of a spot's code say. */
-import { qcqfApi } from '@/common/script/qcqfApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
 
@@ -61,7 +61,7 @@ export const spotKinds: readonly SpotKind[] = [
     clarity: { label: '泉水清浊度', field: 'SPRINGVOICING' },
   },
 ]
-export const kindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
+export const spotKindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
 /** Named by its kind instead of the letters; an unknown code is none. */
 export function named(spot: Row): Row {

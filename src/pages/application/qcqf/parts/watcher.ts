@@ -1,5 +1,5 @@
 /* Somebody who watches a point and is not known to the server yet. */
-import { qcqfApi } from '@/common/script/qcqfApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { session } from '@/common/script/session'
 import type { Page, Row } from '@/platform/types'
 import { answered, keyIn, type FormStore } from '@/record/form/store'

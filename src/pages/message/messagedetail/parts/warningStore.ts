@@ -1,6 +1,6 @@
 import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { warningResultApi, type WarningResult } from '@/common/script/warningResultApi'
+import { warningResultApi, type WarningResult } from '@/common/hazard/warningResultApi'
 import type { RecordStore } from '@/record/store'
 
 /** One warning result; the server hands it over as text. */

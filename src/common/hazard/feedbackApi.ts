@@ -1,7 +1,7 @@
 /* The message board of the hazard side. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import { body200, endpoint } from './request'
-import { session } from './session'
+import { body200, endpoint } from '@/common/script/request'
+import { session } from '@/common/script/session'
 
 interface Author {
   USERNAME: string

@@ -1,7 +1,7 @@
 /* Results of weather and monitoring warnings. */
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
-import { body200, endpoint, marked, type Marked } from './request'
+import { body200, endpoint, marked, type Marked } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string

@@ -2,8 +2,8 @@
 import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet } from './hazardCall'
-import { body200, endpoint } from './request'
-import { session } from './session'
+import { body200, endpoint } from '@/common/script/request'
+import { session } from '@/common/script/session'
 
 type Reply<T> = HazardResult<T> | undefined
 const pageOf = (page: number, rows: number, sidx: string, filter: Row): Row => ({

@@ -6,11 +6,11 @@ import { isDeclared, UNDECLARED } from '@/core/review'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { hazardApi } from './hazardApi'
-import { accepted, reasonOf } from './request'
+import { accepted, reasonOf } from '@/common/script/request'
 import { screenApi } from './screenApi'
-import { session } from './session'
-import { untilDone } from './untilDone'
-import { user } from './user'
+import { session } from '@/common/script/session'
+import { untilDone } from '@/common/script/untilDone'
+import { user } from '@/common/script/user'
 
 interface Owed {
   /** Key of the patrol's record. */

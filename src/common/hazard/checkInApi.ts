@@ -2,7 +2,7 @@
 import { checkInCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { answered, endpoint, type Answered } from './request'
+import { answered, endpoint, type Answered } from '@/common/script/request'
 
 export class checkInApi extends checkInCalls {
   /** `ADDTIME`: only of that day. */

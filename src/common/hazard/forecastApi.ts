@@ -1,7 +1,7 @@
 /* Warnings that people write for single hazard points. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { answered, endpoint, type Answered } from './request'
+import { answered, endpoint, type Answered } from '@/common/script/request'
 
 export class forecastApi {
   static getWarnlist = endpoint<

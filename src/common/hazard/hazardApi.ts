@@ -3,7 +3,7 @@ import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
-import { body, body200, endpoint } from './request'
+import { body, body200, endpoint } from '@/common/script/request'
 
 /** A file as the media server lists it. */
 export interface MediaFile {

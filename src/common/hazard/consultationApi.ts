@@ -1,8 +1,8 @@
 /* Technical consultations, and the people who can be invited to them. */
 import { consultationCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import type { AddressBookEntry } from './assumedTraining'
-import { body200, endpoint } from './request'
+import type { AddressBookEntry } from '@/common/training/assumedTraining'
+import { body200, endpoint } from '@/common/script/request'
 
 export interface Consultation {
   /** '' until the server has given one. */

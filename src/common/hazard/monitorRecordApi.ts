@@ -1,7 +1,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { outcomeOf, type CallOutcome } from './hazardCall'
-import { endpoint } from './request'
+import { endpoint } from '@/common/script/request'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
 

@@ -1,4 +1,4 @@
-import { trainingCall } from '@/common/training/trainingCall'
+import { trainingCall } from './trainingCall'
 import type { TrainingPage } from '@/common/types'
 import { trainSignupCalls } from '@/common/uncalled/trainingCalls'
 import type { TrainSignup } from './trainingRecords'

@@ -17,7 +17,7 @@ async function reply(call: string, act: () => object) {
   if (goes) [isDown, lost] = [true, undefined]
   return isDown ? undefined : { Success: true, Result: answer }
 }
-vi.mock('./user', () => ({
+vi.mock('@/common/script/user', () => ({
   user: {
     GetDetail: hear('record', () => ({ TASKGUID: 't', DECLAREGUID: server.DECLAREGUID })),
     getTaskDataSet: hear('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
@@ -36,7 +36,7 @@ vi.mock('./screenApi', () => ({
     }),
   },
 }))
-vi.mock('./session', () => ({
+vi.mock('@/common/script/session', () => ({
   session: { mode: 'online', isOpen: () => true, userId: () => person, hazard: () => ({ token: 'x' }) },
 }))
 

@@ -1,7 +1,7 @@
 /* Tracks that people recorded on the map. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { body200, endpoint } from './request'
+import { body200, endpoint } from '@/common/script/request'
 
 export class trackApi {
   static GetPageListJsonNew = endpoint<

@@ -1,7 +1,7 @@
 /* How calls of the hazard back-end are told: a token, keys in the address, the body of status 200 unless said otherwise. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
-import { body200, callResult, endpoint, type CallResult } from './request'
+import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row

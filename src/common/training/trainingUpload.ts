@@ -1,7 +1,7 @@
 import { files } from '@/platform/files'
 import type { LocalFile } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { session } from './session'
+import { session } from '@/common/script/session'
 
 /** Sends a file to the training back-end; its stored path, or nothing when it was not taken. */
 export async function uploadToTraining(file: LocalFile): Promise<string | undefined> {

@@ -1,8 +1,8 @@
 /* What stands against a person's data, in words for the person; nothing when all is well. */
-import { register } from './register'
-import { session } from './session'
-import { NO_ANSWER } from './submit'
-import { util } from './util'
+import { register } from '@/common/script/register'
+import { session } from '@/common/script/session'
+import { NO_ANSWER } from '@/common/script/submit'
+import { util } from '@/common/script/util'
 
 /** Whether the picture, a data address, shows that person. */
 export async function faceObjection(picture: string, fullName: string, idCard: string): Promise<string | undefined> {

@@ -1,6 +1,6 @@
 /* Articles on the prevention of hazards. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import { body200, endpoint, marked, type Marked } from './request'
+import { body200, endpoint, marked, type Marked } from '@/common/script/request'
 import { hazardApi } from './hazardApi'
 
 export interface Article {

@@ -1,7 +1,7 @@
 import type { SaveResult } from '@/common/types'
 import type { RangeRecord } from '@/core/records'
 import { hazardGet, type Answered } from './hazardCall'
-import { body200, endpoint } from './request'
+import { body200, endpoint } from '@/common/script/request'
 
 /** Ranges of a source on one layer. */
 const layer = (table: string) =>
