@@ -152,6 +152,9 @@ test('a walk says that it waits as long as no position comes', async ({ page, ap
   await context.grantPermissions(['geolocation'])
   await expect(top(page).getByText('起点:成都市')).toBeVisible()
   await expect(waiting).toBeHidden()
+  // Turned, the other kind of map can still be chosen.
+  await page.setViewportSize({ width: 640, height: 320 })
+  for (const name of ['地图', '影像']) await top(page).getByRole('radio', { name, exact: true }).click({ trial: true })
 })
 
 test('a curve belongs to the sensor that is chosen, however late the others answer', async ({ page, app, server }) => {
