@@ -243,3 +243,16 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await expect.poll(() => shapes(page, LINES)).toBe(0)
   await expect(button(page, '开始')).toBeVisible()
 })
+
+test('whoever leaves the map during a walk is told where it is', async ({ page, app, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  await page.getByText('灾害地图', { exact: true }).click()
+  await button(page, '轨迹').click()
+  await button(page, '开始').click()
+  await expect(button(page, '结束')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('轨迹已保留在本机')).toBeVisible()
+})
