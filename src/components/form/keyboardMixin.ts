@@ -1,7 +1,10 @@
 import { type Ref, ref } from 'vue'
 import { usePage } from '@/platform/pages'
 
-/** Notices the soft keyboard: `buttonShow` is false while it is open, for what stands at the bottom of a page. */
+/**
+ * Notices the soft keyboard: `buttonShow` is false while it is open, for what stands at the bottom of a page.
+ * No page of this app uses it.
+ */
 export function keyboardMixin(): { buttonShow: Ref<boolean>; screenHeight: Ref<number> } {
   const buttonShow = ref(true)
   const screenHeight = ref(0)

@@ -1,4 +1,7 @@
-/* Module ids under which the media server keeps the files of each kind of business. Several kinds share one. */
+/*
+ * Module ids under which the media server keeps the files of each kind of business. Several kinds share one.
+ * No page of this app uses it.
+ */
 export const moduleIds = {
   /** hazard survey */
   modeId_Dzdiaocha: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E',

@@ -1,4 +1,4 @@
-/* Three ways to write an angle, and the checks for typed fields. */
+/* Three ways to write an angle, and the checks for typed fields. No page of this app uses it. */
 import type { Directive } from 'vue'
 
 export type Notation = 'D.DD' | 'DMS.S' | 'D°M′S.S″'

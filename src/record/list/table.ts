@@ -38,7 +38,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
   filter?: Q
   search?: { field: keyof Q & string; placeholder: string; /** Emptying it searches at once. */ reloads?: boolean }
   menus?: Menu[]
-  /** Behind the button "筛选". */
+  /** Behind the button "筛选", which stands in the row of `search`: without one it is not there. */
   drawer?: FilterSection[]
   /** What its "重置" sets besides the fields of the drawer. */
   resets?: Partial<Q>
