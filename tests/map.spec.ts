@@ -243,6 +243,9 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   })
   const { ui, frame, drawn } = await openRanges(page, server.origin)
   await expect.poll(drawn).toBe(1)
+  // Once the map has come to rest over its point, the whole shape comes into sight.
+  await expect.poll(() => frame.evaluate(() => window.map.getView().getAnimating())).toBe(false)
+  await frame.evaluate(() => window.map.getView().animate({ center: [103.597, 30.993], duration: 0 }))
   const pixel = (at: number[]) =>
     frame.evaluate((position) => {
       const [x, y] = window.map.getPixelFromCoordinate(position) as [number, number]
