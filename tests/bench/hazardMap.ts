@@ -63,7 +63,7 @@ const measure: Measure = async ({ server, open, report }) => {
   })
   await page.goto(`${server.origin}/#/pages/application/hazardMap/hazardMap`)
   const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
-  await frame.getByText('隐患点').waitFor()
+  await frame.getByText('隐患点').first().waitFor()
   await frame.evaluate(() => (window as unknown as Ground).map.getView().setZoom(8))
   await frame.waitForFunction(
     (count) =>
