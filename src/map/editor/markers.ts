@@ -90,7 +90,7 @@ export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
 
 // ---- markers and points
 
-/** One look per count. */
+/** The style for each number is made once and used again. */
 function clusterLook(): StyleLike {
   const looks = new Map<number, Style>()
   return (cluster) => {
@@ -206,7 +206,7 @@ export function addLocation(
 export const moveToAreaAtCenter = (e: EditorState, { west, south, east, north }: Rect) =>
   e.map.getView().animate({ center: [(west + east) / 2, (north + south) / 2], duration: 1500 })
 
-/** Six changes; the layer ends shown. */
+/** Hides and shows the layer three times, so that it blinks; in the end it is shown. */
 export function flickerLayer(layer: BaseLayer) {
   for (let i = 1; i <= 6; i++) setTimeout(() => layer.setVisible(i % 2 === 0), i * 800)
 }
@@ -228,7 +228,7 @@ export function addLineforPoint(e: EditorState, points: Pair[]) {
 }
 
 export const IsBIntersectRect = intersects
-/** Any rectangle of the list will do. */
+/** Whether the rectangle meets at least one of the list. */
 export const IsBIntersectRects = (list: Rect[], rectangle: Rect) => list.some((one) => intersects(one, rectangle))
 
 export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

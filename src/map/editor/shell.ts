@@ -75,7 +75,7 @@ function ownPresses(element: HTMLElement) {
   element.addEventListener(
     'click',
     (event) => {
-      // A key presses nothing.
+      // A click made by a key has no press before it, and counts.
       if (!pressed && event.detail) event.stopImmediatePropagation()
     },
     true,

@@ -15,7 +15,7 @@ export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests
   /** Which question the stored counts answer: those of another filter or person are none of this page's. */
   const answers = new Map<string, string>()
 
-  /** Undefined: not known. */
+  /** Undefined: it could not be read. */
   return async function countsOf(kind: LayerKind, state: State, level: string): Promise<ClusterMarker[] | undefined> {
     const { cache, call } = kind.counts!
     const { path, body } = call(state)

@@ -243,7 +243,7 @@ const monitors: LayerKind = {
   }),
 }
 
-/** By `isActive`. */
+/** The layers by their numbers, as `isActive` holds them. */
 export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
 export type Active = keyof typeof layerKinds
 

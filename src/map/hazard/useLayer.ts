@@ -38,7 +38,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     return found && keeps ? { ...found, rows: found.rows.filter((row) => keeps(row, state)) } : found
   }
   const list = mapRows(PAGE, ask, show)
-  // The list tells it itself, where it is in sight.
+  // When the list is in sight, it shows by itself that it failed.
   watch(
     () => list.state,
     (now) => now === 'failed' && mode.value === 'map' && notLoaded(layer.value.label),
@@ -74,7 +74,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
         : []
     })
     args.value = args.value.concat(markers)
-    // Another list has the map to itself.
+    // While the map shows what lies around a case, these markers wait.
     if (around.value) return
     if (isActive.value === 2 && markers[0]) centerTo(markers[0].lonlat)
     addMark(markers)
@@ -130,7 +130,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     else list.clear()
   }
 
-  /** Everything that a filter bears upon. */
+  /** Loads list, markers and bubbles again after a filter has changed. */
   function getListData() {
     rowList()?.toTop()
     void list.reload()

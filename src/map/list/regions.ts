@@ -7,7 +7,7 @@ import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
-/** Undefined: not known. */
+/** Undefined: it could not be read. */
 export type Below = (parent: string) => Promise<Choice[] | undefined>
 
 export const serverRegions =

@@ -5,7 +5,7 @@ import type { Row } from '@/platform/types'
 export interface Answer {
   rows: Row[]
   total: number
-  /** Nothing follows, however many came. */
+  /** True when this was the last page, even if it is a full one. */
   whole?: boolean
 }
 export interface MapRows {

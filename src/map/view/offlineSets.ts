@@ -4,6 +4,6 @@ import type { Files } from '@/platform/types'
 export const STORE = '_doc/offLineMap'
 export const listSets = (files: Files): Promise<string[]> => files.list(STORE)
 
-/** One that had gone already counts as deleted. */
+/** A set that was not there any more counts as deleted, too. */
 export const deleteSet = async (files: Files, name: string): Promise<boolean> =>
   (await files.remove(`${STORE}/${name}`)) || !(await listSets(files)).includes(name)

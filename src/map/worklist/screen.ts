@@ -20,7 +20,7 @@ export function localFilter(s: State) {
     ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
     ['substr(TASKTIME, 1, 10) <= ?', s.ENDTIME],
   ])
-  // Rows without a name are no points.
+  // Rows without a name do not stand for points, and are left out.
   return { where: `AND instr(DISASTERNAME, ?) > 0 ${filter.where}`, values: [s.IDOrName ?? '', ...filter.values] }
 }
 

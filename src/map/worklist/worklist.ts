@@ -13,7 +13,7 @@ export type State = Record<string, string>
 /** What a button or a badge does. */
 export type Doing =
   | { open: PlainRoute; query: QueryIn }
-  /** A word in place of an action. */
+  /** Shows this message and does nothing else. */
   | { refuse: string }
   /** Hands the patrol record with this key in. */
   | { submit: unknown; ok: string }
@@ -45,7 +45,7 @@ export interface WorkList {
   keeps: string[]
   /** A call of the server's list. */
   online: (state: State, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
-  /** Without it the list is the server's only. */
+  /** How the list is read from the phone; a list without this needs the network. */
   offline?: {
     rows: (db: LocalDb, state: State, page: number) => Promise<Answer | undefined>
     regions?: (db: LocalDb) => Below

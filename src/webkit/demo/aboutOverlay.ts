@@ -20,7 +20,7 @@ export function pClick() {
 
 /** `map`: the page's map at that moment. */
 export const aboutOverlay = (map: () => Map) => ({
-  /** Drawn last. */
+  /** The chart that was drawn last. */
   myChart: undefined as EChartsType | undefined,
 
   addChartPopup(element: HTMLElement, lonlat: [number, number], name: string) {
