@@ -269,6 +269,8 @@ test('the result of a check whose answer was lost counts as stored', async ({ pa
   await isTold(page)
   await tap(page, '提交')
   await said(page, '提交成功！')
+  // There is only one result: the page, which is the only one, does not ask for another.
+  await expect(page.locator('textarea')).toHaveValue('属实')
 })
 
 test('a report whose answer was lost is not filed twice when a word was corrected', async ({ page, app, server }) => {

@@ -39,7 +39,8 @@ export function useFormPage(
   page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
   async function save(): Promise<void> {
-    if (done || form.state.value !== 'ready') return
+    if (done) return page.toast(words.done || '保存成功！')
+    if (form.state.value !== 'ready') return
     const again = form.saving()
     if (!again && !complete()) return
     const outcome = await form.Savedata()
@@ -57,8 +58,9 @@ export function useFormPage(
     if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success' })
     if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
-    if (stays) return form.onlyAdds() ? form.startAnew() : form.goOn()
+    if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
     done = true
+    if (stays) return
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
     page.back(back(outcome))
   }

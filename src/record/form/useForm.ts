@@ -315,8 +315,8 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     follows: typeof places === 'function',
     /** Whether it is saved on the phone, once a move under way is through. */
     moved: () => moving.then(() => !!onPhone()),
-    /** Nothing that was saved can be changed from here. */
-    onlyAdds: () => !!store.onlyAdds,
+    /** Whether a record that was saved can't be changed from here, and whether there can be others. */
+    onlyAdds: () => store.onlyAdds,
     Savedata,
     unsaved,
     isSaved,
