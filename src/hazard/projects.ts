@@ -9,6 +9,8 @@ export interface ProjectQuery {
 }
 /** A person's own: others have other projects. */
 const keyOf = (type: string) => `projects:${session.userId()}:${type}`
+/** Where earlier builds kept them. Whoever is without a network after an update still needs them. */
+const BEFORE = 'projects:'
 
 /** Roots only head their lists. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
@@ -16,12 +18,15 @@ const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => pa
 export async function findProjects(query: ProjectQuery): Promise<ProjectNode[] | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
-    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? []
+    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? (await kept.get(BEFORE + PROJECTTYPE)) ?? []
     return known.filter(({ text }) => text.includes(PROJECTNAME.trim()))
   }
   const reply = await screenApi.GetProjectTree(session.hazard().token ?? '', { ISYGJY: '0', ...query })
   if (!reply?.Success) return undefined
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
-  if (!PROJECTNAME) void kept.set(keyOf(PROJECTTYPE), projects)
+  if (!PROJECTNAME) {
+    void kept.set(keyOf(PROJECTTYPE), projects)
+    void kept.remove(BEFORE + PROJECTTYPE)
+  }
   return projects
 }
