@@ -1,5 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
+import type { Stays } from './upload'
 
 const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */
@@ -74,14 +75,14 @@ async function upload(...answers: ((question: Question) => void)[]) {
   return { asked, state: now.state, sent: now.sent, troubles: now.troubles.map(({ reason }) => reason) }
 }
 const choose =
-  (...mine: boolean[]) =>
+  (...stays: Stays[]) =>
   (question: Question) =>
-    'choices' in question && question.answer(mine)
+    'choices' in question && question.answer(stays)
 
 it('lays a patrol over the one that a colleague has filed for the task, and asks where they differ', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
   there.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
-  const { asked, ...end } = await upload(choose(false, true))
+  const { asked, ...end } = await upload(choose('theirs', 'mine'))
   expect(asked).toMatchObject([
     {
       choices: [
@@ -141,10 +142,17 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
 
   there.ranges[0]!.BOUNDARY = '[1,2]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[3]', ISUPLOAD = '3'` })
-  const { asked } = await upload(choose(false))
+  const { asked } = await upload(choose('theirs'))
   expect(asked).toMatchObject([{ choices: [{ name: '画的范围', mine: '1 个图形', theirs: '2 个图形' }] }])
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
+
+  // What both have drawn since can stay; what one of them has deleted does not come back by that.
+  there.ranges[0]!.BOUNDARY = '[1,2,7]'
+  await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8]', ISUPLOAD = '3'` })
+  await upload(choose('both'))
+  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,7]' }])
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 })
 

@@ -38,16 +38,20 @@ export interface Choice {
   /** What this phone has, and what the server has by now. */
   mine: string
   theirs: string
+  /** Nothing has to go: the fields with all that was added here and there. */
+  both?: Row
 }
+/** Whose value stays. */
+export type Stays = 'mine' | 'theirs' | 'both'
 export type Question =
   | { text: string; yes: string; answer(yes: boolean): void }
-  /** One answer a choice: whether this phone's value goes. Nothing: later. */
-  | { title: string; choices: Choice[]; answer(mine: boolean[] | undefined): void }
+  /** One answer a choice. Nothing: later. */
+  | { title: string; choices: Choice[]; answer(stays: Stays[] | undefined): void }
 
 const isKnown = async (table: string, guid: string) =>
   (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
-function choiceOf(fields: string[], own: Row, theirs: Row, { name, show }: Words): Choice {
+function choiceOf(fields: string[], own: Row, theirs: Row, came: Row, { name, show, both }: Words): Choice {
   // A code goes with its name, which is what people know.
   const named = fields.filter(name)
   const shown = named.length ? named : fields
@@ -56,7 +60,13 @@ function choiceOf(fields: string[], own: Row, theirs: Row, { name, show }: Words
       ? show(shown[0]!, of[shown[0]!])
       : shown.map((field) => `${name(field) ?? field}：${show(field, of[field]) || '（空）'}`).join('\n')
   const names = [...new Set(shown.map((field) => name(field) ?? field))]
-  return { name: names.join('、'), mine: values(own), theirs: values(theirs) }
+  const joined = Object.fromEntries(fields.map((field) => [field, both?.(field, own, theirs, came)]))
+  return {
+    name: names.join('、'),
+    mine: values(own),
+    theirs: values(theirs),
+    both: fields.every((field) => joined[field] !== undefined) ? joined : undefined,
+  }
 }
 
 // ---- a run
@@ -102,10 +112,13 @@ export function createUpload() {
     // An earlier upload may have got there without an answer, and the server may have closed the record for it.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
     if (clashes.length) {
-      const choices = clashes.map((fields) => choiceOf(fields, own, theirs, words))
-      const mine = await put<boolean[] | undefined>((answer) => ({ title: now.title, choices, answer }), undefined)
-      if (!mine) throw new Trouble('服务器上也改过，还没有选择保留哪一个')
-      clashes.forEach((fields, at) => fields.forEach((field) => mine[at] && (record[field] = own[field])))
+      const choices = clashes.map((fields) => choiceOf(fields, own, theirs, came, words))
+      const stays = await put<Stays[] | undefined>((answer) => ({ title: now.title, choices, answer }), undefined)
+      if (!stays) throw new Trouble('服务器上也改过，还没有选择保留哪一个')
+      clashes.forEach((fields, at) => {
+        const from = { mine: own, theirs, both: choices[at]!.both ?? own }[stays[at]!]
+        for (const field of fields) record[field] = from[field]
+      })
     }
     // Answered once, whatever becomes of the save.
     const guid = own.GUID

@@ -50,6 +50,8 @@ export interface Words extends Together {
   /** Nothing: no screen shows it. */
   name(field: string): string | undefined
   show(field: string, value: unknown): string
+  /** A value that holds what was added on both sides; nothing: only one can stay. */
+  both?(field: string, own: Row, theirs: Row, came: Row): string | undefined
 }
 
 export interface UploadTable {

@@ -26,12 +26,22 @@ async function stored(range: Row, is: (one: RangeRecord) => boolean): Promise<Ra
   return list.Result?.resultdata?.find(is)
 }
 
-const shapes = (BOUNDARY: unknown): string => {
+/** Nothing: a damaged text. */
+function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   try {
-    return `${JSON.parse(textOf(BOUNDARY)).length} 个图形`
+    const list: unknown = JSON.parse(textOf(BOUNDARY || '[]'))
+    return Array.isArray(list) ? list : undefined
   } catch {
-    return textOf(BOUNDARY)
+    return undefined
   }
+}
+
+/** This phone's shapes and those that somebody else has drawn since. */
+function joined(own: unknown, theirs: unknown, came: unknown): string | undefined {
+  const [mine, his, before = []] = [own, theirs, came].map(shapesIn)
+  if (!mine || !his) return undefined
+  const known = new Set([...mine, ...before].map((shape) => JSON.stringify(shape)))
+  return JSON.stringify([...mine, ...his.filter((shape) => !known.has(JSON.stringify(shape)))])
 }
 
 export default {
@@ -42,7 +52,12 @@ export default {
   title: ({ DESCRIBE, SPATIALNAME }) => [DESCRIBE, SPATIALNAME || '灾害点范围'].filter(Boolean).join(' '),
   words: async () => ({
     name: (field) => ({ BOUNDARY: '画的范围' })[field],
-    show: (_, value) => shapes(value),
+    show(_, value) {
+      const list = shapesIn(value)
+      return list ? `${list.length} 个图形` : textOf(value)
+    },
+    both: (field, own, theirs, came) =>
+      field === 'BOUNDARY' ? joined(own.BOUNDARY, theirs.BOUNDARY, came.BOUNDARY) : undefined,
   }),
 
   async find({ own, came, known }) {
