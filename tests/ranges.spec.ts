@@ -138,6 +138,26 @@ test('after a save a tap on the shape chooses it', async ({ page, app }) => {
   expect(corners).toBe(4)
 })
 
+test('a shape of two corners is not dropped without a word, and one with enough of them not by the next tool', async ({
+  page,
+  app,
+  server,
+}) => {
+  const frame = await openRanges(page, app)
+  const before = stored(server).length
+  await draw(page, TRIANGLE.slice(0, 2))
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '继续画图' }).click()
+  await page.touchscreen.tap(200, 450)
+  await button(page, '线').click()
+  await expect.poll(() => drawn(frame)).toBe(1)
+  await page.touchscreen.tap(60, 190)
+  await button(page, '保存').click()
+  await page.getByRole('button', { name: '保存其他图形' }).click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  expect(stored(server).slice(before)).toEqual([1])
+})
+
 test('the radius of a circle can be read beside its area', async ({ page, app }) => {
   await openRanges(page, app)
   await button(page, '圆形').click()

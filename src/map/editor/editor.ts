@@ -96,8 +96,12 @@ const DRAWING: Record<string, ToolType> = {
 function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: number; y: number }) {
   const has = (name: string) => entry.classList.contains(name)
   const drawing = Object.keys(DRAWING).find(has)
-  if (drawing) drawingType(e, DRAWING[drawing]!)
-  else if (has('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
+  if (drawing) {
+    // Whoever turns to the next shape takes the one in hand for drawn.
+    selecting.completeSketch(e)
+    selecting.hideTip(e)
+    drawingType(e, DRAWING[drawing]!)
+  } else if (has('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
   else if (has('map_borderselect')) selecting.mapBorderSelect(e)
   else if (has('map_cut')) void mapCut(e)
   else if (has('map_end')) selecting.finish(e)

@@ -164,6 +164,9 @@ export function canFinishSketch(e: EditorState): boolean {
   return false
 }
 
+/** Begun, with too few corners to be a shape. */
+export const isSketchTooShort = (e: EditorState) => Boolean(e.sketch) && !canFinishSketch(e)
+
 /** People often forget the last tap; a shape with enough corners counts as drawn. */
 export function completeSketch(e: EditorState) {
   if (canFinishSketch(e)) e.polyDraw?.finishDrawing()

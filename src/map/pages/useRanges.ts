@@ -5,6 +5,7 @@ import { keepWriting, kept } from '@/platform/kept'
 import type { FrameBridge } from '@/platform/types'
 import { rest, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
+import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
 import {
   adopt,
@@ -278,8 +279,15 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
+  /** A shape of one or two corners can't be saved; its person may not be done with it. */
+  async function dropsSketch() {
+    if (!isSketchTooShort(stateOf(editor()))) return true
+    const text = '有一个图形还没画完，点太少，不会保存。'
+    return (await messages.dialog({ title: TITLE, text, ok: '保存其他图形', cancel: '继续画图' })) === 'ok'
+  }
+
   async function save() {
-    if (state.value !== 'ready') return
+    if (state.value !== 'ready' || !(await dropsSketch()) || state.value !== 'ready') return
     state.value = 'saving'
     editor().getFeatrues()
     // A tap on what is saved chooses it and begins nothing new.
