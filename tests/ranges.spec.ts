@@ -283,8 +283,15 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   await expect(page.locator('.webview iframe')).toHaveCount(0)
   expect(stored(server)).toEqual(before)
 
+  // Until it is uploaded its person sees what he has drawn, not what the server has.
   await page.unroute(gone)
+  await app.signIn('field')
   await app.open('pages/user/offlineData/offlineData')
+  await expect(top(page).getByRole('article')).toContainText('灾害体范围')
+  await top(page).getByRole('button', { name: '范围' }).click()
+  const frame = await mapOf(page)
+  await expect.poll(() => drawn(frame)).toBe(2)
+  await page.goBack()
   await top(page).getByRole('button', { name: '上传' }).click()
   await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
 })

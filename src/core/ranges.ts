@@ -16,6 +16,8 @@ export const rangeLayers: RangeLayer[] = [
 /** What the page around the map of ranges does for it; the map finds it as `host` in the options of its web-view. */
 export interface RangeHost {
   isOffline(): boolean
+  /** Whether this person has drawn on the layer without a network, and has not uploaded it. */
+  isWaiting(layer: RangeLayer): Promise<boolean>
   /** Asks the person whether to go on without the network that is gone; true: from here on the phone is the place. */
   goOnOffline(): Promise<boolean>
   /** Puts ranges that were read from the server onto the phone, as a download would. false: it did not work. */

@@ -2,8 +2,9 @@
 import { NewGuid } from '@/core/ids'
 import { typeIcon } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
+import type { RangeRecord } from '@/core/records'
 import { changedStatus } from '@/core/uploadStatus'
-import type { Database, Messages, Row } from '@/platform/types'
+import type { Database, Messages } from '@/platform/types'
 import { fromDrawFeature } from '../editor/drawFeature'
 import type { DrawFeature } from '../editor/shapes'
 import { $db } from '../web/db'
@@ -12,22 +13,44 @@ import { serverUrl } from '../web/settings'
 
 /** What the host hands over. */
 export interface RangeHandover {
-  userInfo: Row
+  userInfo: { userID?: string; userId?: string; token?: string; wkt?: string }
   /** Key of the record in its data source. */
   Code: string
   /** Data source; text or number. */
   Type: string | number
-  rowData: Row
+  rowData: {
+    UNIFIEDCODE: string
+    DISASTERNAME?: string
+    DISASTERTYPE?: string
+    LONGITUDE?: string | number
+    LATITUDE?: string | number
+  }
   isEdit: boolean
   loginflag: boolean
 }
+
+/** What a range says about its point and layer. */
+type About = {
+  SPATIALNAME: string
+  LAYERID: string
+  DESCRIBE?: string
+  SUBTYPE?: string
+  BOUNDARY: string
+}
+/** As the phone's own table has it. */
+interface RangeRow extends RangeRecord, About {
+  UPDATEUSER?: string
+  ISUPLOAD: string
+  DATASTATUS: string
+}
+/** As the server takes it. */
+type RangeBody = About & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
 /** A stored record of the layer. */
 export interface StoredRange {
   key: string
   BOUNDARY: string
-  /** The phone's own row. */
-  row?: Row
+  row?: RangeRow
 }
 
 export interface RangeStore {
@@ -48,7 +71,7 @@ export interface RangeStore {
 const isForApproval = (Type: RangeHandover['Type']) => ['1', '2', '3', '7'].includes(String(Type))
 
 /** What both stores say about the point. */
-const about = ({ rowData }: RangeHandover, { SPATIALNAME, LAYERID }: RangeLayer, BOUNDARY: string) => ({
+const about = ({ rowData }: RangeHandover, { SPATIALNAME, LAYERID }: RangeLayer, BOUNDARY: string): About => ({
   SPATIALNAME,
   LAYERID,
   DESCRIBE: rowData.DISASTERNAME,
@@ -56,7 +79,7 @@ const about = ({ rowData }: RangeHandover, { SPATIALNAME, LAYERID }: RangeLayer,
   BOUNDARY,
 })
 
-export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string): Row {
+export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
   const common = about(h, layer, BOUNDARY)
   return isForApproval(h.Type)
     ? { ...common, SUBCODE: h.rowData.UNIFIEDCODE, SJLY: h.Type, SJLYID: h.Code }
@@ -64,7 +87,7 @@ export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string
 }
 
 interface LayerReply {
-  resultdata?: Row[]
+  resultdata?: RangeRecord[]
 }
 
 export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
@@ -78,7 +101,7 @@ export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
     // A refusal is handed on whole; it says nothing about what is stored.
     if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
-      key: String(row[approval ? 'GUID' : 'SPATIALID']),
+      key: String(approval ? row.GUID : row.SPATIALID),
       BOUNDARY: row.BOUNDARY,
     }))
   }
@@ -105,11 +128,18 @@ export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
 
 const TABLE = 'tbl_spatialinfo_history'
 
+const rowOf = (h: RangeHandover, layer: RangeLayer, BOUNDARY: string) => ({
+  ...about(h, layer, BOUNDARY),
+  SUBCODE: h.rowData.UNIFIEDCODE,
+  SJLY: String(h.Type),
+  SJLYID: h.Code,
+})
+
 /** `moved`: its records were read from the server, which may have several on a layer. */
 export function localStore(h: RangeHandover, database: Database, moved = false): RangeStore {
   const db = $db(database)
-  const { UNIFIEDCODE } = h.rowData
-  const stored = (row: Row): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
+  const { UNIFIEDCODE, LONGITUDE, LATITUDE } = h.rowData
+  const stored = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer) {
     const found = await db.queryAll(`SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY id`, [
       UNIFIEDCODE,
@@ -117,21 +147,24 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
     ])
     // One row a layer; a damaged one stays as it is beside its successor.
     return found.ok
-      ? found.rows
+      ? (found.rows as RangeRow[])
           .map(stored)
           .filter(isReadable)
           .slice(0, moved ? undefined : 1)
       : undefined
   }
+  const note = (what: string, guid: string, about: object) =>
+    db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
+      what,
+      guid,
+      JSON.stringify(about),
+    ])
   return {
     load,
     again: load,
     async save(layer, BOUNDARY, record, tried) {
-      const row: Row = {
-        ...about(h, layer, BOUNDARY),
-        SUBCODE: UNIFIEDCODE,
-        SJLY: h.Type,
-        SJLYID: h.Code,
+      const row = {
+        ...rowOf(h, layer, BOUNDARY),
         UPDATEUSER: h.userInfo.userID,
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
@@ -140,6 +173,8 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
+      // The point itself may not be on the phone, from where the range is opened again.
+      void note('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...changedStatus(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
@@ -147,32 +182,21 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
         // None: a download has put another row in its place meanwhile.
         if (ran.changes) return stored({ ...record.row, ...changed })
       }
-      const fresh: Row = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
+      const fresh: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
       // The upload looks for it before it makes another one.
-      if (tried)
-        await db.queryAll(`INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES ('came', ?, ?)`, [
-          fresh.GUID,
-          JSON.stringify({ ...fresh, BOUNDARY: tried }),
-        ])
+      if (tried) await note('came', fresh.GUID, { ...fresh, BOUNDARY: tried })
       return (await db.add(TABLE, fresh)).ok ? stored(fresh) : ''
     },
     outcome(saved, isNew) {
-      const place = saved && moved ? '已保存在手机上，有网络后请上传' : ''
+      const place = saved && moved ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
       return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${place}`
     },
   }
 }
 
 /** Ranges of the server as rows of the phone. */
-export const asRows = (h: RangeHandover, layer: RangeLayer, ranges: StoredRange[]): Row[] =>
-  ranges.map(({ key, BOUNDARY }) => ({
-    ...about(h, layer, BOUNDARY),
-    SUBCODE: h.rowData.UNIFIEDCODE,
-    SJLY: h.Type,
-    SJLYID: h.Code,
-    GUID: key,
-    SPATIALID: key,
-  }))
+export const asRows = (h: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
+  ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(h, layer, BOUNDARY), GUID: key, SPATIALID: key }))
 
 // ---- what is in a record
 
@@ -259,4 +283,4 @@ export function planSave(
 }
 
 export const ICONS = '../../img/map-icons/disaster/'
-export const hazardIcon = (DISASTERTYPE: string) => ICONS + (typeIcon(DISASTERTYPE) ?? 'landslide16_2.png')
+export const hazardIcon = (DISASTERTYPE = '') => ICONS + (typeIcon(DISASTERTYPE) ?? 'landslide16_2.png')

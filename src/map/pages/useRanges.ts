@@ -165,6 +165,14 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     sent = []
     state.value = 'loading'
     showPoint()
+    if (h.loginflag && host()?.isOffline() === false) {
+      const isWaiting = await host()!.isWaiting(layer)
+      if (mine !== turn) return
+      if (isWaiting) {
+        toPhone()
+        messages.toast('这是手机上还没有上传的范围')
+      } else toServer()
+    }
     let found = await store.load(layer)
     if (!found && online && mine === turn && (await host()?.goOnOffline())) {
       toPhone()
@@ -193,6 +201,10 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   }
 
   // ---- saving
+  function toServer() {
+    online = true
+    store = onlineStore(h, messages)
+  }
   function toPhone() {
     online = false
     store = localStore(h, bridge.db, true)

@@ -1,0 +1,42 @@
+/* Ranges that were drawn on this phone and have not gone up. */
+import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
+import { notInStep } from './beside'
+import { isUntouched, watchChanges } from './downloaded'
+import { othersOnPhone } from './waiting'
+
+const RANGES = 'tbl_spatialinfo_history'
+
+export interface DrawnRange {
+  SPATIALNAME: string
+  /** Code, name and kind of the point. */
+  SUBCODE: string
+  DESCRIBE: string
+  SUBTYPE: string
+  SJLY: string
+  SJLYID: string
+  /** Where the point lies, as far as it is known. */
+  place: { LONGITUDE?: string; LATITUDE?: string }
+  /** The point is on the phone too. */
+  listed: boolean
+  /** Name of somebody else who drew it. */
+  author?: string
+}
+
+/** Of one point, or of all. */
+export async function drawnHere(code = ''): Promise<DrawnRange[]> {
+  await database.batch(watchChanges(RANGES))
+  const found = await database.run({
+    sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
+        exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
+      from ${RANGES} t where ? in ('', t.SUBCODE) and ${notInStep} and not ${isUntouched(RANGES)} order by t.id desc`,
+    values: [code],
+  })
+  const other = await othersOnPhone()
+  return (found.ok ? found.rows : []).map((row: Row) => ({
+    ...(row as DrawnRange),
+    place: JSON.parse(row.place ?? '{}'),
+    listed: Boolean(row.listed),
+    author: other(null, row.UPDATEUSER)?.name,
+  }))
+}
