@@ -66,7 +66,8 @@ const ownPicture: Plugin = {
 
 export default defineConfig({
   base: './',
-  define: { __VERSION__: JSON.stringify(version) },
+  // No component is written with options: the framework leaves out what they need.
+  define: { __VERSION__: JSON.stringify(version), __VUE_OPTIONS_API__: false },
   resolve: { alias: { '@': at('src') } },
   // Finds its .wasm beside itself.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },

@@ -6,12 +6,10 @@ import { namePlace } from './common/script/places'
 import { session } from './common/script/session'
 import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
+import { installMembers } from './members'
 import { messages } from './platform/messages'
 import { pages } from './platform/pages'
-import { device, useAddressService } from './platform/device'
-
-/* What the first page needs nothing of. */
-const members = { $recorderManager: { start: device.record } }
+import { useAddressService } from './platform/device'
 
 /** Files of records that were saved earlier, and declarations of patrols that are in. */
 async function sendWhatWaits(): Promise<void> {
@@ -35,7 +33,7 @@ interface Style {
   hazard?: true
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
-  Object.assign(app.config.globalProperties, members)
+  installMembers(app)
   startLocalTables(app)
   useAddressService(namePlace)
   watchNetwork((route) => Boolean(styleOf(route).offline))
@@ -57,10 +55,4 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   )
   // Broken off at the camera, and the app was started anew.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
-}
-
-declare module 'vue' {
-  interface ComponentCustomProperties {
-    $recorderManager: (typeof members)['$recorderManager']
-  }
 }

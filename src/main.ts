@@ -1,18 +1,16 @@
-import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from './App.vue'
 import { appInit } from './appInit'
 import { isOutside } from './common/script/outside'
 import { session } from './common/script/session'
-import { installMembers } from './members'
+import { drawn } from './core/drawn'
 import NotOffered from './NotOffered.vue'
 import { styleOf, table } from './pages'
+import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
 import { keepBuild } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
-// The app starts on it: as part of this file it is there at once.
-import './pages/login/login.vue'
 import { TABS } from './common/tabs'
 import { tabOf } from './tabs'
 import './app.css'
@@ -23,8 +21,7 @@ void settingsReady()
 // The parts that a page family shares lie in its folders named parts.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
-const app = createApp(App).use(createPinia()).provide(TABS, tabOf)
-installMembers(app)
+const app = createApp(App).provide(TABS, tabOf)
 let rest: Promise<void> | undefined
 function startTheRest() {
   if (rest) return
@@ -38,10 +35,11 @@ function startTheRest() {
 appInit()
 startPages({
   table,
-  load: async (route) => {
-    const file = await files[`./${route}.vue`]?.()
-    requestAnimationFrame(() => setTimeout(startTheRest)) // once the page is on the screen
-    return file?.default ?? NotOffered
+  load(route) {
+    // The app mostly starts on it.
+    const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
+    void Promise.resolve(page).then(drawn, drawn).then(startTheRest)
+    return page ?? NotOffered
   },
   allows: (route) => isOutside(route) || session.isOpen(),
   before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),

@@ -1,24 +1,27 @@
 import type { App } from 'vue'
 import { md5 } from './common/script/digest'
 import { apiRequest } from './common/script/request'
-import { useUserLog } from './common/script/userLog'
+import { userLog } from './common/script/userLog'
 import { util } from './common/script/util'
 import { bus } from './platform/bus'
+import { device } from './platform/device'
 
 /** Services under one name in every template. Code imports them from their modules. */
-const members = () => ({
+const members = {
   $md5: md5,
-  $store: useUserLog(),
+  $store: { userLog },
+  $recorderManager: { start: device.record },
   $eventHub: bus,
   $util: util,
   $http: apiRequest.http,
-})
+}
+type Members = typeof members
 
 export function installMembers(app: App): void {
-  Object.assign(app.config.globalProperties, members())
+  Object.assign(app.config.globalProperties, members)
 }
 
 declare module 'vue' {
   // eslint-disable-next-line @typescript-eslint/no-empty-object-type
-  interface ComponentCustomProperties extends ReturnType<typeof members> {}
+  interface ComponentCustomProperties extends Members {}
 }

@@ -28,6 +28,16 @@ const files = (page: Page, from: number, until: number) =>
     [from, until] as const,
   )
 
+/** Of these files, compressed as on the line. */
+const kilobytes = (page: Page, names: string[]) =>
+  page.evaluate(
+    (names) =>
+      (performance.getEntriesByType('resource') as PerformanceResourceTiming[])
+        .filter(({ name }) => names.includes(name))
+        .reduce((sum, { encodedBodySize }) => sum + encodedBodySize / 1024, 0),
+    names,
+  )
+
 test('few files come before somebody can sign in, and few after it', async ({ page }) => {
   test.slow()
   // The build that people get.
@@ -39,6 +49,7 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
     // The page itself is the first.
     expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
+    expect.soft(await kilobytes(page, first)).toBeLessThan(70)
 
     await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
     await page.getByPlaceholder('请输入密码').fill('demo@2024')

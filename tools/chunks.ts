@@ -60,7 +60,7 @@ function plan(at: (path: string) => string, frames: string[], info: Info): Map<s
     const shared = framed.has(id)
     if (start.has(id)) return shared ? 'base' : 'start'
     if (home.has(id)) return shared ? 'kit' : 'home'
-    if (map.has(id) && paged.has(id)) return 'base'
+    if (map.has(id) && paged.has(id)) return 'kit'
     const [own, ...others] = users.get(id) ?? []
     if (own && !others.length) return roots.get(own) === '' ? '' : own
     if (frame.has(id)) return 'frame'

@@ -24,7 +24,7 @@ export function fields(data: unknown): string {
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
 
-function withQuery(url: string, data: unknown): string {
+export function withQuery(url: string, data: unknown): string {
   const query = fields(data)
   return query ? url + (url.includes('?') ? '&' : '?') + query : url
 }

@@ -47,6 +47,8 @@ const signIn: Measure = async ({ open, report }) => {
           look()
         }, account)
         await page.goto(server.origin, { waitUntil: 'commit' })
+        // Whoever asks the page puts a script of its own into it, which takes 80 ms of the slowed processor.
+        await page.waitForTimeout(3000)
         const input = await page.waitForFunction(() => (window as { input?: { there: number; drawn: number } }).input)
         const { there, drawn } = (await input.jsonValue())!
         first = await fetched(page, 0, there)

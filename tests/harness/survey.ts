@@ -1,5 +1,4 @@
 /* The app's own pages above one that can hold a survey form within itself. Tests open pages through `window.t`. */
-import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { startLocalTables } from '@/localTables'
@@ -24,7 +23,7 @@ startPages({
   table: [['host', '巡查'], ...table],
   load: async (route) => (await files[`/src/${route}.vue`]?.())?.default ?? host,
 })
-const app = createApp(App).use(createPinia())
+const app = createApp(App)
 installMembers(app)
 startLocalTables(app)
 app.mount('#app')

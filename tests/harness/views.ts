@@ -1,5 +1,4 @@
 /* Views that have no page of their own, within a page that can show any of them. */
-import { createPinia } from 'pinia'
 import { createApp } from 'vue'
 import App from '@/App.vue'
 import { apiRequest } from '@/common/script/request'
@@ -13,6 +12,6 @@ import host from './views/host.vue'
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table: [['host', '审批详情'], ...table], load: async () => host })
-const app = createApp(App).use(createPinia())
+const app = createApp(App)
 installMembers(app)
 app.mount('#app')

@@ -1,5 +1,4 @@
 /* Pages made of nothing but shared widgets. Tests steer the list's server through `window.t`. */
-import { createPinia } from 'pinia'
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { startLocalTables } from '@/localTables'
@@ -25,6 +24,6 @@ startPages({
   table,
   load: async (route) => (await files[`./widgets/${route.slice(2)}.vue`]()).default,
 })
-const app = createApp(App).use(createPinia())
+const app = createApp(App)
 startLocalTables(app)
 app.mount('#app')

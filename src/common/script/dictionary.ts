@@ -1,5 +1,4 @@
 import type { Dictionary } from '@/common/types'
-import { database } from '@/platform/db'
 import { storage } from '@/platform/storage'
 import type { Dictionaries } from './userLogin'
 
@@ -36,6 +35,7 @@ export function keepDictionaries(answer: { Result?: Dictionaries } | undefined):
 
 /** Out of the shipped database, for a phone that never had the server's. */
 export async function localDictionaries(): Promise<boolean> {
+  const { database } = await import('@/platform/db')
   const found = await database.run({
     sql: `SELECT i.F_ITEMCODE AS code, d.F_ITEMVALUE AS value, d.F_ITEMNAME AS name
           FROM BASE_DATAITEM i JOIN BASE_DATAITEMDETAIL d ON d.F_ITEMID = i.F_ITEMID ORDER BY d.rowid`,

@@ -1,12 +1,12 @@
 import type { Credentials, Endpoint, HazardPage, HazardResult } from '@/common/types'
-import { fields, http } from '@/platform/http'
+import { fields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { isOutside } from './outside'
-import { util } from './util'
+import { print } from './print'
 
 type Method = HttpRequest['method']
 type Header = Record<string, string>
@@ -100,8 +100,8 @@ export class requestClient {
   /** For addresses behind the session proxy. */
   addProxyParams(url: string): string {
     const sessionId = storage.get('sessionInfo')?.sessionId
-    if (sessionId) return util.appendQueryParams(url, { sessionIdCon: 'sessionIdCon', sessionId }) ?? url
-    util.error('用户未登陆，调用代理服务失败！')
+    if (sessionId) return withQuery(url, { sessionIdCon: 'sessionIdCon', sessionId })
+    print('error', 38, '用户未登陆，调用代理服务失败！')
     return url
   }
 

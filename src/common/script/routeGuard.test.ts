@@ -1,12 +1,8 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { routeGuard } from './routeGuard'
-import { useUserLog } from './userLog'
+import { userLog } from './userLog'
 
-beforeEach(() => {
-  setActivePinia(createPinia())
-  routeGuard.initRoute()
-})
+beforeEach(() => routeGuard.initRoute())
 
 const login = '/pages/login/login?__redirectUrl='
 test.each([
@@ -16,7 +12,7 @@ test.each([
   ['pages/user/user', 'kpy', `${login}pages%2Fuser%2Fuser`],
   ['/pages/index', 'user', undefined],
 ])('%s for the role "%s" opens %s', (url, role, opened) => {
-  useUserLog().setUserInfo({ role })
+  userLog.setUserInfo({ role })
   const open = vi.fn()
   vi.spyOn(console, 'error').mockImplementation(() => {})
   routeGuard.hookRoute({ url }, open)

@@ -1,4 +1,3 @@
-import { createPinia, setActivePinia } from 'pinia'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 
 const seen = vi.hoisted(() => ({
@@ -63,7 +62,6 @@ const reply = {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  setActivePinia(createPinia())
   Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true })
   marks.clear()
 })

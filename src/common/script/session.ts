@@ -1,5 +1,6 @@
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
+import { jwtDecode } from '@/core/jwt'
 import { within } from '@/core/within'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
@@ -9,10 +10,8 @@ import { storage } from '@/platform/storage'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
-import { forgetPapers } from './papers'
-import { useUserLog } from './userLog'
+import { userLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
-import { util } from './util'
 
 /** The hazard side's share of a sign-in: a slow one never stops it. */
 const PATIENCE = 5000
@@ -50,7 +49,7 @@ function setMode(mode: 1 | 2 | ''): void {
 
 function keepUser(user: UserInfo): void {
   storage.set('userInfo', user)
-  if (session.mode === 'online') useUserLog().setUserInfo(user)
+  if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
 /** Proves to the hazard side who asks. Every other value than the access token can be made up. */
@@ -98,7 +97,7 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
 
 const stillValid = (token: string): boolean => {
   try {
-    return Date.now() < util.jwtDecode(token).exp * 1000
+    return Date.now() < jwtDecode(token).exp * 1000
   } catch {
     return false
   }
@@ -258,6 +257,6 @@ function close(): void {
   for (const key of [REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   void forgetHalfDone()
-  void forgetPapers()
+  void import('./papers').then(({ forgetPapers }) => forgetPapers())
   bus.emit('sessionClosed')
 }

@@ -3,18 +3,13 @@ import { cbc } from '@noble/ciphers/aes.js'
 import { gcjOffset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
 import { dayText, localDate, timeText } from '@/core/dates'
+import { jwtDecode } from '@/core/jwt'
+import { isDev, print } from './print'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 type Open = Record<string, any>
-type Level = 'log' | 'info' | 'warn' | 'error'
 
 const WEEK = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
-
-let dev: boolean | undefined
-
-function print(level: Level, line: number, value: unknown): void {
-  if (util.isDev) console[level](`[common/script/util:${line}]`, value)
-}
 
 /** So many random hexadecimal digits, lower case. */
 function hex(digits: number): string {
@@ -34,23 +29,10 @@ function base64(bytes: Uint8Array): string {
   return btoa(text)
 }
 
-function fromBase64url(text: string): string {
-  const plain = text.replaceAll('-', '+').replaceAll('_', '/')
-  if (plain.length % 4 === 1) throw new Error('base64 string is not of the correct length')
-  const characters = atob(plain.padEnd(Math.ceil(plain.length / 4) * 4, '='))
-  try {
-    return new TextDecoder('utf-8', { fatal: true }).decode(Uint8Array.from(characters, (c) => c.charCodeAt(0)))
-  } catch {
-    return characters
-  }
-}
-
 /** Small stateless functions that every part of the client shares. */
 export const util = {
-  /** Settled by the first settings that arrive. */
   get isDev(): boolean {
-    if (systemConfig.mode) dev ??= systemConfig.mode === 'dev'
-    return dev ?? false
+    return isDev()
   },
 
   // Written in a development build only.
@@ -162,10 +144,5 @@ export const util = {
     return cleanSlashes((stored ? systemConfig.miniOUrl : systemConfig.baseUrl) + path)
   },
 
-  /** The payload of a token, or its header. Throws on anything that is no token. */
-  jwtDecode(token: string, options?: { header?: boolean }): Open {
-    const segment = token.split('.')[options?.header === true ? 0 : 1]
-    if (segment === undefined) throw new Error('token has no such segment')
-    return JSON.parse(fromBase64url(segment))
-  },
+  jwtDecode,
 }

@@ -3,7 +3,7 @@ import { messages } from '@/platform/messages'
 import type { Reply, Row } from '@/platform/types'
 import { update } from '@/platform/update'
 import { apiRequest } from './request'
-import { useUserLog } from './userLog'
+import { userLog } from './userLog'
 
 export interface UpdateDecision {
   update: boolean
@@ -51,7 +51,7 @@ let checking: Promise<void> | undefined
 
 export class versionManager {
   static initVersion(): void {
-    useUserLog().setAppVersion(versionManager.getAppVersion())
+    userLog.setAppVersion(versionManager.getAppVersion())
   }
 
   static getAppVersion(): string {

@@ -4,8 +4,8 @@
  */
 import { pages, routeOf } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
-import { useUserLog } from '@/common/script/userLog'
-import { util } from '@/common/script/util'
+import { userLog } from '@/common/script/userLog'
+import { print } from '@/common/script/print'
 
 export interface NavigationOptions {
   /** Address with an optional query. */
@@ -42,7 +42,7 @@ export class guardedRoutes {
   static checkPathExsist(url: string): boolean {
     const path = this.getPageFromPath(url)
     if (this.pages.some((page) => page.path === path)) return true
-    util.error('导航路径未配置权限路由，请在/static/config/routePermission中配置')
+    print('error', 38, '导航路径未配置权限路由，请在/static/config/routePermission中配置')
     return false
   }
 
@@ -62,7 +62,7 @@ export class guardedRoutes {
   static beforeEach(options: NavigationOptions, next: Operation): void {
     const path = this.getPageFromPath(options.url)
     const role = this.pages.find((page) => page.path === path)?.role || '*'
-    if (role === '*' || useUserLog().userInfo.role === role) return next(options)
+    if (role === '*' || userLog.userInfo.role === role) return next(options)
     const login = this.getNavPathFromPath(routePermission.loginPage)
     next({ ...options, url: `${login}?__redirectUrl=${encodeURIComponent(options.url)}` })
   }

@@ -1,14 +1,16 @@
-import { files } from '../files'
 import { askOn, loadingOn, messages } from '../messages'
-import type { BridgeFrame, PageActs } from '../types'
+import type { BridgeFrame, Files, PageActs } from '../types'
 import { pages, whenOnTop, type Entry } from './stack'
+
+/** Comes with the first page that shows files. */
+const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
 /** Navigation and messages as one page has them. Without a page they are the app's. */
 export function actsOf(entry?: Entry): PageActs {
   // A framed web page acts as the page that it stands in.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }
-  if (!entry) return { ...pages, ...messages, openFile: files.open }
+  if (!entry) return { ...pages, ...messages, openFile }
   const onTop =
     <A extends unknown[], T>(act: (...a: A) => T) =>
     (...a: A) =>
@@ -19,7 +21,7 @@ export function actsOf(entry?: Entry): PageActs {
     relaunch: onTop(pages.relaunch),
     back: onTop(pages.back),
     toast: onTop(messages.toast),
-    openFile: onTop(files.open),
+    openFile: onTop(openFile),
     ...askOn(entry),
     loading: (text, blocks) => loadingOn(text, blocks, entry),
   }

@@ -27,11 +27,12 @@ export type PageTable = readonly (readonly [route: string, title: string, style?
 export interface StartOptions {
   /** The first row is the entry page. */
   table: PageTable
-  load: (route: string) => Promise<Component>
+  /** A page that is there already is drawn without a wait. */
+  load: (route: string) => Component | Promise<Component>
   /** Whether a page may open at all. The entry page comes in place of one that may not. */
   allows?: (route: string) => boolean
   /** Awaited before a page is created; it cannot refuse the page. */
-  before?: (route: string) => Promise<unknown> | void
+  before?: (route: string) => Promise<unknown> | undefined
   /** Nothing is there from before: called before the first page is chosen. */
   fresh?: () => void
   /** The pages from before a reload are back. */
@@ -171,10 +172,11 @@ export function open(entry: Entry): Promise<void> {
 
 async function fetchView(entry: Entry) {
   entry.failed.value = false
-  const ready = Promise.resolve(options.before?.(entry.route)).catch(() => {})
+  const ready = options.before?.(entry.route)?.catch(() => {})
   try {
-    const view = await options.load(entry.route)
-    await ready
+    const found = options.load(entry.route)
+    const view = found instanceof Promise ? await found : found
+    if (ready) await ready
     if (entry.alive) entry.view.value = markRaw(view)
     sessionStorage.removeItem(RELOADED)
   } catch (error) {

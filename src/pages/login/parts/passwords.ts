@@ -1,0 +1,5 @@
+/* Ciphers and rules for passwords: fetched while somebody types one. */
+import { util } from '@/common/script/util'
+
+export { sealed } from '@/common/script/digest'
+export const tooSimple = util.checkPassword
