@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword, people } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
-import { formOn } from './forms'
+import { formOn, keptValues } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const idOf = (account: string) => people.find((person) => person.account === account)!.userId
@@ -269,9 +269,15 @@ test('without a connection the pages say so, and who is no member is sent back',
   await expect(page.getByText('您不是该群组成员，无法参与会商！')).toBeVisible()
   await expect(page.getByText('技术会商（3）')).toBeVisible()
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  for (const route of ['consultationList', 'addConversation', 'Contacts', 'conversationDetail']) {
+  for (const route of ['consultationList', 'Contacts', 'conversationDetail']) {
     await app.open(`pages/application/consultation/${route}`)
     await expect(top(page).getByText('技术会商需要网络连接')).toBeVisible()
   }
+  // What is written stays a draft.
+  const route = 'pages/application/consultation/addConversation'
+  await app.open(route)
+  await expect(top(page).getByText(/^没有网络时不能提交/)).toBeVisible()
+  await formOn(page, route).fill('HSNAME', '裂缝会商')
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('裂缝会商')
   expect(server.calls('im/signature?userid=').every(({ query }) => query.userId === idOf('diaocha'))).toBe(true)
 })

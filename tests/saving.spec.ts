@@ -293,12 +293,19 @@ test('a report whose answer was lost is not filed twice when a word was correcte
   expect(rows()).toBe(before + 1)
 })
 
-test('a survey record that is refused says why', async ({ page, app, server }) => {
-  const { SJLYID, UNIFIEDCODE } = surveyed(server)
-  server.fail('LANDSLIPApi/GetFormJson', { json: { Success: false, Message: '没有权限', Result: null } })
-  await app.open(VIEW, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
-  await said(page, /没有权限/)
-})
+for (const [name, address, route] of [
+  ['survey record', 'LANDSLIPApi/GetFormJson', VIEW],
+  ['record that comes as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
+  ['list', 'CASEINFOApi/GetPageListJson', `${APP}/disasterreport/disasterreport`],
+  ['patrol', 'XC_RECORDApi/GetEntityByTASKGUID', 'pages/user/Screening/Screening'],
+] as const)
+  test(`a ${name} that is refused says why`, async ({ page, app, server }) => {
+    const { SJLYID, UNIFIEDCODE, GUID } = surveyed(server)
+    server.fail(address, { json: { Success: false, Message: '没有权限', Result: null } })
+    const data = JSON.stringify({ GUID })
+    await app.open(route, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st', GUID, data })
+    await said(page, /没有权限/)
+  })
 
 test('a report that is gone is not offered for another try', async ({ page, app }) => {
   await app.open(`${APP}/disasterreport/disasterdetail`, { UNIFIEDCODE: 'gone' })

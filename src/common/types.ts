@@ -129,9 +129,16 @@ export interface Dictionary {
 }
 
 // ---- lists
+/** Rows of a list, or the server's reason for giving none. */
+export type Listed<T> = { rows: T[]; total: number; refused?: undefined } | Refusal
+export interface Refusal {
+  refused: string
+  rows?: undefined
+  total?: undefined
+}
 export interface ListSource<Q, T> {
-  /** undefined = failed: rows stay and the person may ask again. */
-  load(q: { page: number; size: number; filter: Q }): Promise<{ rows: T[]; total: number } | undefined>
+  /** undefined = no answer. Then, as after a refusal, rows stay and the person may ask again. */
+  load(q: { page: number; size: number; filter: Q }): Promise<Listed<T> | undefined>
   /** 10 by default; 'whole': one call, never a second page. */
   size?: number | 'whole'
   totalCounts?: 'rows' | 'pages'
@@ -144,6 +151,8 @@ export interface PagedList<Q, T> {
   rows: T[]
   total: number
   state: 'loading' | 'more' | 'end' | 'failed'
+  /** Why it failed, in the server's words. */
+  refusal: string
   filter: Q
   /** Page 1 again, scrolled to the top; replies of earlier generations are dropped. */
   restart(): Promise<void>

@@ -1,6 +1,6 @@
 import { ref, shallowRef, type Ref } from 'vue'
 import { reasonOf } from '@/common/script/request'
-import type { ApiResult, HazardResult } from '@/common/types'
+import type { ApiResult, HazardResult, Listed } from '@/common/types'
 
 /** An answer without a record. */
 export class NoRecord {
@@ -15,6 +15,11 @@ export function recordIn<T>(reply: ApiResult<T> | undefined): Found<T> {
 }
 export function resultIn<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   return reply && ((reply.Success && reply.Result) || new NoRecord(reply.Success ? '' : reasonOf(reply) || FAILED))
+}
+/** The first page of a list, where it is shown as a record. */
+export async function firstOf<T>(page: Promise<Listed<T> | undefined>) {
+  const found = await page
+  return found?.refused === undefined ? found : new NoRecord(found.refused || FAILED)
 }
 const FAILED = '加载失败'
 

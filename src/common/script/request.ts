@@ -1,4 +1,4 @@
-import type { Credentials, Endpoint, HazardPage, HazardResult } from '@/common/types'
+import type { Credentials, Endpoint, HazardPage, HazardResult, Listed, Refusal } from '@/common/types'
 import { fields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -288,9 +288,12 @@ export function reasonOf(r: unknown): string {
   return String(reply.Result?.message || reply.Message || '')
 }
 
-/** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: refused, or no answer. */
-export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined) =>
-  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : undefined
+/** In place of the rows that a list was not given. Nothing: no answer. */
+export const refusalIn = (reply: Partial<HazardResult> | undefined): Refusal | undefined =>
+  reply && { refused: reasonOf(reply) }
+/** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: no answer. */
+export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
+  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)
 
 /** A record that may have come as its JSON text; nothing when it is neither. */
 export function parseResult<T = Row>(x: unknown): T | undefined {

@@ -126,6 +126,9 @@ it('empties the list at a restart unless told to keep the rows; a broken reply i
     await last().answer(false)
     expect([list.rows.length, list.state]).toEqual([keepRows ? 2 : 0, 'failed'])
   }
+  const refused = createPagedList({ load: async () => ({ refused: '没有权限' }) }, {})
+  await refused.restart()
+  expect([refused.state, refused.refusal]).toEqual(['failed', '没有权限'])
   const broken = createPagedList({ load: () => Promise.reject(new Error('no rows')) }, {})
   await broken.restart()
   expect(broken.state).toBe('failed')

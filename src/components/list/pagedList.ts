@@ -24,6 +24,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     rows: reactive<unknown[]>([]) as T[],
     total: 0,
     state: 'loading' as PagedList<Q, T>['state'],
+    refusal: '',
     filter: reactive(filter) as Q,
     generation: 0,
 
@@ -59,12 +60,13 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     try {
       reply = await source.load({ page, size: size * pages, filter: asked })
       // Some servers have nothing in place of an empty list.
-      rows = reply && [...(reply.rows ?? [])]
+      if (reply?.refused === undefined) rows = reply && [...(reply.rows ?? [])]
     } catch (error) {
       // A list that neither ends nor fails would ask again for ever.
       util.error(error)
     }
     if (mine !== turn) return
+    list.refusal = reply?.refused ?? ''
     if (!reply || !rows) {
       list.state = 'failed'
       return

@@ -1,5 +1,6 @@
 /* Where the documents of a hazard point are read. */
 import { hazardApi } from '@/common/hazard/hazardApi'
+import { refusalIn } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Page, Query, Row } from '@/platform/types'
 import { together, type RecordStore } from '@/record/store'
@@ -42,10 +43,10 @@ export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
 export const worksStore = ({ guid, ...query }: Query): RecordStore =>
   guid ? recordByKey(hazardApi.getmpdetail, guid) : recordByKey(hazardApi.getZLGCdetailForZHD, pointOf(query))
 
-/** All households of the point; nothing: they could not be read. */
+/** All households of the point. */
 export async function householdsOf(UNIFIEDCODE: string) {
   if (!UNIFIEDCODE) return { rows: [], total: 0 }
   const reply = await hazardApi.getbzbmlist(session.hazard().token ?? '', { UNIFIEDCODE })
   const rows: Row[] = reply?.Result ?? []
-  return reply?.Success ? { rows, total: rows.length } : undefined
+  return reply?.Success ? { rows, total: rows.length } : refusalIn(reply)
 }

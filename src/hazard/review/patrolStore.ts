@@ -1,5 +1,6 @@
 /* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
 import { localRecords } from '@/common/script/db/localRecords'
+import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
@@ -73,7 +74,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     }
     if (!XCRECORDID && !TASKGUID) return {}
     const reply = await (XCRECORDID ? user.GetDetail(token(), XCRECORDID) : user.GetEntityByTASKGUID(token(), TASKGUID))
-    return reply && (reply.Success ? { record: reply.Result } : { refused: '巡排查记录没有取到' })
+    return reply && (reply.Success ? { record: reply.Result } : { refused: '巡排查记录没有取到。' + reasonOf(reply) })
   }
 
   async function send(record: Row, { opened, made }: Saving): Promise<Outcome> {

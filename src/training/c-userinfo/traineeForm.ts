@@ -5,6 +5,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { temuserinfo } from '@/common/training/profileApi'
 import { util } from '@/common/script/util'
+import { recordIn, type NoRecord } from '@/components/useRecord'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { date, integer, multiline, phone, pick, region, shown, text, type FormState } from '@/record/form/table'
@@ -61,9 +62,9 @@ export const traineeForm = profileTable(
   },
 )
 
-export async function loadTrainee(): Promise<temuserinfo | undefined> {
+export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined> {
   const reply = await user.temuserinfo(session.training(), String(storage.get('user_id')))
-  if (!reply?.success) return undefined
+  if (!reply?.success) return recordIn(reply)
   return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const askAboutTrainee = [

@@ -1,12 +1,15 @@
 import { mainHome } from '@/common/script/mainHome'
-import type { ApiResult, TrainingPage } from '@/common/types'
+import type { ApiResult, Listed, TrainingPage } from '@/common/types'
 import { openPages } from '@/platform/pages'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
-/** One page for a list. A refusal and no answer alike leave its rows and let the person ask again. */
-export async function rowsOf<T>(reply: Promise<ApiResult<TrainingPage<T>> | undefined>) {
+/** One page for a list. Nothing: no answer. */
+export async function rowsOf<T>(
+  reply: Promise<ApiResult<TrainingPage<T>> | undefined>,
+): Promise<Listed<T> | undefined> {
   const body = await reply
-  return body?.success ? { rows: body.data.records, total: body.data.total } : undefined
+  if (body?.success) return { rows: body.data.records, total: body.data.total }
+  return body && { refused: body.msg ?? '' }
 }
 
 /** Notices are read with the client credential, which comes with the settings. */

@@ -2,6 +2,7 @@
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { Row } from '@/platform/types'
+import { NoRecord } from '@/components/useRecord'
 import { answered, refused, type FormStore, type Saving } from '@/record/form/store'
 import { own, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
 import PhotoRow from './PhotoRow.vue'
@@ -41,8 +42,8 @@ export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | '
 })
 
 export interface ProfileSending<R extends object> {
-  /** The record as the server keeps it; nothing when it did not answer. */
-  load(): Promise<R | undefined>
+  /** The record as the server keeps it. Nothing: no answer. */
+  load(): Promise<R | NoRecord | undefined>
   /** Asked one after the other before it is sent; each resolves with its message or with nothing. */
   ask?: ((r: R) => Promise<string | undefined>)[]
   /** What it resolves with is shown; false: there was no answer. */
@@ -52,6 +53,7 @@ export const profileStore = <R extends object>({ load, ask = [], send }: Profile
   draft: '',
   async open() {
     const record = await load()
+    if (record instanceof NoRecord) return { refused: record.why }
     return record && { record: { ...record } }
   },
   async save(record, saving) {

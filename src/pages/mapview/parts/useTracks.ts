@@ -54,7 +54,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
   }
   async function sendAgain(track: Track): Promise<boolean> {
     const there = pageOf(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
-    if (!there) return false
+    if (!there?.rows) return false
     return isAmong(there.rows, recordOf(track)) || send(track)
   }
   const offer = () => offerKept(recorder, page, sendAgain)
@@ -95,7 +95,7 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       const mine = ++asked
       const reply = await mapview.getGj(token, { BUSINESSGUID: point })
       if (mine !== asked) return
-      const points = trackPoints(pageOf(reply)?.rows[0]?.TRAJECTORY)
+      const points = trackPoints(pageOf(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
     },

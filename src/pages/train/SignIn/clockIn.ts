@@ -6,6 +6,7 @@ import { mainHome } from '@/common/script/mainHome'
 import { placeText } from '@/common/script/places'
 import { session } from '@/common/script/session'
 import type { ApiResult } from '@/common/types'
+import { NoRecord, recordIn } from '@/components/useRecord'
 import type { Fix } from '@/platform/types'
 
 /** Metres from the site. */
@@ -60,16 +61,16 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
     }),
 })
 
-export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | undefined> {
+const made = <T extends object>(found: T | NoRecord | undefined, make: (record: T) => ClockIn) =>
+  found instanceof NoRecord ? found : found && make(found)
+
+/** Nothing: no answer. */
+export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
   const as = session.training()
-  if (kind === 'examiner') {
-    const reply = await mainHome.arrangeexaminerDetail(as, id)
-    return reply?.success && reply.data ? ofExaminer(reply.data) : undefined
-  }
+  if (kind === 'examiner') return made(recordIn(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
-  const reply = await read(as, id)
-  return reply?.success && reply.data ? ofClass(reply.data, (rec) => send(session.training(), rec)) : undefined
+  return made(recordIn(await read(as, id)), (found) => ofClass(found, (rec) => send(session.training(), rec)))
 }

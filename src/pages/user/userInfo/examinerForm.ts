@@ -6,6 +6,7 @@ import { NO_ANSWER } from '@/common/script/submit'
 import { user } from '@/common/script/user'
 import type { kpyInfo } from '@/common/training/profileApi'
 import { util } from '@/common/script/util'
+import { recordIn, type NoRecord } from '@/components/useRecord'
 import { digits } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { Saving } from '@/record/form/store'
@@ -86,9 +87,9 @@ export const examinerForm = profileTable(
   },
 )
 
-export async function loadExaminer(): Promise<kpyInfo | undefined> {
+export async function loadExaminer(): Promise<kpyInfo | NoRecord | undefined> {
   const reply = await user.kpyInfo(as(), String(storage.get('user_id')))
-  return reply?.success ? { ...reply.data } : undefined
+  return reply?.success ? { ...reply.data } : recordIn(reply)
 }
 export const askAboutExaminer = [
   async (r: kpyInfo) => {

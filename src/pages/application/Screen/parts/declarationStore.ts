@@ -1,5 +1,6 @@
 /* Where a declaration comes from and goes to: always the server. */
 import { screenApi } from '@/common/hazard/screenApi'
+import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { dayText } from '@/core/dates'
 import { kindOf } from '@/hazard/kinds'
@@ -87,7 +88,7 @@ export function declarationStore(
     async open(id) {
       if (DECLAREID) {
         const reply = await screenApi.GetFormData(token(), DECLAREID)
-        if (!reply?.Result) return reply && { refused: '申请没有取到' }
+        if (!reply?.Result) return reply && { refused: '申请没有取到。' + reasonOf(reply) }
         const filled = otherwise ? { STATETYPE: table.declares } : undefined
         return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID }
       }
@@ -97,7 +98,7 @@ export function declarationStore(
         return fresh(id, record, table.leads ? '' : table.declares)
       }
       const reply = await screenApi.GetYHDFormJson(token(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
-      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到' }
+      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
       const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point)
       return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
     },

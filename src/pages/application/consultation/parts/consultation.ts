@@ -1,5 +1,5 @@
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
-import { pageOf } from '@/common/script/request'
+import { pageOf, reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
@@ -103,7 +103,9 @@ export function knownConsultation(hsId: string, chatId: string, members: () => P
     async open() {
       const reply = await consultationApi.GetListById(token(), hsId)
       const record = reply?.Success ? reply.Result[0] : undefined
-      return reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商' })
+      return (
+        reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + reasonOf(reply) })
+      )
     },
     async save(record) {
       const outcome = await send(record, hsId)

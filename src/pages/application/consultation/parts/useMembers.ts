@@ -1,5 +1,6 @@
 import { ref, shallowRef } from 'vue'
 import type { Person } from '@/common/hazard/consultationApi'
+import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import { im, NO_MEMBER } from './messaging'
 
@@ -26,6 +27,8 @@ export function useMembers(group: string) {
     else page.toast(gone.message)
     return gone.ok
   }
-  void load()
+  // Without a network the form around it says so.
+  if (session.mode === 'online') void load()
+  page.bus.on('sessionMode', (mode) => void (mode === 'online' && load()))
   return { members, owner, load, remove }
 }

@@ -134,7 +134,7 @@ export const reportStore = (data?: string): FormStore => {
     async find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
       const reply = await hazardApi.gethomeList(1, 10, token(), '', filter)
-      const rows = pageOf(reply)?.rows.map((row) => ({ ...row, key: row.UNIFIEDCODE || row.GUID }) as Row)
+      const rows = pageOf(reply)?.rows?.map((row) => ({ ...row, key: row.UNIFIEDCODE || row.GUID }) as Row)
       return keyIn(rows, ({ ALARMTIME }) => ALARMTIME === at, 'key')
     },
   }

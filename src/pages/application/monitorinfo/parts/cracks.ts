@@ -20,8 +20,8 @@ export const placeOf = ({ id }: CrackRow) => `place.${id}`
 export const widthOf = ({ id }: CrackRow) => `width.${id}`
 
 const relationsOf = async (UNIFIEDCODE: string) => {
-  const answer = await textOf<Row[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
-  return answer && (Array.isArray(answer.found) ? answer.found : [])
+  const { found, refused } = await textOf<Row[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
+  return refused ? undefined : Array.isArray(found) ? found : []
 }
 
 /** Fields of a form about this point; nothing: its cracks could not be read. */

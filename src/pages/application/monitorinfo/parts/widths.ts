@@ -1,12 +1,12 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { FAILED, textOf, textStore } from '@/hazard/watched/textStore'
+import { textOf, textStore } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
-/** All widths that were ever measured at a point and pass; nothing: they could not be read. */
-async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean): Promise<Row[] | undefined> {
-  const answer = await textOf<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
-  return answer && (Array.isArray(answer.found) ? answer.found : []).filter(passes)
+/** All widths that were ever measured at a point and pass. */
+async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
+  const { found, refused } = await textOf<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
+  return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 
 /** A patrol with the widths that were taken on it. */
@@ -16,15 +16,18 @@ export const patrolWithWidths = (GUID: string): RecordStore => ({
     if (!patrol?.record) return patrol
     const { record } = patrol
     show?.(patrol)
-    const widths = await widthsOf(record.UNIFIEDCODE, ({ MONITORTIME }) => MONITORTIME === record.MONITORTIME)
-    return { ...patrol, record: { ...record, widths }, refused: widths ? undefined : FAILED }
+    const { widths, refused } = await widthsOf(
+      record.UNIFIEDCODE,
+      ({ MONITORTIME }) => MONITORTIME === record.MONITORTIME,
+    )
+    return { ...patrol, record: { ...record, widths }, refused }
   },
 })
 
 /** All widths of one crack. */
 export const crackStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
   async open() {
-    const widths = await widthsOf(UNIFIEDCODE, (width) => width.MONITORPOINTCODE === MONITORPOINTCODE)
-    return widths ? { record: { widths } } : { refused: FAILED }
+    const { widths, refused } = await widthsOf(UNIFIEDCODE, (width) => width.MONITORPOINTCODE === MONITORPOINTCODE)
+    return refused ? { refused } : { record: { widths } }
   },
 })
