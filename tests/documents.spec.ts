@@ -116,7 +116,7 @@ test('a new set takes its point and people out of lists; a lost answer does not 
     { times: 1 },
   )
   await form.save.click()
-  await said(page, /不确定是否已保存/)
+  await said(page, /不确定是否成功/)
   await form.save.click()
   await expect(page.getByText(/^两卡一表（\d+）$/)).toBeVisible()
   const [first, second] = saves(server)

@@ -287,7 +287,7 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   // Stored, but nobody hears of it.
   server.fail('SaveWithSH', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, /不确定是否已保存/)
+  await said(page, /不确定是否成功/)
   await form.save.click()
   await said(page, '新增成功！')
   expect(saves(server)).toEqual([
@@ -471,7 +471,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await restart()
   server.fail('XC_RECORDApi/SaveEntity', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, /不确定是否已保存/)
+  await said(page, /不确定是否成功/)
   await restart()
   await form.save.click()
   await said(page, '保存成功！')

@@ -88,7 +88,7 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   await page.getByRole('option', { name: '工程师', exact: true }).click()
   server.fail('examiner/update', { silent: true, times: 1 })
   await button(page, '保存').click()
-  await expect(page.getByText(/不确定是否已保存/)).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   const taken = { code: 400, success: false, data: null, msg: '此手机号已被其他账户使用' }
   server.fail('examiner/update', { json: taken, times: 1 })
   await button(page, '保存').click()

@@ -38,7 +38,7 @@ test('a danger is reported for a point out of the list; sent twice it is there o
     await route.abort()
   })
   await submit()
-  await expect(page.getByText(/不确定是否已保存/)).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await page.unroute(/DANGECASEINFOApi\/SaveForm/)
   await submit()
   await expect(top(page).getByText('河堤裂缝')).toBeVisible()

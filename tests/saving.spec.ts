@@ -364,7 +364,7 @@ test('a save that is tapped while the form still moves to the phone is kept ther
   await form.save.click()
   const stored = () => localRows(page, 'select VILLAGE from tbl_landslip_history')
   await expect.poll(stored).toEqual([{ VILLAGE: '白果村' }])
-  await expect(page.getByText(/不确定是否已保存/)).toHaveCount(0)
+  await expect(page.getByText(/不确定是否成功/)).toHaveCount(0)
 })
 
 test('a check on site goes on on the phone when the network goes', async ({ page, app, server }) => {

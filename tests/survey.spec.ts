@@ -338,7 +338,7 @@ test('a draft and its photos go over from the network to the phone and back', as
     await route.abort()
   })
   await save(page).click()
-  await expect(page.getByText(/不确定是否已保存/)).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await page.unroute(/SaveBySH/)
   await restart(1)
   await resume()

@@ -6,7 +6,7 @@ import { handIn, refusedOnes, sendOwed } from './handIn'
 /** The network goes with this call: before it arrives, or before its answer does. */
 let lost: [call: string, 'before' | 'after'] | undefined
 let isDown = false
-const server = { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '' }
+const server = { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '', decisions: 0 }
 let person = 'a'
 
 const hear = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
@@ -23,7 +23,12 @@ vi.mock('@/common/script/user', () => ({
     getTaskDataSet: hear('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
   },
 }))
-vi.mock('./hazardApi', () => ({ hazardApi: { getBuzinesGuid: hear('flow', () => ({ type: server.approvals && 1 })) } }))
+vi.mock('./hazardApi', () => ({
+  hazardApi: {
+    getBuzinesGuid: hear('flow', () => ({ type: server.approvals && 1 })),
+    GetFlowList: hear('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
+  },
+}))
 vi.mock('./screenApi', () => ({
   screenApi: {
     GetFormData: hear('declaration', () => ({ AUDITSTATUS: server.AUDITSTATUS, DISASTERUNITNAME: '滑坡' })),
@@ -42,7 +47,7 @@ vi.mock('@/common/script/session', () => ({
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  Object.assign(server, { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '' })
+  Object.assign(server, { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '', decisions: 0 })
   ;[lost, isDown, person] = [undefined, false, 'a']
   await kept.clear('')
 })
@@ -85,6 +90,17 @@ test.each([
   person = who
   await later()
   expect(server.approvals).toBe(approvals)
+})
+
+test('a declaration that went in unheard and was refused by its approval is not sent a second time', async () => {
+  lost = ['commit', 'after']
+  await handIn('r', 'd')
+  Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
+  await later()
+  expect(server.approvals).toBe(1)
+  // Whoever hands it in now knows of the refusal.
+  expect(await handIn('r', 'd')).toEqual({ ok: true })
+  expect(server.approvals).toBe(2)
 })
 
 test('a refused declaration waits for its person', async () => {

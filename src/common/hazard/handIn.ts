@@ -17,6 +17,8 @@ interface Owed {
   record: string
   declaration: string
   at: number
+  /** What the levels had decided when the declaration was last sent to them. */
+  decided?: string
   /** The server has refused the declaration, with this reason: its person is asked before it is sent again. */
   refused?: string
 }
@@ -26,6 +28,7 @@ export type HandedIn =
   | { ok: false; message: string; silence?: 'unsent' | 'sent'; /** Said by itself. */ alone?: true }
 
 const FOLLOWS = '申请表会在有网络时自动送审。'
+const RETURNED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
 const UNSENT: HandedIn = { ok: false, message: '', silence: 'unsent' }
 const UNKNOWN: HandedIn = { ok: false, message: '', silence: 'sent' }
 /** `AUDITSTATUS` of what an approval or a check on site has refused. */
@@ -45,13 +48,23 @@ function inTurn<T>(act: () => Promise<T>): Promise<T> {
 }
 
 interface Stand {
-  /** 'open': the record is not in; 'taken': it is, and its declaration is owed; 'over': nothing is. */
-  stand: 'open' | 'taken' | 'over'
+  /**
+   * 'open': the record is not in; 'taken': it is, and its declaration is owed; 'over': nothing is; 'returned': the
+   * declaration went in without an answer, and its approval has refused it since.
+   */
+  stand: 'open' | 'taken' | 'over' | 'returned'
   /** The point, as it was declared. */
   name?: string
 }
+/** What was decided on a declaration, in all its approvals, as text. Nothing: no answer. */
+async function decisionsOn(declaration: string, as: string): Promise<string | undefined> {
+  const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
+  const found = await hazardApi.GetFlowList(query, 1, as)
+  return found && JSON.stringify(found.Result?.rows ?? [])
+}
+
 /** How far it has come. Nothing: no answer. */
-async function standOf({ record, declaration }: Owed, as: string): Promise<Stand | undefined> {
+async function standOf({ record, declaration, decided }: Owed, as: string): Promise<Stand | undefined> {
   const found = await user.GetDetail(as, record)
   if (!found?.Success) return undefined
   // Corrected since then: it declares something else, or nothing.
@@ -65,12 +78,18 @@ async function standOf({ record, declaration }: Owed, as: string): Promise<Stand
   // The set holds open tasks; some servers put the others in as well.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  // An approval that has refused it is the one before.
-  const isCommitted = accepted(flow) && !REFUSED.includes(String(AUDITSTATUS))
-  return { stand: isCommitted ? 'over' : 'taken', name }
+  if (!accepted(flow)) return { stand: 'taken', name }
+  if (!REFUSED.includes(String(AUDITSTATUS))) return { stand: 'over', name }
+  // The approval before has refused it, or the one that it was sent to: then something was decided since.
+  const now = decided && (await decisionsOn(declaration, as))
+  if (decided && !now) return undefined
+  return { stand: now === decided ? 'taken' : 'returned', name }
 }
 
 async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> {
+  const decided = await decisionsOn(owed.declaration, as)
+  if (decided === undefined) return { ok: true, left: FOLLOWS }
+  await kept.set(place, { ...owed, decided } satisfies Owed)
   const reply = await screenApi.CommitSH(as, owed.declaration)
   if (!reply) return { ok: true, left: FOLLOWS }
   if (accepted(reply)) {
@@ -85,9 +104,13 @@ async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> 
 async function send(record: string, declaration: string): Promise<HandedIn> {
   const [place, as] = [placeOf(record), token()]
   const owed: Owed = { record, declaration, at: Date.now() }
-  const before = declaration ? await kept.get(place) : undefined
-  const stand = before ? (await standOf(owed, as))?.stand : 'open'
+  const before = declaration ? await kept.get<Owed>(place) : undefined
+  const stand = before ? (await standOf({ ...before, ...owed }, as))?.stand : 'open'
   if (!stand) return UNSENT
+  if (stand === 'returned') {
+    await kept.remove(place)
+    return { ok: false, message: RETURNED, alone: true }
+  }
   if (stand === 'open') {
     if (declaration) await kept.set(place, owed)
     const sent = await screenApi.SubmitEntity(as, record)
@@ -132,8 +155,9 @@ async function takeUp(place: string): Promise<boolean> {
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
     return outcome.ok && !!outcome.left
   }
+  if (stand === 'returned') messages.toast(`“${name}”的${RETURNED}`)
   // One that has not arrived can be handed in again by its person.
-  const isOver = stand === 'over' || (stand === 'open' && Date.now() - owed.at > LATE)
+  const isOver = stand === 'over' || stand === 'returned' || (stand === 'open' && Date.now() - owed.at > LATE)
   if (isOver) await kept.remove(place)
   return !isOver
 }

@@ -14,7 +14,7 @@ export interface FormPageSettings {
   then?: (saved: Saved) => unknown
 }
 
-const NOBODY_KNOWS = '没有收到服务器的答复，不确定是否已保存。请稍后重试，不会重复保存。'
+const NOBODY_KNOWS = '没有收到服务器的答复，不确定是否成功。请稍后重试，不会重复提交。'
 
 /** What is said of a save that did not succeed. Without an answer nobody has refused it. */
 export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveWords = {}): string {

@@ -126,20 +126,17 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
   }
 
   async function goOnWith(last: Draft | undefined) {
-    if (last) {
-      const restores = await asksToRestore(page)
-      // The page closed before the person answered: the draft stays as it is, for the next time.
-      if (restores === undefined) return
-      draft!.begin()
-      if (restores) {
-        form.restore(last.fields, last.achieved, last.first)
-        awaited = last.files ?? []
-        keeping = true
-        await nextTick()
-        await resumeFiles(awaited)
-      } else await forget(last)
-    }
+    const restores = last && (await asksToRestore(page))
+    // The page closed before the person answered: the draft stays as it is, for the next time.
+    if (last && restores === undefined) return
     draft?.begin()
+    if (last && restores) {
+      form.restore(last.fields, last.achieved, last.first)
+      awaited = last.files ?? []
+      keeping = true
+      await nextTick()
+      await resumeFiles(awaited)
+    } else if (last) await forget(last)
     keeping = true
     keepDraft()
   }
