@@ -371,6 +371,27 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   expect(check).toMatchObject({ HCYJ: '位置不对', HCZT: '3' })
 })
 
+test("without a network a patrol is saved without the survey that isn't on the phone, and its tab says so", async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/dataCollection')
+  await expect(page.getByRole('listitem').first()).toBeVisible()
+  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '调查表').click()
+  const survey = form.form.getByRole('tabpanel', { name: '调查表' })
+  await expect(survey.getByText(/这个灾害点的调查表不在手机上/)).toBeVisible()
+  await form.save.click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
+  expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
+})
+
 test('what a patrol changes of the survey without a network comes with its declaration', async ({
   page,
   app,
