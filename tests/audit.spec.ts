@@ -96,16 +96,11 @@ test('a declaration is judged by its records and decided once, also when the ans
   // Who was asked to check finds it among his work, and later among what he has done.
   const check = server.store.rows('HC').at(-1)!
   await app.signIn('field')
-  await app.open('pages/application/onCheck/examine/examine', {
-    sjly: check.SJLYID,
-    origin: check.SJLY,
-    type: check.DISASTERTYPE,
-    UNIFIEDCODE: check.UNIFIEDCODE,
-    GUID: check.GUID,
-    HCYJ: '',
-    UPDATETYPE: check.UPDATETYPE,
-    DISASTERNAME: check.DISASTERUNITNAME,
-  })
+  await app.open('pages/application/onCheck/onCheck')
+  const tasks = page.frameLocator('.webview iframe')
+  await tasks.getByRole('searchbox').fill(check.DISASTERUNITNAME)
+  await page.keyboard.press('Enter')
+  await tasks.getByRole('listitem').filter({ hasText: '速报' }).getByRole('button', { name: '详情' }).click()
   await tab(page, '核查').click()
   await top(page).getByText('不通过', { exact: true }).click()
   await top(page).locator('textarea').fill('位置不符')

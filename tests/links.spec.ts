@@ -46,3 +46,36 @@ test('a link does not sign up with a profile of its own: the person fills it in 
   await expect(page.getByText(face.name)).toBeVisible()
   expect(server.calls('submitTrainSignup')).toEqual([])
 })
+
+test('a link neither shows a decision that nobody made, nor lets one be made beside another record', async ({
+  page,
+  app,
+  server,
+}) => {
+  const item = server.store.rows('AUDITINFO').find(({ STATUS, LEVEL }) => STATUS === '3' && LEVEL === 3)!
+  const other = server.store.rows('AUDITINFO').find(({ UNIFIEDCODE }) => UNIFIEDCODE !== item.UNIFIEDCODE)!
+  const { GUID } = item
+  const submit = page.getByRole('button', { name: '提交', exact: true })
+  await app.signIn('county')
+
+  const told = '请立即撤离，联系 13999999999'
+  await app.open('pages/user/ShenPi/ShenPi', { GUID, type: item.SJLY, status: 2, reason: told })
+  await expect(page.getByText('审核结果')).toBeVisible()
+  await expect(page.getByText(told)).toHaveCount(0)
+  await expect(page.getByText('审核通过')).toHaveCount(0)
+  await expect(submit).toHaveCount(0)
+
+  await app.open('pages/user/ShenPiDetail/ShenPiDetail', {
+    item: JSON.stringify({ ...item, SHRESULT: '1', LOCATION: told }),
+  })
+  await expect(page.getByText('暂无审核流程！')).toBeVisible()
+  await expect(page.getByText(told)).toHaveCount(0)
+
+  const { SJLYID: sjly, SJLY: origin, DISASTERTYPE: type, UNIFIEDCODE } = other
+  await app.open('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
+    ...{ sjly, origin, type, UNIFIEDCODE, GUID, SHYJ: '' },
+  })
+  await page.getByRole('tab', { name: '审批', exact: true }).click()
+  await expect(page.getByText('审核结果')).toBeVisible()
+  await expect(submit).toHaveCount(0)
+})
