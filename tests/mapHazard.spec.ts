@@ -216,7 +216,7 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
     { times: 1 },
   )
   await button(page, '结束').click()
-  await expect(page.getByText('记录失败！')).toBeVisible()
+  await expect(page.getByText('记录失败！轨迹已保留在本机')).toBeVisible()
 
   await button(page, '轨迹').click()
   await button(page, '开始').click()

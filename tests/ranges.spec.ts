@@ -285,6 +285,10 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
 
   // Until it is uploaded its person sees what he has drawn, not what the server has.
   await page.unroute(gone)
+  await app.signIn('county')
+  await app.open(PROJECTS)
+  const other = await toRanges(page)
+  await expect.poll(() => drawn(other)).toBe(1)
   await app.signIn('field')
   await app.open('pages/user/offlineData/offlineData')
   await expect(top(page).getByRole('article')).toContainText('灾害体范围')

@@ -1,9 +1,9 @@
 /* Ranges that were drawn on this phone and have not gone up. */
+import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { notInStep } from './beside'
 import { isUntouched, watchChanges } from './downloaded'
-import { othersOnPhone } from './waiting'
 
 const RANGES = 'tbl_spatialinfo_history'
 
@@ -19,8 +19,8 @@ export interface DrawnRange {
   place: { LONGITUDE?: string; LATITUDE?: string }
   /** The point is on the phone too. */
   listed: boolean
-  /** Name of somebody else who drew it. */
-  author?: string
+  /** Drawn by who is signed in. */
+  isOwn: boolean
 }
 
 /** Of one point, or of all. */
@@ -32,11 +32,10 @@ export async function drawnHere(code = ''): Promise<DrawnRange[]> {
       from ${RANGES} t where ? in ('', t.SUBCODE) and ${notInStep} and not ${isUntouched(RANGES)} order by t.id desc`,
     values: [code],
   })
-  const other = await othersOnPhone()
   return (found.ok ? found.rows : []).map((row: Row) => ({
     ...(row as DrawnRange),
     place: JSON.parse(row.place ?? '{}'),
     listed: Boolean(row.listed),
-    author: other(null, row.UPDATEUSER)?.name,
+    isOwn: !row.UPDATEUSER || row.UPDATEUSER === session.userId(),
   }))
 }

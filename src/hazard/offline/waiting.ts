@@ -28,7 +28,7 @@ const beside = (what: string) => `(select json from local_extra where tbl = '${w
 const writer = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
 
 /** Tells who wrote a row, when it was somebody else than who is signed in. */
-export async function othersOnPhone() {
+async function othersOnPhone() {
   // The table comes with the first person who may work without a network.
   const ran = await database.run({ sql: 'select userID as id, username as name from user' })
   const known = ran.ok ? (ran.rows as Person[]) : []

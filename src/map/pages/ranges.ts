@@ -165,7 +165,7 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
     async save(layer, BOUNDARY, record, tried) {
       const row = {
         ...rowOf(h, layer, BOUNDARY),
-        UPDATEUSER: h.userInfo.userID,
+        UPDATEUSER: h.userInfo.userID || h.userInfo.userId,
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
       }
