@@ -1,12 +1,20 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import { handIn, refusedOnes, sendOwed } from './handIn'
+import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
 
 /** The network goes with this call: before it arrives, or before its answer does. */
 let lost: [call: string, 'before' | 'after'] | undefined
 let isDown = false
-const server = { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '', decisions: 0 }
+const server = {
+  ISYHDCHANGE: '2',
+  DECLAREGUID: 'd',
+  STATUS: '待巡查',
+  AUDITSTATUS: '0',
+  approvals: 0,
+  refuses: '',
+  decisions: 0,
+}
 let person = 'a'
 
 const hear = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
@@ -19,7 +27,7 @@ async function reply(call: string, act: () => object) {
 }
 vi.mock('@/common/script/user', () => ({
   user: {
-    GetDetail: hear('record', () => ({ TASKGUID: 't', DECLAREGUID: server.DECLAREGUID })),
+    GetDetail: hear('record', () => ({ ...server, TASKGUID: 't' })),
     getTaskDataSet: hear('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
   },
 }))
@@ -47,7 +55,15 @@ vi.mock('@/common/script/session', () => ({
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  Object.assign(server, { DECLAREGUID: 'd', STATUS: '待巡查', AUDITSTATUS: '0', approvals: 0, refuses: '', decisions: 0 })
+  Object.assign(server, {
+    ISYHDCHANGE: '2',
+    DECLAREGUID: 'd',
+    STATUS: '待巡查',
+    AUDITSTATUS: '0',
+    approvals: 0,
+    refuses: '',
+    decisions: 0,
+  })
   ;[lost, isDown, person] = [undefined, false, 'a']
   await kept.clear('')
 })
@@ -112,4 +128,16 @@ test('a refused declaration waits for its person', async () => {
   expect(await refusedOnes()).toMatchObject([{ record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' }])
   expect(await handIn('r', 'd')).toEqual({ ok: true })
   expect(await refusedOnes()).toEqual([])
+})
+
+test.each([
+  ['a change', '2', 'd', true, 1],
+  ['a new point, of which nothing was asked', '0', 'd', true, 1],
+  ['no change, though something was declared before', '1', 'd', true, 0],
+  ['no change', '1', '', true, 0],
+  ['a change that nobody has declared yet', '2', '', false, 0],
+])('from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
+  Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
+  expect(await handInRecord('r')).toMatchObject({ ok })
+  expect(server.approvals).toBe(approvals)
 })

@@ -2,7 +2,7 @@
  * A patrol goes in, and then what it declares of its point goes to its approval. Nobody can send the second once the
  * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
  */
-import { isDeclared, UNDECLARED } from '@/core/review'
+import { isDeclared, UNCHANGED, UNDECLARED } from '@/core/review'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { hazardApi } from './hazardApi'
@@ -138,9 +138,11 @@ export async function handInRecord(record: string): Promise<HandedIn> {
   if (!found) return UNSENT
   if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
   const { ISYHDCHANGE, DECLAREGUID } = found.Result
-  if (!isDeclared(ISYHDCHANGE)) return handIn(record, '')
+  // The patrol of a new point declares it without such an answer.
+  const declaration = String(ISYHDCHANGE) === UNCHANGED ? '' : String(DECLAREGUID ?? '')
   // Its task would be done, and nobody could declare anything for it any more.
-  return DECLAREGUID ? handIn(record, String(DECLAREGUID)) : { ok: false, message: UNDECLARED, alone: true }
+  if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
+  return handIn(record, declaration)
 }
 
 // ---- what is left from earlier

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest'
+import type { Row } from '@/platform/types'
 import { patrolToSave } from './patrolStore'
 
 const came = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
@@ -9,6 +10,13 @@ test.each([
   ['another answer with a declaration of its own', { ...came, ISYHDCHANGE: '2' }, 'change', 'change'],
   ['a colleague has answered and declared anew', { ISYHDCHANGE: 2, DECLAREGUID: 'theirs' }, '', 'theirs'],
   ['no change declares nothing', { ...came, ISYHDCHANGE: '1' }, 'change', ''],
-])('%s', (_, record, declared, DECLAREGUID) => {
-  expect(patrolToSave(record, () => declared, came)).toEqual({ ISYHDCHANGE: Number(record.ISYHDCHANGE), DECLAREGUID })
+  [
+    'a new point stays declared',
+    { ISYHDCHANGE: '2', DECLAREGUID: 'new' },
+    '',
+    'new',
+    { DECLAREGUID: 'new', ISYHDCHANGE: '0' },
+  ],
+])('%s', (_, record, declared, DECLAREGUID, opened: Row = came) => {
+  expect(patrolToSave(record, () => declared, opened)).toEqual({ ISYHDCHANGE: Number(record.ISYHDCHANGE), DECLAREGUID })
 })

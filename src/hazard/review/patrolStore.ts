@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
+import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import {
@@ -33,6 +33,7 @@ export interface PatrolKeys {
 
 const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
+const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === text(value))
 
 /**
  * As the server takes it: the answer is a number, and without a change there is no declaration. One that was filed with
@@ -40,9 +41,11 @@ const text = (value: unknown) => String(value ?? '')
  */
 export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid'], came: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
-  if (!patrolAnswers.some(({ key }) => key === answer)) return record
+  if (!isAnswer(answer)) return record
   const there = text(record.DECLAREGUID)
-  const fits = answer === text(came.ISYHDCHANGE) || there !== text(came.DECLAREGUID)
+  // A new point is declared as a change, before anybody has answered.
+  const before = isAnswer(came.ISYHDCHANGE) ? text(came.ISYHDCHANGE) : CHANGED
+  const fits = answer === before || there !== text(came.DECLAREGUID)
   const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (fits ? there : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
