@@ -271,6 +271,9 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   await row('DISASTERLEVEL').click()
   await page.getByRole('option', { name: '小型', exact: true }).click()
   for (const field of ['WXHS', 'THREATENPEOPLE', 'THREATENASSETS']) await row(field).locator('input').fill('7')
+  const typed = { orzLongitude: [103, 36, 0], orzLatitude: [31, 6, 0] }
+  for (const [field, parts] of Object.entries(typed))
+    for (const [at, part] of parts.entries()) await row(field).locator('input').nth(at).fill(String(part))
   await form.save.click()
   // The survey has all that the declaration has told it; the rest is asked for.
   await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
@@ -296,7 +299,13 @@ test('a point that nobody has known: patrol and declaration in one call, then it
     'LANDSLIP_HISTORY/SaveWithSH',
   ])
   const declaration = find(server, 'DECLARE', 'DISASTERUNITNAME', '新滑坡')
-  expect(declaration).toMatchObject({ PROJECTGUID: 'p1', DISASTERLEVEL: 'D', THREATENASSETS: '7' })
+  expect(declaration).toMatchObject({
+    PROJECTGUID: 'p1',
+    DISASTERLEVEL: 'D',
+    THREATENASSETS: '7',
+    LONGITUDE: '103.600000',
+    LATITUDE: '31.100000',
+  })
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declaration.GUID)).toMatchObject({ XCINFO: '裂缝加宽' })
   expect(server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === declaration.GUID)).toMatchObject([
     { DISASTERUNITNAME: '新滑坡', THREATENPEOPLE: '7', UNIFIEDCODE: '510181019001' },

@@ -9,7 +9,7 @@ import type { Row } from '@/platform/types'
 import { answered, apart, sideBySide, type FormStore } from '@/record/form/store'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declaration'
-import { D_to_DFM, DFM_to_YSJWD } from './degrees'
+import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
 
 export interface DeclaredPoint {
   UNIFIEDCODE: string
@@ -59,9 +59,19 @@ export function onMap(found: Row): Row {
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
 
+/** Where a point stands that nobody has placed yet. */
+const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
+/** A new point lies where its typed degrees say, unless it was picked on the map. */
+function placeTyped(record: Row): Row {
+  if (nowhere().join() !== [record.LONGITUDE, record.LATITUDE].join()) return {}
+  const [x, y] = [DFM_to_D(apart(record, 'orzLongitude')), DFM_to_D(apart(record, 'orzLatitude'))]
+  return x && y ? positioned(x, y) : {}
+}
+
 /** As the server takes it. */
 export function declarationToSave(record: Row): Row {
-  const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
+  const fields = Object.entries({ ...record, ...placeTyped(record) })
+  const body = Object.fromEntries(fields.filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
 const withDegrees = (record: Row): Row => ({
@@ -93,7 +103,7 @@ export function declarationStore(
         return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID }
       }
       if (!UNIFIEDCODE) {
-        const [LONGITUDE, LATITUDE] = systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
+        const [LONGITUDE, LATITUDE] = nowhere()
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
         return fresh(id, record, table.leads ? '' : table.declares)
       }

@@ -13,3 +13,10 @@ export function D_to_DFM(value: unknown): Dms | undefined {
 }
 
 export const DFM_to_YSJWD = ({ degree, minute, second }: Dms): string => `${degree}°${minute}′${second}″`
+
+/** Nothing while a part is missing or no number. */
+export function DFM_to_D(typed: { [part in keyof Dms]?: unknown }): string | undefined {
+  const parts = [typed.degree, typed.minute, typed.second].map((part) => parseFloat(String(part)))
+  const [degree = 0, minute = 0, second = 0] = parts
+  return parts.some(Number.isNaN) ? undefined : (degree + minute / 60 + second / 3600).toFixed(6)
+}
