@@ -215,6 +215,27 @@ test('large pictures shrink, and the viewer closes with the back key', async ({ 
   await expect(page.getByText('2 / 2')).toBeHidden()
 })
 
+test('a photo of a server that cannot be made smaller is drawn as it is', async ({ page, server }) => {
+  // Of another origin, which shows pictures and hands out no data.
+  await page.route('https://elsewhere.example/**', (route) =>
+    route.fulfill({
+      headers: { 'content-type': 'image/svg+xml', 'access-control-allow-origin': 'https://another.example' },
+      body: '<svg xmlns="http://www.w3.org/2000/svg" width="900" height="9"/>',
+    }),
+  )
+  server.fail('/gone.jpg', { status: 404 })
+  server.fail('/odd.jpg', { json: { message: 'no picture' } })
+  const given = ['https://elsewhere.example/1.svg', `${server.origin}/gone.jpg`, `${server.origin}/odd.jpg`]
+  const small = (address: string) => page.evaluate((address) => files.small(address), address)
+  for (const address of given) expect(await small(address)).toBe(address)
+  // A light one is kept all the same, and is there without a network.
+  const drawing = `${server.origin}/static/img/banner.svg`
+  const kept = await small(drawing)
+  expect(kept).toMatch(/^data:image/)
+  await page.context().setOffline(true)
+  expect(await small(drawing)).toBe(kept)
+})
+
 test('a picture in a list is a small copy: upright, of the newest file, gone with it', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     /** Its left half is black. `turned`: a camera held upright notes that in the file instead of turning the picture. */

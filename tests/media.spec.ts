@@ -130,10 +130,10 @@ test('what was taken in a form is bound to the record saved a moment later, and 
 
   await page.goto('about:blank')
   await page.goto(`${harness}#/m/form?id=rec-1&type=detail`)
-  const shown = group(page, '现场照片').locator('img[loading]')
+  const shown = group(page, '现场照片').locator('img[draggable]')
   await expect(shown).toHaveCount(2)
   const sides = () => shown.evaluateAll((all) => all.map((img) => (img as HTMLImageElement).naturalWidth))
-  await expect.poll(sides).toEqual([2048, 400])
+  await expect.poll(sides).toEqual([400, 400])
   await expect(group(page, '视频').getByText('滑坡.mp4')).toBeVisible()
 
   // View only: nothing to add, nothing to delete.
@@ -195,7 +195,7 @@ test('files that cannot be taken are named, the others stay', async ({ page, ser
   const good = await photo(page, '一.JPG')
   await pick(page, photos, album, [good, { name: 'x.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF') }, good])
   await says(page, '请选择图片')
-  await expect(photos.locator('img[loading]')).toHaveCount(1)
+  await expect(photos.locator('img[draggable]')).toHaveCount(1)
   await pick(page, photos, album, [{ name: '空.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(0) }])
   await says(page, '文件是空的，请重新选择：空.jpg')
   await pick(page, group(page, '视频'), [], [{ ...film, buffer: Buffer.alloc(300_000, 1) }])
@@ -210,9 +210,9 @@ test('a long press offers to delete; a record key that comes late keeps what wai
   await expect(photos.locator('.veil')).toHaveCount(0)
   await press(page, '换记录')
   await expect.poll(() => server.calls('GetNodeANDFilebyMark').length).toBe(2)
-  await expect(photos.locator('img[loading]')).toHaveCount(2)
+  await expect(photos.locator('img[draggable]')).toHaveCount(2)
 
-  await hold(page, photos.locator('img[loading]').first(), badge(page))
+  await hold(page, photos.locator('img[draggable]').first(), badge(page))
   server.fail('removeFileimginfo', { status: 500, times: 1 })
   await press(page, '删除')
   await says(page, '确定要删除吗？')
@@ -244,7 +244,7 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   await expect(page.getByText('裂缝.jpg')).toHaveCount(0)
 
   await open('haz-1')
-  const shown = group(page, '照片').locator('img[loading]')
+  const shown = group(page, '照片').locator('img[draggable]')
   await expect(shown).toHaveCount(2)
   await expect(shown.first()).toHaveJSProperty('naturalWidth', 400)
   await hold(page, shown.first(), badge(page))
@@ -267,7 +267,7 @@ test('files picked before a record exists are sent for it; a recording goes up a
   const all = tab(page)
   await pick(page, all, ['图片', ...album], [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
   await says(page, '2 个文件')
-  await hold(page, all.locator('img[loading]').first(), badge(page))
+  await hold(page, all.locator('img[draggable]').first(), badge(page))
   await press(page, '删除')
   await press(page, '确定')
   await says(page, '1 个文件')
@@ -321,4 +321,47 @@ test('the stored files of a record: nothing without any, new ones on demand, gon
     await expect(files).toHaveCount(left)
   }
   expect(server.store.rows('mediaBinding')).toMatchObject([{ guid: 'link-a' }])
+})
+
+test('photos of the server are drawn small: fetched once, when they come into sight, and one at a time', async ({
+  page,
+  server,
+}) => {
+  await page.goto(`${harness}#/m/list`)
+  const { buffer } = await photo(page, '全景.jpg', 2000, 1500)
+  for (let n = 0; n < 60; n++) {
+    const file = { guid: `${n}`, name: `${n}.jpg`, node: '', path: `${n}.jpg`, type: 'image/jpeg', data: buffer, at: 0 }
+    server.store.rows('mediaFile').push(file)
+    server.store.rows('mediaBinding').push({ guid: `link-${n}`, file: `${n}`, owner: 'point-1', node: '' })
+  }
+  let [underway, most] = [0, 0]
+  await page.route('**/mediadown/**', async (route) => {
+    most = Math.max(most, ++underway)
+    const response = await route.fetch().catch(() => undefined)
+    underway--
+    // The tile may have left meanwhile.
+    if (response) await route.fulfill({ response }).catch(() => undefined)
+  })
+  const open = async () => {
+    await page.goto('about:blank')
+    await page.goto(`${harness}#/m/stored?guid=point-1`)
+  }
+  const pictures = page.locator('.tile img')
+  const last = pictures.last()
+
+  await open()
+  await expect(pictures.first()).toHaveJSProperty('naturalWidth', 400)
+  await last.scrollIntoViewIfNeeded()
+  await expect(last).toHaveJSProperty('naturalWidth', 400)
+  expect(most).toBe(1)
+  const asked = server.calls('mediadown').map(({ path }) => path)
+  expect(new Set(asked).size).toBe(asked.length)
+  // Those between were passed by.
+  expect(asked.length).toBeLessThan(60)
+
+  server.fail('mediadown', { status: 500 })
+  await open()
+  await expect(pictures.first()).toHaveJSProperty('naturalWidth', 400)
+  await last.scrollIntoViewIfNeeded()
+  await expect(last).toHaveJSProperty('naturalWidth', 400)
 })

@@ -158,6 +158,8 @@ test('signing out takes along what opens a session and what was put on the phone
   await app.open('pages/application/consultation/conversationDetail', demo)
   await top(page).getByRole('log').getByRole('button', { name: '青龙嘴滑坡剖面.pdf' }).click()
   await expect.poll(async () => (await filesOn(page)).filter((path) => path.endsWith('.pdf'))).toHaveLength(1)
+  // A small copy of a photo that lies on the server.
+  await page.evaluate(async () => (await caches.open('photos')).put('/裂缝.jpg', new Response('')))
   const waiting = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
   await putFiles(page, [...waiting, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
   await app.open('pages/index', { data: 4 })
@@ -166,6 +168,7 @@ test('signing out takes along what opens a session and what was put on the phone
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'refresh_token')).toBe('')
   await expect.poll(async () => (await filesOn(page)).filter((path) => /pdf|png/.test(path))).toEqual(waiting.sort())
+  await expect.poll(() => page.evaluate(() => caches.has('photos'))).toBe(false)
 })
 
 test('the address book finds people by name', async ({ page, app }) => {

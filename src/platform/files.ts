@@ -1,6 +1,7 @@
 import { demand, directory, extensionFor, extensionOf, placeOf, shownAs, typeOf } from './files/folders'
 import { showPreview } from './files/preview'
 import { shrink } from './files/shrink'
+import { smallOfServed } from './files/served'
 import { forgetSmall, removeSmall, smallOf } from './files/small'
 import { messages } from './messages'
 import type { Files, LocalFile, Reply } from './types'
@@ -165,8 +166,13 @@ function send(
   })
 }
 
-async function fetched(address: string, progress?: (percent: number) => void): Promise<Blob | undefined> {
+async function fetched(
+  address: string,
+  progress?: (percent: number) => void,
+  unwanted?: AbortSignal,
+): Promise<Blob | undefined> {
   const stop = new AbortController()
+  unwanted?.addEventListener('abort', () => stop.abort())
   let stalled = setTimeout(() => stop.abort(), STALLED_MS)
   try {
     const reply = await fetch(address, { signal: stop.signal })
@@ -253,7 +259,10 @@ export const files: Files = {
   },
 
   url: (path) => url(path),
-  small: async (path) => (await smallOf(path, read)) || url(path),
+  async small(path, stop) {
+    if (placeOf(path)) return (await smallOf(path, read)) || url(path)
+    return /^(data|blob):/.test(path) ? path : smallOfServed(path, (at, stop) => fetched(at, undefined, stop), stop)
+  },
   async dataUrl(path) {
     const data = await read(path)
     if (!data) return ''

@@ -150,8 +150,11 @@ export interface Files {
   list(folder: string): Promise<string[]>
   remove(path: string): Promise<boolean>
   url(path: string): Promise<string>
-  /** Address of a picture as lists show it; only who looks at it takes the original. */
-  small(path: string): Promise<string>
+  /**
+   * A picture as lists show it, of a path or of an address; only who looks at it takes the original. `stop` ends a
+   * download that nobody waits for any more.
+   */
+  small(path: string, stop?: AbortSignal): Promise<string>
   dataUrl(path: string): Promise<string>
   compress(f: LocalFile, quality: number): Promise<LocalFile>
   preview(addresses: string[], start?: number): void

@@ -1,11 +1,13 @@
 /* Thirty photos of a phone's camera on one page: a cheap phone closes an app that takes too much memory. */
-import { readFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import type { Measure } from './bench'
 
-const ROUNDS = 5
+const PHOTOS = 30
 const AT_ONCE = 6
 
 /** What all processes of the browser hold, pages that they share counted once. Linux tells it. */
@@ -30,55 +32,81 @@ const photos: Measure = async ({ server, open, report }) => {
     return canvas.toDataURL('image/jpeg').split(',')[1]!
   })
   await taken.close()
+  const data = Buffer.from(photo, 'base64')
 
-  const { page } = await open()
-  const session = await openSession(server.origin, 'diaocha', demoPassword, '')
-  await page.addInitScript((session) => {
-    for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
-  }, session)
-  const show = async (record: string) => {
-    await page.goto('about:blank')
-    await page.goto(`${server.origin}/tests/harness/media.html#/m/offline?id=${record}`)
+  // A phone of its own for each: what the first leaves behind would be counted for the second.
+  const phone = async () => {
+    const { page, context } = await open()
+    // All of them are in sight.
+    await page.setViewportSize({ width: 360, height: 1600 })
+    const session = await openSession(server.origin, 'diaocha', demoPassword, '')
+    await page.addInitScript((session) => {
+      for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
+    }, session)
+    const show = async (address: string) => {
+      await page.goto('about:blank')
+      await page.goto(`${server.origin}/tests/harness/media.html#/m/${address}`)
+    }
+    await show('offline?id=empty')
     await page.getByRole('heading', { name: '照片' }).waitFor()
     await page.waitForTimeout(3000)
-  }
-  await show('empty')
-  const before = await megabytes(page)
+    const before = await megabytes(page)
 
-  await show('full')
-  const group = page.locator('.page section', { has: page.getByRole('heading', { name: '照片' }) })
-  const pictures = group.locator('img[loading]')
-  for (let round = 1; round <= ROUNDS; round++) {
-    await group.getByRole('button', { name: '添加文件' }).click()
-    const chooser = page.waitForEvent('filechooser')
-    await page.getByText('从相册选择').click()
-    const file = { name: '现场.jpg', mimeType: 'image/jpeg', buffer: Buffer.from(photo, 'base64') }
-    await (await chooser).setFiles(Array(AT_ONCE).fill(file))
-    await pictures.nth(round * AT_ONCE - 1).waitFor()
+    const measure = async (what: string, work: () => Promise<unknown>) => {
+      let [most, over] = [0, false]
+      const watched = (async () => {
+        while (!over) {
+          most = Math.max(most, await megabytes(page))
+          await page.waitForTimeout(100)
+        }
+      })()
+      await work()
+      await page.waitForFunction(
+        (count) =>
+          [...document.querySelectorAll<HTMLImageElement>('.tile img[draggable]')].filter((image) => image.naturalWidth)
+            .length === count,
+        PHOTOS,
+      )
+      await page.waitForTimeout(1000)
+      over = true
+      await watched
+      report(`${PHOTOS} photos ${what}: at most beyond the empty page`, most - before, 'MB', 100)
+      report('  and when they are drawn', (await megabytes(page)) - before, 'MB', 100)
+    }
+    return { page, context, show, measure }
   }
-  const drawn = () =>
-    page.waitForFunction(
-      (count) =>
-        [...document.querySelectorAll<HTMLImageElement>('img[loading]')].filter((image) => image.naturalWidth)
-          .length === count,
-      ROUNDS * AT_ONCE,
-    )
-  // Below the edge of the screen they wait until they are scrolled to.
-  await pictures.evaluateAll((all) => all.forEach((image) => image.setAttribute('loading', 'eager')))
-  await drawn()
-  await page.waitForTimeout(1000)
-  report(
-    `${ROUNDS * AT_ONCE} photos just taken: memory beyond the empty page`,
-    (await megabytes(page)) - before,
-    'MB',
-    100,
-  )
 
-  await show('full')
-  await pictures.evaluateAll((all) => all.forEach((image) => image.setAttribute('loading', 'eager')))
-  await drawn()
-  await page.waitForTimeout(1000)
-  report('the same page opened again', (await megabytes(page)) - before, 'MB', 100)
+  // Files as a camera leaves them: what the test hands over by itself would be counted as the app's.
+  const folder = mkdtempSync(join(tmpdir(), 'photos-'))
+  const taking = Array.from({ length: AT_ONCE }, (_, n) => join(folder, `${n}.jpg`))
+  for (const path of taking) writeFileSync(path, data)
+  const { page, context, show, measure } = await phone()
+  await measure('just taken', async () => {
+    await show('offline?id=full')
+    const group = page.locator('.page section', { has: page.getByRole('heading', { name: '照片' }) })
+    for (let there = AT_ONCE; there <= PHOTOS; there += AT_ONCE) {
+      await group.getByRole('button', { name: '添加文件' }).click()
+      const chooser = page.waitForEvent('filechooser')
+      await page.getByText('从相册选择').click()
+      await (await chooser).setFiles(taking)
+      await page
+        .locator('.tile img[draggable]')
+        .nth(there - 1)
+        .waitFor()
+    }
+  })
+  rmSync(folder, { recursive: true })
+  await measure('of the phone again', () => show('offline?id=full'))
+  await context.close()
+
+  for (let n = 0; n < PHOTOS; n++) {
+    const [guid, path] = [`photo-${n}`, `${n}.jpg`]
+    server.store.rows('mediaFile').push({ guid, name: path, node: '', path, type: 'image/jpeg', data, at: 0 })
+    server.store.rows('mediaBinding').push({ guid: `link-${n}`, file: guid, owner: 'full', node: '' })
+  }
+  const other = await phone()
+  await other.measure('of the server', () => other.show('stored?guid=full'))
+  await other.measure('of the server again', () => other.show('stored?guid=full'))
 }
 
 export default photos

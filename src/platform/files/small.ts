@@ -16,6 +16,11 @@ interface Copy {
 const copies = new Map<string, Copy>()
 /** One after the other: a phone has not the memory to open thirty originals at once. */
 let turn: Promise<unknown> = Promise.resolve()
+export function smallCopy(original: Blob, wanted = () => true): Promise<Blob | undefined> {
+  const made = turn.then(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
+  turn = made.catch(() => undefined)
+  return made
+}
 
 async function stored(path: string, since: number): Promise<Blob | undefined> {
   const { folder, name } = placeOf(path)!
@@ -48,9 +53,7 @@ export function smallOf(path: string, read: (path: string) => Promise<File | und
     const lasts = path.startsWith('_doc/')
     const before = lasts ? await stored(path, original.lastModified) : undefined
     if (before) return before
-    const made = turn.then(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
-    turn = made.catch(() => undefined)
-    const small = await made
+    const small = await smallCopy(original, wanted)
     // A full phone shows it all the same, and makes it again next time.
     if (small && lasts && wanted()) await store(path, small).catch(() => undefined)
     // Removed meanwhile.
