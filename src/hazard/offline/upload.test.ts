@@ -33,7 +33,8 @@ vi.mock('@/common/hazard/rangeApi', () => ({
     SaveFormSH: async (_: string, key: string, range: Row) => {
       const old = there.ranges.find(({ GUID }) => GUID === key)
       if (old) Object.assign(old, range)
-      else there.ranges.push({ ...range, GUID: 'given' })
+      // Some servers say so too when there is nothing to change.
+      else if (!key) there.ranges.push({ ...range, GUID: 'given' })
       return savedAs(key || 'given')
     },
   },
@@ -153,6 +154,12 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8]', ISUPLOAD = '3'` })
   await upload(choose('both'))
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,7]' }])
+
+  // Deleted there, and drawn on here: nothing of it is lost.
+  there.ranges = []
+  await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8,9]', ISUPLOAD = '3'` })
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,9]' }])
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 })
 

@@ -65,10 +65,11 @@ export default {
     const key = known ? textOf(own[keyName]) : ''
     // An earlier try may have got there, and more was drawn since.
     const sent = [own.BOUNDARY, came?.BOUNDARY]
-    const record = await stored(own, (one) => (key ? textOf(one[keyName]) === key : sent.includes(one.BOUNDARY)))
-    // What names the range and its point is spelled otherwise there.
-    const there = record && { ...own, BOUNDARY: record.BOUNDARY }
-    return { key: key || textOf(record?.[keyName] ?? ''), record: there }
+    const record =
+      (key && (await stored(own, (one) => textOf(one[keyName]) === key))) ||
+      (await stored(own, (one) => sent.includes(one.BOUNDARY)))
+    // What names the range and its point is spelled otherwise there. One that is gone is made anew.
+    return record ? { key: textOf(record[keyName]), record: { ...own, BOUNDARY: record.BOUNDARY } } : { key: '' }
   },
 
   async sends(key, record, { own }) {
