@@ -60,7 +60,7 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
     await page.getByRole('button', { name: '登录', exact: true }).click()
     const tabs = await files(page, tapped, await waitFor(page, '.menu-bar button'))
     // What the tabs are made of came while the password was typed.
-    expect(tabs.filter((name) => /home|kit|menu/.test(name))).toEqual([])
+    expect(tabs.filter((name) => /home|kit|login|menu/.test(name))).toEqual([])
     expect(tabs.length, tabs.join('\n')).toBeLessThanOrEqual(10)
   } finally {
     await server.close()
