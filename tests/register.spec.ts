@@ -64,7 +64,9 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
     await route.abort()
   })
   await checkFace(page)
-  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  // Also when the phone closes the app before the next try.
+  await page.reload()
   await checkFace(page)
   await expect(page.getByText('注册成功')).toBeVisible()
 
