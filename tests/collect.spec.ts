@@ -152,11 +152,11 @@ test('on the server: a project, a new point, and all that can be done with it', 
   expect(asked()).not.toHaveProperty('DISASTERLEVEL')
 
   const point = server.store.find('HAZARDBASICINFO', 'DISASTERNAME', '改名的滑坡')!
-  server.fail('DeleteEntity', { json: { Success: false, Result: null }, times: 1 })
+  server.fail('DeleteEntity', { json: { Success: false, Message: '没有权限', Result: null }, times: 1 })
   const remove = () => rows(page).first().getByRole('button', { name: '删除' }).click()
   await remove()
   await answer(page, '确定')
-  await expect(page.getByText('删除失败！')).toBeVisible()
+  await expect(page.getByText('删除失败！没有权限')).toBeVisible()
   await remove()
   await answer(page, '确定')
   await expect(page.getByText('删除成功！')).toBeVisible()

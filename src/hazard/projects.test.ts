@@ -12,13 +12,13 @@ it('knows without a network what an earlier build has kept, until the list was s
   const all = { PROJECTTYPE: '1', PROJECTNAME: '' }
   const node = (text: string) => ({ text, parentId: '1' })
   await kept.set('projects:1', [node('before')])
-  expect(await findProjects(all)).toEqual([node('before')])
+  expect((await findProjects(all))?.rows).toEqual([node('before')])
 
   session.mode = 'online'
   const reply = { Success: true, Result: { resultdata: { TreeNodes: [node('now')] } } }
   vi.mocked(screenApi.GetProjectTree).mockResolvedValue(reply as never)
   await findProjects(all)
   session.mode = 'offline'
-  await vi.waitFor(async () => expect(await findProjects(all)).toEqual([node('now')]))
+  await vi.waitFor(async () => expect((await findProjects(all))?.rows).toEqual([node('now')]))
   await vi.waitFor(async () => expect(await kept.keys('projects:')).toEqual(['projects:a:1']))
 })

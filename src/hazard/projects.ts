@@ -1,6 +1,8 @@
 /* Survey projects. The last lists seen are kept, so that points can be collected without a network. */
 import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
+import { refusalIn } from '@/common/script/request'
 import { session } from '@/common/script/session'
+import type { Listed } from '@/common/types'
 import { kept } from '@/platform/kept'
 
 export interface ProjectQuery {
@@ -12,21 +14,22 @@ const keyOf = (type: string) => `projects:${session.userId()}:${type}`
 /** Where earlier builds kept them. Whoever is without a network after an update still needs them. */
 const BEFORE = 'projects:'
 
+const whole = (rows: ProjectNode[]) => ({ rows, total: rows.length })
 /** Roots only head their lists. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
 
-export async function findProjects(query: ProjectQuery): Promise<ProjectNode[] | undefined> {
+export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectNode> | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
     const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? (await kept.get(BEFORE + PROJECTTYPE)) ?? []
-    return known.filter(({ text }) => text.includes(PROJECTNAME.trim()))
+    return whole(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
   }
   const reply = await screenApi.GetProjectTree(session.hazard().token ?? '', { ISYGJY: '0', ...query })
-  if (!reply?.Success) return undefined
+  if (!reply?.Success) return refusalIn(reply)
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
   if (!PROJECTNAME) {
     void kept.set(keyOf(PROJECTTYPE), projects)
     void kept.remove(BEFORE + PROJECTTYPE)
   }
-  return projects
+  return whole(projects)
 }

@@ -199,43 +199,50 @@ async function keysOf(code: string): Promise<[plan: string, work: string] | unde
 }
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
-export const documentsStore = (UNIFIEDCODE: string, stored: () => void): FormStore => ({
-  stored,
-  draft: `documents:${UNIFIEDCODE || 'new'}`,
-  async open() {
-    if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
-    const answers = await read(UNIFIEDCODE, qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
-    // What was not read must not be written: a blank card would take the place of the one that is there.
-    if (answers.some((answer) => !answer)) return undefined
-    const no = answers.find((answer) => !answer!.Success)
-    if (no) return { refused: reasonOf(no) || '加载失败' }
-    const [basic, plan, work] = answers.map((answer) => answer!.Result)
-    const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
-    return {
-      record: sideBySide({
-        basic: basic ?? {},
-        plan: { ...(plan ?? blankPlan()), ...code },
-        work: work ?? blankWork(),
-      }),
-      filled: sideBySide({ work: placeOf(basic ?? {}) }),
-    }
-  },
-  async save(record, { opened, made }) {
-    const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
-    if (made) [plan.GUID, work.GUID] = made.split(' ')
-    else if (opened.isNew) {
-      const there = await keysOf(plan.UNIFIEDCODE)
-      if (!there) return unsent
-      if (there.some(Boolean)) return refused(WRITTEN_MEANWHILE)
-    }
-    const reply = await qcqfApi.QCQFSaveForm(token(), plan, work)
-    return answered(reply, ({ Result }) => {
-      const { a, b } = Result?.resultdata ?? {}
-      return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
-    })
-  },
-  async find({ data }) {
-    const there = await keysOf(data['plan.UNIFIEDCODE'])
-    return there && there.some(Boolean) && there.join(' ')
-  },
-})
+export function documentsStore(UNIFIEDCODE: string, stored: () => void): FormStore {
+  /** Until all is there, what has come stays; a save reads all of it anew. */
+  let come: Awaited<ReturnType<typeof qcqfApi.getJBEntity>>[] | undefined = []
+  return {
+    stored,
+    draft: `documents:${UNIFIEDCODE || 'new'}`,
+    async open() {
+      if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
+      const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
+      const answers = await Promise.all(asked.map((ask, n) => come?.[n] ?? ask(token(), UNIFIEDCODE)))
+      // What was not read must not be written: a blank card would take the place of the one that is there.
+      const isWhole = answers.every(Boolean)
+      come &&= isWhole ? undefined : answers
+      if (!isWhole) return undefined
+      const no = answers.find((answer) => !answer!.Success)
+      if (no) return { refused: reasonOf(no) || '加载失败' }
+      const [basic, plan, work] = answers.map((answer) => answer!.Result)
+      const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
+      return {
+        record: sideBySide({
+          basic: basic ?? {},
+          plan: { ...(plan ?? blankPlan()), ...code },
+          work: work ?? blankWork(),
+        }),
+        filled: sideBySide({ work: placeOf(basic ?? {}) }),
+      }
+    },
+    async save(record, { opened, made }) {
+      const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
+      if (made) [plan.GUID, work.GUID] = made.split(' ')
+      else if (opened.isNew) {
+        const there = await keysOf(plan.UNIFIEDCODE)
+        if (!there) return unsent
+        if (there.some(Boolean)) return refused(WRITTEN_MEANWHILE)
+      }
+      const reply = await qcqfApi.QCQFSaveForm(token(), plan, work)
+      return answered(reply, ({ Result }) => {
+        const { a, b } = Result?.resultdata ?? {}
+        return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
+      })
+    },
+    async find({ data }) {
+      const there = await keysOf(data['plan.UNIFIEDCODE'])
+      return there && there.some(Boolean) && there.join(' ')
+    },
+  }
+}
