@@ -232,6 +232,7 @@ const monitors: LayerKind = {
   look: (r) => ({
     badge: warnName(r.WarnLevel),
     tint: warnColour(r.WarnLevel),
+    level: true,
     icon: '/static/img/dt_jiance.png',
     title: r.MonitorPointName,
     lines: [['地理位置：', r.Location]],
