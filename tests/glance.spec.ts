@@ -189,7 +189,60 @@ test('the names of the tabs are whole with text twice as large', async ({ page, 
   await expect.poll(cut).toBe(0)
 })
 
+/** As the phone does it: icons and heights of lines grow along, and pixels stay. */
+const enlarge = (page: Page) => page.addStyleTag({ content: 'body * { -webkit-text-size-adjust: 200% !important }' })
+/** Texts that are cut, lie over another or stand on end. */
+const unreadable = (page: Page) =>
+  page.evaluate(() => {
+    const found: string[] = []
+    const seen: { text: string; one: Element; box: DOMRect }[] = []
+    const walker = document.createTreeWalker(document.querySelector('.page:not([inert])')!, NodeFilter.SHOW_TEXT)
+    while (walker.nextNode()) {
+      const text = walker.currentNode.textContent!.trim()
+      const one = walker.currentNode.parentElement!
+      const range = document.createRange()
+      range.selectNodeContents(walker.currentNode)
+      const boxes = [...range.getClientRects()].filter(({ width }) => width > 1)
+      if (!text || !boxes.length) continue
+      if (boxes.length > 2 && text.length < boxes.length * 1.5) found.push(`on end: ${text}`)
+      const frame = one.closest('.van-ellipsis, [role=tablist], .title-bar')?.getBoundingClientRect()
+      if (frame && boxes.some(({ left, right }) => left < frame.left - 2 || right > frame.right + 2))
+        found.push(`cut: ${text}`)
+      for (const box of boxes) {
+        const under = seen.find(
+          (other) =>
+            other.one !== one &&
+            Math.min(box.right, other.box.right) - Math.max(box.left, other.box.left) > 3 &&
+            Math.min(box.bottom, other.box.bottom) - Math.max(box.top, other.box.top) > box.height / 2,
+        )
+        if (under) found.push(`${text} over ${under.text}`)
+      }
+      // What sticks to an edge lies over the rest by intent.
+      if (!one.closest('.action-bar, .menu-bar')) for (const box of boxes) seen.push({ text, one, box })
+    }
+    return found
+  })
+
+for (const [where, who, route, ready, query] of [
+  ["one's own page", 'trainee', 'pages/user/user', '点击查看证件', {}],
+  ['an organisation', 'trainee', 'pages/main/maindetail/InstitutionsDetail', '人培训', { id: 'organ-1' }],
+  ['a finished sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
+  ['a list with menus', 'field', 'pages/application/AuditList/AuditList', '地理位置：', {}],
+  ['tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
+] as const)
+  test(`${where} can be read with text twice as large`, async ({ page, app, server }) => {
+    await app.signIn(who)
+    const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
+    await app.open(route, Object.keys(query).length ? query : { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+    await expect(top(page).getByText(ready).first()).toBeVisible()
+    await enlarge(page)
+    await expect.poll(() => unreadable(page)).toEqual([])
+  })
+
 // ---- words
+  await warning.scrollIntoViewIfNeeded()
+  await expect(warning.getByText('7/18 16:00')).toBeInViewport({ ratio: 1 })
+})
 
 test('a report without a place shows no position', async ({ page, app, server }) => {
   const report = server.store.rows('YJZH_DANGECASEINFO')[0]!

@@ -16,11 +16,19 @@ export function wordsOf(text: string): string[] {
   return words
 }
 
+/** Labels are few, and lists draw them again and again. */
+const known = new Map<string, string[]>()
+function knownWords(text: string) {
+  let words = known.get(text)
+  if (!words) known.set(text, (words = wordsOf(text)))
+  return words
+}
+
 /** A label that breaks between its words only. Chinese has no blanks that would tell the browser. */
 export const Words: FunctionalComponent<{ text: string }> = ({ text }) =>
   h(
     'span',
     { style: 'word-break: keep-all' },
-    wordsOf(text).flatMap((word, at) => (at ? [h('wbr'), word] : [word])),
+    knownWords(text).flatMap((word, at) => (at ? [h('wbr'), word] : [word])),
   )
 Words.props = ['text']
