@@ -240,6 +240,11 @@ for (const [where, who, route, ready, query] of [
   })
 
 // ---- words
+
+test('a long warning says when it was given', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  const warning = top(page).getByRole('button').filter({ hasText: '预计18日20时' })
   await warning.scrollIntoViewIfNeeded()
   await expect(warning.getByText('7/18 16:00')).toBeInViewport({ ratio: 1 })
 })
