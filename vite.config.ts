@@ -64,6 +64,21 @@ const ownPicture: Plugin = {
   },
 }
 
+/** The browser compiles a map's code while it is fetched ahead, not function by function as the first map is drawn. */
+const compiledAhead: Plugin = {
+  name: 'compiled-ahead',
+  enforce: 'post',
+  generateBundle: {
+    order: 'post',
+    handler(_, files) {
+      for (const file of Object.values(files))
+        // Heeded in the first line only.
+        if (file.type === 'chunk' && /^(frame|maps?$)/.test(file.name))
+          file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
+    },
+  },
+}
+
 export default defineConfig({
   base: './',
   // No component is written with options: the framework leaves out what they need.
@@ -74,6 +89,7 @@ export default defineConfig({
   plugins: [
     shippedDatabase,
     ownPicture,
+    compiledAhead,
     iconsInUse([at('src'), at('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
