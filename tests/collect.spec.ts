@@ -72,7 +72,7 @@ test.describe('maps in pages', () => {
     await page.getByRole('button', { name: '确认' }).click()
     await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
     await page.touchscreen.tap(180, 400)
-    await page.waitForTimeout(400)
+    await expect(page.frameLocator('iframe').locator('.css_animation')).toBeVisible()
     await page.getByRole('button', { name: '确认' }).click()
     await expect(page.getByText(/^10\d\.\d{6},3\d\.\d{6}$/)).toBeVisible()
     await expect(page.locator('iframe')).toHaveCount(0)

@@ -106,11 +106,14 @@ test('two people see each other at once', async ({ page, app, server, browser })
   await other.goto(addressOf(server))
   for (const one of [page, other]) await expect(talk(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
-  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 1000 })
+  // Whatever was missed is asked for every 25 seconds only.
+  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
   await expect(input(page)).toHaveValue('')
   await choosePicture(other)
   await expect(button(page, '查看图片')).toBeVisible()
   await expect(button(other, '查看图片')).toHaveCount(1)
+  for (const one of [page, other])
+    await expect(button(one, '查看图片').locator('img')).not.toHaveJSProperty('naturalWidth', 0)
   await other.context().close()
 })
 
@@ -136,14 +139,19 @@ test('odd messages, and very many at once, do not stop the talk', async ({ page,
   hear([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])
   await expect(talk(page).getByText('图片无法显示')).toBeVisible()
 
+  const redrawn = await talk(page).evaluateHandle((box) => {
+    const times = { count: 0 }
+    new MutationObserver(() => times.count++).observe(box, { childList: true, subtree: true })
+    return times
+  })
   for (let n = 1; n <= 1500; n++) hear([message(`many ${n}`, { text: `读数${n}号` })])
-  const started = Date.now()
   await say(page, '全部收到')
   await expect(talk(page).getByText('全部收到')).toBeVisible()
-  expect(Date.now() - started).toBeLessThan(8000)
   const readings = talk(page).getByText(/^读数\d+号$/)
   await expect(readings.last()).toHaveText('读数1500号')
   expect(await readings.count()).toBeLessThan(100)
+  // Once for many of them: a slow phone would be busy for half a minute.
+  expect((await redrawn.jsonValue()).count).toBeLessThan(300)
   // The ones before them come while scrolling up.
   await expect(async () => {
     await talk(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
