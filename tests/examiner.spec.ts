@@ -51,6 +51,16 @@ async function sign(page: Page, who: string) {
   await expect(pad).toHaveCount(0)
 }
 
+async function addPhoto(page: Page) {
+  await top(page).getByRole('button', { name: '添加文件' }).first().click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/app-192.png')
+  const photo = top(page).getByRole('button', { name: /^app-192\./ })
+  await expect(photo).toBeVisible()
+  return photo
+}
+
 test('clocking in at the site; only a checked face opens the marking sheet', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 3 })
   const exam = card(page, '第3场')
@@ -98,12 +108,7 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(top(page).getByText('85', { exact: true })).toBeVisible()
   await button(page, '提交').click()
   await expect(page.getByText('请考评员签字')).toBeVisible()
-  await top(page).getByRole('button', { name: '添加文件' }).first().click()
-  const chooser = page.waitForEvent('filechooser')
-  await page.getByText('从相册选择').click()
-  await (await chooser).setFiles('public/static/img/app-192.png')
-  const photo = top(page).getByRole('button', { name: /^app-192\./ })
-  await expect(photo).toBeVisible()
+  const photo = await addPhoto(page)
   await expect.poll(() => server.calls('GetByKey').length).toBeGreaterThan(0)
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
@@ -126,18 +131,16 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await page.goBack()
   await page.getByRole('button', { name: '继续填写' }).click()
 
-  // The answer is lost: the second try finds the sheet saved.
+  // The answer is lost, and the phone closes the app: the page finds the sheet saved, and shows it.
   await page.route('**/saveMarkingSheet', async (route) => {
     await route.fetch()
     await route.abort()
-    await page.unroute('**/saveMarkingSheet')
   })
   await button(page, '提交').click()
   await confirm(page)
-  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
-  await button(page, '提交').click()
-  await confirm(page)
-  await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  await page.reload()
+  await expect(page).toHaveURL(/detailYPF/)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
   // Binding the photos goes on without the page.
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
@@ -148,6 +151,31 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(page.getByAltText('考生签字')).toBeVisible()
   await expect(photo).toBeVisible()
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
+})
+
+test('a sheet that a colleague has saved first is shown, and takes no photo from here', async ({
+  page,
+  app,
+  server,
+}) => {
+  const examinee = server.store.rows('examinee').find((e) => e.name === '何静')!
+  const { id } = examinee
+  await app.open('pages/appraisal/detail/Operat', { id })
+  await addPhoto(page)
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+  server.fail('saveMarkingSheet', { silent: true, times: 1 })
+  await button(page, '提交').click()
+  await confirm(page)
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  examinee.score = 55
+  const theirs = { missed: [], seconds: 90, score: 55, examinerSignature: '', examineeSignature: '' }
+  server.store.rows('markingSheet').push({ id, ...theirs, savedTime: '2026-01-01 10:00:00' })
+  await button(page, '提交').click()
+  await confirm(page)
+  await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
+  await expect(top(page).getByText('55', { exact: true })).toBeVisible()
+  expect(server.calls('UpdateMediaInfo')).toHaveLength(0)
 })
 
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {

@@ -1,6 +1,7 @@
 import { mainHome } from '@/common/script/mainHome'
 import type { ApiResult, Listed, TrainingPage } from '@/common/types'
 import { openPages } from '@/platform/pages'
+import { answered, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** One page for a list. Nothing: no answer. */
@@ -20,3 +21,7 @@ export async function noticePage(page: number, size: number) {
 
 /** After a change that pages further down show as well: each reads again what it lists. */
 export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
+
+/** What the answer to something sent once means. */
+export const taken = (reply: ApiResult | undefined): Outcome =>
+  reply && !reply.success ? refused(reply.msg) : answered(reply)
