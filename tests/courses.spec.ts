@@ -27,6 +27,10 @@ test('a course is booked once and moves to the booked ones', async ({ page, app,
   await expect(card(page, '作业现场隐患排查')).toHaveCount(0)
 
   await card(page, '灭火器的选择和使用').click()
+  // The gateway answers in place of the server.
+  server.fail('reserveOperTrain', { status: 503, json: { status: 503, error: 'Service Unavailable' }, times: 1 })
+  await button(page, '预约').click()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await button(page, '预约').click()
   await expect(page.getByText('课程名额已满')).toBeVisible()
   await page.goBack()
@@ -82,6 +86,7 @@ test('clocking in: refused before the start; a lost answer is made up for', asyn
   // It had arrived all the same.
   server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'
   await button(page, '签到').click()
+  await expect(page.getByText('签到成功！')).toBeVisible()
   await expect(page.getByText('已完成签到')).toBeVisible()
   await app.open('pages/practical/recordinfo', { id: 'course-1' })
   await expect(page.getByText('2024-05-01 09:00:00')).toBeVisible()

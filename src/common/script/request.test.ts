@@ -127,6 +127,7 @@ test('judges and readers take whatever a server sends', () => {
   ])
   expect(body({ statusCode: 500, data: { msg: 'x' } } as Reply)).toEqual({ msg: 'x' })
   expect(body({ statusCode: 502, data: '<html>' } as Reply)).toBeUndefined()
+  expect(body({ statusCode: 503, data: { status: 503, error: 'Service Unavailable' } } as Reply)).toBeUndefined()
   expect(callResult('没有')(undefined)).toEqual({ success: false, message: '没有', data: {} })
   expect(callResult()({ statusCode: 500, data: 'x', errMsg: '' } as Reply).data).toEqual({})
 })

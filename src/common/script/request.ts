@@ -208,9 +208,13 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
 
 // ---- readers: what a call resolves with
 /* eslint-disable @typescript-eslint/no-explicit-any -- bodies are the servers' */
-/** The body whatever the status; nothing after a failed transfer, nor when a gateway answers with a page of its own. */
-export const body = <T = any>(r: Reply | undefined): T | undefined =>
-  typeof r?.data === 'string' ? undefined : r?.data
+/** A gateway reports that the server failed: as a page, or as JSON in words of its own. */
+const byGateway = ({ data, statusCode }: Reply) =>
+  typeof data === 'string' ||
+  (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
+
+/** The body whatever the status; nothing after a failed transfer, nor when a gateway answers in place of the server. */
+export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !byGateway(r) ? r.data : undefined)
 
 /** The body of status 200 only. */
 export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
