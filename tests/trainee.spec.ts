@@ -243,6 +243,11 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
   await button(page, '确定').click()
   await expect(page.getByRole('img', { name: '缴费二维码' })).not.toHaveAttribute('src', before!)
   expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '', '1'])
+  // On another phone there is no code to fall back on; nobody is kept waiting for one.
+  await page.evaluate(() => localStorage.removeItem('app:EWIMG'))
+  await page.reload()
+  await button(page, '取消').click()
+  await expect(page.getByRole('alert')).toContainText('正在等待用户支付')
 })
 
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
