@@ -62,4 +62,4 @@ export async function smallOfServed(
 }
 
 /** They show what the person who was signed in has seen. */
-export const forgetServed = () => caches.delete(STORE)
+export const forgetServed = () => caches.delete(STORE).catch(() => false)
