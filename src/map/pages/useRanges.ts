@@ -1,6 +1,7 @@
 /* The drawing of one layer of ranges, from its loading to its save; what is not saved yet outlives the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeHost, type RangeLayer } from '@/core/ranges'
+import { NOBODY_KNOWS } from '@/core/unheard'
 import { keepWriting, kept } from '@/platform/kept'
 import type { FrameBridge } from '@/platform/types'
 import { rest, stateOf, type VectorEditor } from '../editor/editor'
@@ -287,7 +288,8 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     if (end === 'later') return messages.toast('还没有保存，画的范围还在')
     if (end === 'theirs') return messages.toast('现在显示的是服务器上的范围')
     const saved = end === 'saved'
-    const reason = typeof end === 'object' ? end.reason : ''
+    const isUnheard = online && sent.length > 0
+    const reason = typeof end === 'object' ? end.reason || (isUnheard ? NOBODY_KNOWS : '') : ''
     messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 

@@ -1,6 +1,7 @@
 import { askBeforeLeaving } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
+import { NOBODY_KNOWS } from '@/core/unheard'
 import { usePage } from '@/platform/pages'
 import type { Outcome } from './store'
 import type { SaveWords } from './table'
@@ -13,8 +14,6 @@ export interface FormPageSettings {
   /** In place of leaving the page. */
   then?: (saved: Saved) => unknown
 }
-
-const NOBODY_KNOWS = '没有收到服务器的答复，不确定是否成功。请稍后重试，不会重复提交。'
 
 /** What is said of a save that did not succeed. Without an answer nobody has refused it. */
 export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveWords = {}): string {
