@@ -236,3 +236,23 @@ test('a map whose code does not come says so, and comes when it is asked for aga
   await again.click()
   await expect(button(page, '保存')).toBeEnabled()
 })
+
+test('the phone closes the app over a form: it comes back before the list that it was opened from', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await select(page, '数据类型').selectOption('核查')
+  await button(page, '核查').first().click()
+  const opinion = page.getByRole('textbox', { name: '核查意见' })
+  await opinion.fill('属实')
+  await page.reload()
+  await expect(rows(page).first()).toBeAttached()
+  await expect(page.locator('.webview')).toBeHidden()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(opinion).toHaveValue('属实')
+  await page.goBack()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
+  await expect(rows(page).first()).toBeVisible()
+})

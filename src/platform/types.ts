@@ -239,7 +239,8 @@ export interface Webview {
   loaded(f: (came: boolean) => void): void
 }
 export interface Webviews {
-  create(path: string, id: string, s: WebviewStyle, extras: object): Webview
+  /** `owner`: the page that it stands in, which may be covered when it comes back after a reload; the one on top by default. */
+  create(path: string, id: string, s: WebviewStyle, extras: object, owner?: PageRef): Webview
   byId(id: string): Webview | undefined
 }
 /** What a framed web page finds at `window.frameElement.bridge`. */

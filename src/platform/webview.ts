@@ -4,7 +4,7 @@ import { device } from './device'
 import { files } from './files'
 import { actsOf } from './stack/acts'
 import { addLayer, onClosed, overlay, stack, type Entry } from './stack/stack'
-import type { BridgeFrame, FrameBridge, Webview, Webviews, WebviewStyle } from './types'
+import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
 import { hasCome, NOT_COME } from './webview/hasCome'
 import WebviewLayer from './webview/WebviewLayer.vue'
@@ -30,7 +30,7 @@ const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${p
 // Reactive records cannot cross into another document, and neither side may change the other's.
 const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
 
-function create(path: string, id: string, style: WebviewStyle, extras: object): Webview {
+function create(path: string, id: string, style: WebviewStyle, extras: object, of?: PageRef): Webview {
   webviews.byId(id)?.close()
   const open: (() => void)[] = []
   const state = reactive({ shown: false, style: { ...style } })
@@ -68,7 +68,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
     const at = views.indexOf(view)
     if (at >= 0) views.splice(at, 1)
   }
-  const owner = stack.at(-1)
+  const owner = (of as Entry | undefined) ?? stack.at(-1)
   const acts = actsOf(owner)
   const view: View = markRaw({
     key: ++lastKey,
@@ -82,7 +82,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object): 
       pages: acts,
       open(next, title, value) {
         // A second tap opens no second one.
-        const above = create(next, `above:${next}`, { title: { text: title } }, { title, value })
+        const above = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
         views.at(-1)!.bridge.overlay(() => above.close())
         above.show()
         above.loaded((came) => {
