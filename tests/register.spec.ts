@@ -58,6 +58,11 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   }
   await field(page, '用户名').fill('xinxueyuan')
   await button(page, next).click()
+  // Back for a correction: all else is still there.
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await page.goBack()
+  await field(page, '所在企业名称').fill('新企业')
+  await button(page, next).click()
   // It arrives, but its answer does not.
   await page.route('**/temuserinfo/save', async (route) => {
     await route.fetch()
@@ -77,6 +82,7 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
     identityNumber: '51018120010203451X',
     gender: '0',
     birthday: '2001-02-03',
+    companyName: '新企业',
   })
   const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
   expect(kept).not.toContain('51018120010203451X')

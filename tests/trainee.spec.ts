@@ -108,6 +108,11 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   await expect(page.getByLabel('本岗位年限')).toHaveValue('2')
   await button(page, '保存').click()
   await expect(page.getByText('机构名称')).toBeVisible()
+  // Back once more for one field: the others go along as well.
+  await page.goBack()
+  await page.getByLabel('所在企业名称').fill('新企业')
+  await button(page, '保存').click()
+  await expect(page.getByText('机构名称')).toBeVisible()
 
   const signUp = button(page, '报名')
   await signUp.click()
@@ -134,6 +139,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
     trainTypeId: 'class-1-1',
     bjInvitationCode: 'BJ1001',
     positionYears: 2,
+    companyName: '新企业',
     reviewValidDay: 1095,
     certList: [{ id: 'cert-1-1' }],
   })

@@ -185,9 +185,9 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     if (!outcome.ok) return outcome
     achieved = nothing()
     const saved = { ...whole, ...outcome.record }
-    opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
     // Forms with drafts of that kind hand their record to the next page, which saves it: here it still counts as typed.
     if (table.drafts !== 'returned') {
+      opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
       // What was typed while the save was running is not part of it.
       const since = changes(record, typed)
       base = { ...copy(saved) }
