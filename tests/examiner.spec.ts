@@ -18,11 +18,17 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
   await expect(card(page, '第1场')).toHaveCount(0)
+  // Two answers are lost, the second one of a refusal that has arrived.
   server.fail('arrangeexaminer/update', { silent: true, times: 1 })
-  for (const told of ['网络异常，请稍后重试', '已拒绝考评任务']) {
+  for (const left of [1, 0]) {
     await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
     await confirm(page)
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+    await expect(card(page, '第2场')).toHaveCount(left)
+    await page.route('**/arrangeexaminer/update', async (route) => {
+      await route.fetch()
+      await route.abort()
+    })
   }
   expect(server.store.rows('arrangeexaminer').map((a) => a.status)).toEqual([1, 2, 1])
   await page.goBack()
@@ -181,6 +187,11 @@ test('a sheet that a colleague has saved first is shown, and takes no photo from
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')
+  await expect(page.getByLabel('未读')).toHaveCount(2)
+  server.fail('msg/detail', { silent: true, times: 1 })
+  await page.getByText('报名审核结果').click()
+  await expect(page.getByText('加载失败，点击重试')).toBeVisible()
+  await page.goBack()
   await expect(page.getByLabel('未读')).toHaveCount(2)
   await page.getByText('报名审核结果').click()
   await expect(page.getByText('您的考试报名已审核通过')).toBeVisible()
