@@ -105,6 +105,19 @@ it('lays a patrol over the one that a colleague has filed for the task, and asks
   expect(there.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
 })
 
+it.each([
+  ['mine', { ISYHDCHANGE: 2, DECLAREGUID: '' }],
+  ['theirs', { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }],
+] as const)('a patrol keeps what was declared with its answer only: %s', async (stays, sent) => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
+  there.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+  const { asked } = await upload(choose(stays))
+  expect(asked).toMatchObject([
+    { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
+  ])
+  expect(there.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+})
+
 it('asks before it sends what somebody else has written, who keeps it whoever adds to it', async () => {
   Object.assign(who, { id: '77', name: '周伟' })
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })

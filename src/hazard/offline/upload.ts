@@ -143,7 +143,7 @@ export function createUpload() {
       const whole = recordOf(own)
       if (!there.record) await note(keepBeside(CAME, guid, whole))
       const record = there.record ? await combine(from, row, there.record, refusal) : whole
-      const sent = record && (await from.sends(there.key, record, row))
+      const sent = record && (await from.sends(there.key, record, row, there.record))
       if (sent) keys = sent.keys
       const before = (await localRecords.find(table, 'GUID', guid))!
       const now = sent?.row ?? before

@@ -70,8 +70,11 @@ export interface UploadTable {
   refuses?(row: Sending): Promise<string | undefined>
   /** Looks for the record before anything is sent, also for a new one: its answer may have been lost. */
   find(row: Sending): Promise<Found>
-  /** What it resolves with is the row from now on; `keys`: all records that the save made or changed. */
-  sends(key: string, record: Row, row: Sending): Promise<{ row: Row; keys: string[] }>
+  /**
+   * What it resolves with is the row from now on; `keys`: all records that the save made or changed. `theirs`: what the
+   * server had until then.
+   */
+  sends(key: string, record: Row, row: Sending, theirs?: Row): Promise<{ row: Row; keys: string[] }>
   /** It has files, and they belong to this key when no save has told others. */
   filesOf?(row: Row): string
   words?(): Promise<Words>

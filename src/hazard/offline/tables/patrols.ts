@@ -1,9 +1,11 @@
 /* Patrol records; a task has one. */
 import { textOf } from '@/common/script/db/db'
 import { saved } from '@/common/script/request'
+import type { Option } from '@/core/options'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { patrolLevels } from '@/core/review'
+import { patrolAnswers, patrolLevels } from '@/core/review'
+import { patrolToSave } from '../../review/patrolStore'
 import { GONE, noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''
@@ -17,7 +19,9 @@ const NAMES: Record<string, string> = {
   STAYQUESTION: '存在问题',
   DEALWAY: '处理措施',
   NOTE: '备注',
+  ISYHDCHANGE: '隐患点情况是否发生变化',
 }
+const CODES: Record<string, Option[]> = { XCLEVEL: patrolLevels, ISYHDCHANGE: patrolAnswers }
 
 export default {
   table: 'tbl_xc_record',
@@ -26,8 +30,7 @@ export default {
   title: ({ XCUNITNAME }) => XCUNITNAME || '巡查记录',
   words: async () => ({
     name: (field) => NAMES[field],
-    show: (field, value) =>
-      (field === 'XCLEVEL' && patrolLevels.find(({ key }) => key === value)?.value) || textOf(value ?? ''),
+    show: (field, value) => CODES[field]?.find(({ key }) => key === String(value))?.value ?? textOf(value ?? ''),
   }),
 
   async find({ own: { GUID, TASKGUID }, known }) {
@@ -40,7 +43,9 @@ export default {
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
-  async sends(key, record) {
+  async sends(key, merged, _, theirs) {
+    // What the server's record declares does not go with another answer.
+    const record = patrolToSave(merged, () => '', theirs)
     const reply = await user.SaveEntityXC(key, token(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
