@@ -293,8 +293,7 @@ export function reasonOf(r: unknown): string {
 }
 
 /** In place of the rows that a list was not given. Nothing: no answer. */
-export const refusalIn = (reply: Partial<HazardResult> | undefined): Refusal | undefined =>
-  reply && { refused: reasonOf(reply) }
+export const refusalIn = (reply: unknown): Refusal | undefined => (reply ? { refused: reasonOf(reply) } : undefined)
 /** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: no answer. */
 export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)

@@ -1,5 +1,6 @@
 /* Records of one hazard point, as a page of their own or within another: the point comes by query or by props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
+import { refusalIn } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
@@ -27,7 +28,7 @@ export function usePointList(
   return useList<Row, Row>({
     async load({ page, size }) {
       const { success, data } = await ask(page, size, session.hazard().token ?? '', DISASTERCODE, DISASTERNAME)
-      return success && data?.rows ? { rows: data.rows, total: data.records } : undefined
+      return success && data?.rows ? { rows: data.rows, total: data.records } : refusalIn(data)
     },
     pullDown: true,
     ...drawn,
