@@ -226,6 +226,22 @@ test('an answer corrected in the to-do page needs a declaration of its own', asy
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
+test('what a colleague has declared meanwhile does not go with another answer', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const { task } = await declared(server, 3)
+  const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const { ISYHDCHANGE, DECLAREGUID } = record
+  Object.assign(record, { ISYHDCHANGE: 1, DECLAREGUID: '' })
+  await app.open(TO_DO, { data: JSON.stringify({ guid: task.GUID }) })
+  const form = formOn(page, TO_DO)
+  await expect(form.row('ISYHDCHANGE')).toContainText('无变化')
+  Object.assign(record, { ISYHDCHANGE, DECLAREGUID })
+  await form.pick('ISYHDCHANGE', '变更隐患点信息')
+  await form.save.click()
+  await said(page, /保存成功！/)
+  expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
+})
+
 test('a declaration goes to its approval by itself, also after the app was closed, or its person is asked', async ({
   page,
   app,
@@ -240,6 +256,8 @@ test('a declaration goes to its approval by itself, also after the app was close
   await said(page, '提交成功！申请表会在有网络时自动送审。')
   expect(task.STATUS).toBe('已巡查')
 
+  // Its next try may come at any moment.
+  await page.goto('about:blank')
   await page.unroute(/CommitSH/)
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await app.open('pages/index')

@@ -7,6 +7,8 @@ export const patrolForm: FormTable = {
   name: 'patrol',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
+  // A declaration belongs to the answer that it was filed with.
+  together: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
     {
       title: '基本信息',
