@@ -269,5 +269,5 @@ test('the survey day of a slope is a day', async ({ page, app, server }) => {
     UNIFIEDCODE: record.UNIFIEDCODE,
     origin: 'st',
   })
-  await expect(top(page).locator('[data-field="FILLTABLEDATE"]').getByRole('button').first()).toHaveText('2023-06-18')
+  await expect(top(page).locator('[data-field="FILLTABLEDATE"] input')).toHaveValue('2023-06-18')
 })

@@ -66,7 +66,7 @@ test('a date is taken from the wheels, or written by hand as it was told', async
   const date = row('FILLTABLEDATE')
   await date.click()
   await page.getByRole('dialog').getByRole('button', { name: '确定' }).click()
-  await expect(date).toHaveText(/\d{4}-\d\d-\d\d$/)
+  await expect(date.locator('input')).toHaveValue(/^\d{4}-\d\d-\d\d$/)
   await expect(page.getByRole('dialog')).toHaveCount(0)
 
   await date.getByRole('button', { name: '手动填写' }).click()
@@ -74,7 +74,7 @@ test('a date is taken from the wheels, or written by hand as it was told', async
   await date.locator('input').fill('去年八月雨季以后大约两周')
   await row('SURVEYDEPT').locator('input').focus()
   await expect(page.getByText(/“去年八月雨季以后大约两周”不是/)).toBeVisible()
-  await expect(date).toContainText('去年八月雨季以后大约两周')
+  await expect(date.locator('input')).toHaveValue('去年八月雨季以后大约两周')
   await save.click()
   await expect(form).toHaveCount(0)
   expect(record.FILLTABLEDATE).toBe('去年八月雨季以后大约两周')
