@@ -184,6 +184,29 @@ test('a sheet that a colleague has saved first is shown, and takes no photo from
   expect(server.calls('UpdateMediaInfo')).toHaveLength(0)
 })
 
+test('whoever goes back while a sheet is being saved leaves it to arrive with its photo', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await card(page, '何静', '安全用具使用').getByRole('button').click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await button(page, '开始验证').click()
+  await addPhoto(page)
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+  server.fail('saveMarkingSheet', { delay: 4000, times: 1 })
+  await button(page, '提交').click()
+  await confirm(page)
+  await page.goBack()
+  await expect(page.getByText(/正在保存/)).toBeVisible()
+  await page.goBack()
+  await expect(card(page, '何静')).toBeVisible()
+  await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
+  expect(server.store.rows('markingSheet')).toHaveLength(1)
+})
+
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')
