@@ -65,3 +65,29 @@ test('a late payment closes no other page, says nothing there, and the list know
   await expect(page).toHaveURL(/userInfo$/)
   await expect(page.getByText(/缴费/).and(page.getByRole('status'))).toHaveCount(0)
 })
+
+test('whoever goes back while he is being registered hears that he is', async ({ page, app, server }) => {
+  await app.open('pages/login/login')
+  await top(page).getByRole('button', { name: '立即注册' }).click()
+  const values = {
+    用户名: 'xinxueyuan',
+    手机号: '13912345678',
+    短信验证码: '123456',
+    设置密码: 'Xin&2024ab',
+    确认密码: 'Xin&2024ab',
+    姓名: '新学员',
+    证件号码: '51018120010203451X',
+  }
+  for (const [name, value] of Object.entries(values))
+    await top(page).getByRole('textbox', { name, exact: true }).fill(value)
+  await top(page).getByRole('button', { name: '获取验证码' }).click()
+  await expect(page.getByText('发送短信成功')).toBeVisible()
+  await top(page).getByRole('button', { name: '下一步，人脸识别' }).click()
+  await expect(top(page).getByText('切换摄像头')).toBeVisible()
+  server.fail('temuserinfo/save', { delay: 2000, times: 1 })
+  await top(page).getByRole('button', { name: '开始验证' }).click()
+  await expect.poll(() => server.calls('temuserinfo/save').length).toBe(1)
+  await page.goBack()
+  await expect(page.getByText('注册成功')).toBeVisible()
+  await expect(page).toHaveURL(/login\/login$/)
+})

@@ -10,6 +10,8 @@ export interface Registration {
   fullName: string
 }
 
+export const DONE = '注册成功'
+
 /** Reading it back is for a phone that has closed the app meanwhile. */
 let inHand: Registration | undefined
 
