@@ -213,6 +213,9 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
 
   const [order] = server.store.rows('payOrder')
   await page.request.post(`${server.origin}/stand-in/pay/${order.id}`)
+  // The phone has closed the app while the payment app was open: nobody is to pay twice.
+  await page.reload()
+  await expect(page.getByText('该费用已缴纳')).toBeVisible()
   await button(page, '缴费').click()
   await expect(page.getByText('缴费成功！')).toBeVisible()
   await expect(first.getByText('￥56(已缴)')).toBeVisible()
