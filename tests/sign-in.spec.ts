@@ -144,6 +144,10 @@ test('with SMS codes switched on, the code takes the place of the captcha', asyn
   await expect(page.getByText('请先输入账户密码')).toBeVisible()
   await field(page, '请输入用户名或手机号').fill('xueyuan')
   await field(page, '请输入密码').fill('demo@2024 ')
+  // Nobody is to wait for a code that was never asked for.
+  server.fail('SMSCodeAccount', { silent: true, times: 1 })
+  await button(page, '获取验证码').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await button(page, '获取验证码').click()
   await expect(page.getByText('验证码已发送')).toBeVisible()
   await expect(page.getByRole('button', { name: /^5\ds$/ })).toBeDisabled()
