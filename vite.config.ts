@@ -64,7 +64,7 @@ const ownPicture: Plugin = {
   },
 }
 
-/** The browser compiles a map's code while it is fetched ahead, not function by function as the first map is drawn. */
+/** The browser compiles the code of the start and of maps while it is fetched, not function by function as it first runs. */
 const compiledAhead: Plugin = {
   name: 'compiled-ahead',
   enforce: 'post',
@@ -73,7 +73,7 @@ const compiledAhead: Plugin = {
     handler(_, files) {
       for (const file of Object.values(files))
         // Heeded in the first line only.
-        if (file.type === 'chunk' && /^(frame|maps?$)/.test(file.name))
+        if (file.type === 'chunk' && /^(frame|(maps?|base|start|main)$)/.test(file.name))
           file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
     },
   },
