@@ -51,6 +51,15 @@ async function draw(page: Page, corners = TRIANGLE) {
   for (const [x, y] of corners) await page.touchscreen.tap(x!, y!)
 }
 
+test('the map looks at its point from the first tile on', async ({ page, app }) => {
+  const levels = new Set<string | undefined>()
+  page.on('request', (asked) => {
+    if (asked.url().includes('Vorandel.Server')) levels.add(/L=(\d+)/.exec(asked.url())?.[1])
+  })
+  await openRanges(page, app)
+  expect([...levels]).toEqual(['10'])
+})
+
 for (const [width, height] of [
   [320, 533],
   [640, 320],

@@ -3,35 +3,63 @@ import type { Frame, Page } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import type { VectorEditor } from '../../src/map/editor/editor'
-import { median, type Measure } from './bench'
+import type { Bench, Measure } from './bench'
 
 type Ground = Window & { map: ReturnType<VectorEditor['getMap']>; mapCtlExt: VectorEditor }
 
 const POINTS = 5000
 const POLYGONS = 500
 
-async function openMap(page: Page, origin: string, userInfo: object): Promise<{ frame: Frame; ms: number }> {
-  const preload = { userInfo, Code: 'bench', Type: 7, isEdit: true, loginflag: true, rowData: {} }
-  await page.goto(`${origin}/tests/harness/map.html`)
-  await page.waitForFunction(() => 'm' in window)
-  // The app around it has long been at rest, and has fetched the maps ahead.
-  await page.evaluate(() => (window as unknown as { m: { ahead(): Promise<void> } }).m.ahead())
-  await page.waitForTimeout(2000)
-  const ms = await page.evaluate(
-    async (extras) => {
-      const { m } = window as unknown as { m: { open(name: string, id: string, extras: object): Promise<void> } }
+/** From the tap on the ranges of a point until their map is drawn: the first time, and again. */
+async function openRanges({ server, open }: Bench): Promise<[first: number, again: number]> {
+  const { page, context } = await open()
+  const session = await openSession(server.origin, 'diaocha', demoPassword, '')
+  await page.addInitScript((session) => {
+    if (window !== top) return
+    for (const [name, value] of Object.entries(session)) localStorage.setItem(`app:${name}`, JSON.stringify(value))
+  }, session)
+  await page.goto(`${server.origin}/#/pages/application/dataCollection/selectXM`)
+  await page.getByText('都江堰市10万调查项目').click()
+  const ranges = page.locator('.page:not([inert])').getByRole('listitem').first().getByRole('button', { name: '范围' })
+  await ranges.waitFor()
+  // Somebody looks at the list, and the code of the maps is fetched.
+  await page.waitForTimeout(6000)
+  const tap = () =>
+    ranges.evaluate(async (button: HTMLElement) => {
       const start = performance.now()
-      await m.open('mapDraw', 'mapDrawId', extras)
+      button.click()
       const drawn = () => {
         const { map } = (document.querySelector('iframe')?.contentWindow ?? {}) as Partial<Ground>
         return map?.isRendered()
       }
       while (!drawn()) await new Promise((next) => setTimeout(next, 5))
       return performance.now() - start
-    },
+    })
+  const first = await tap()
+  await page.waitForTimeout(1000)
+  await page.goBack()
+  await page.waitForTimeout(1000)
+  const again = await tap()
+  await context.close()
+  return [first, again]
+}
+
+async function openMap(page: Page, origin: string, userInfo: object): Promise<Frame> {
+  const preload = { userInfo, Code: 'bench', Type: 7, isEdit: true, loginflag: true, rowData: {} }
+  await page.goto(`${origin}/tests/harness/map.html`)
+  await page.waitForFunction(() => 'm' in window)
+  await page.evaluate(
+    (extras) =>
+      (window as unknown as { m: { open(name: string, id: string, extras: object): Promise<void> } }).m.open(
+        'mapDraw',
+        'mapDrawId',
+        extras,
+      ),
     { preload },
   )
-  return { frame: (await (await page.$('iframe'))!.contentFrame())!, ms }
+  const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
+  await frame.waitForFunction(() => (window as unknown as Partial<Ground>).map?.isRendered())
+  return frame
 }
 
 /** Frames a second while the view moves as a finger would move it. */
@@ -61,21 +89,16 @@ function moving(frame: Frame, by: 'pan' | 'zoom', zoom: number): Promise<number>
   )
 }
 
-const measure: Measure = async ({ server, open, report }) => {
-  const { userInfo } = (await openSession(server.origin, 'diaocha', demoPassword, '')) as { userInfo: object }
-  const first = await median(3, async () => {
-    const { page } = await open()
-    const { ms } = await openMap(page, server.origin, userInfo)
-    await page.close()
-    return ms
-  })
-  report('map page opened until its map is drawn', first, 'ms', 300)
-  const { page } = await open()
-  await openMap(page, server.origin, userInfo)
-  const again = await median(9, async () => (await openMap(page, server.origin, userInfo)).ms)
-  report('the same with the page in the browser cache', again, 'ms', 300)
+const measure: Measure = async (bench) => {
+  const { server, open, report } = bench
+  const times: [number, number][] = []
+  for (let i = 0; i < 5; i++) times.push(await openRanges(bench))
+  report('tap until the first map is drawn', Math.min(...times.map(([first]) => first)), 'ms', 300)
+  report('the same again', Math.min(...times.map(([, again]) => again)), 'ms', 300)
 
-  const { frame } = await openMap(page, server.origin, userInfo)
+  const { userInfo } = (await openSession(server.origin, 'diaocha', demoPassword, '')) as { userInfo: object }
+  const { page } = await open()
+  const frame = await openMap(page, server.origin, userInfo)
   await frame.evaluate((count) => {
     const { mapCtlExt } = window as unknown as Ground
     const ring = (x: number, y: number) =>

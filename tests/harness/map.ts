@@ -5,7 +5,6 @@
 import { createApp, defineComponent, h, withDirectives } from 'vue'
 import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
-import { fetchMapsAhead } from '@/hazard/map/ahead'
 import { mapVectorEditorCtl } from '@/map/editor/editor'
 import type { EditorOptions } from '@/map/editor/options'
 import { addMark, loadMap, mapTool } from '@/map/kit/mapTool'
@@ -80,7 +79,6 @@ function sheet() {
 Object.assign(window, {
   m: {
     open,
-    ahead: () => fetchMapsAhead(new URL('../../', document.baseURI).href),
     editor,
     kit,
     sheet,

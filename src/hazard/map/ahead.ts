@@ -14,10 +14,10 @@ const fetchPart = (href: string) =>
     setTimeout(done, 5000)
   })
 
-async function fetchAll(root: string): Promise<void> {
+async function fetchAll(): Promise<void> {
   const wanted = new Set<string>()
   for (const name of PAGES) {
-    const address = new URL(`hybrid/html/views/${name}/page.html`, root)
+    const address = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI)
     const page = new DOMParser().parseFromString(await (await fetch(address)).text(), 'text/html')
     for (const part of page.querySelectorAll('link[href], script[src]'))
       wanted.add(new URL(part.getAttribute('href') ?? part.getAttribute('src')!, address).href)
@@ -28,7 +28,7 @@ async function fetchAll(root: string): Promise<void> {
 
 let fetched: Promise<void> | undefined
 /** Leaves the code of the maps in the browser's cache, once. An installed app has it on the phone. */
-export async function fetchMapsAhead(root = document.baseURI): Promise<void> {
+export async function fetchMapsAhead(): Promise<void> {
   if (navigator.serviceWorker?.controller) return
-  await (fetched ??= fetchAll(root).catch(() => void (fetched = undefined)))
+  await (fetched ??= fetchAll().catch(() => void (fetched = undefined)))
 }
