@@ -1,4 +1,4 @@
-import { date, multiline, shown, text, type FormTable } from '@/record/form/table'
+import { date, long, multiline, shown, text, type FormTable } from '@/record/form/table'
 
 const typed = { placeholder: '请输入' }
 
@@ -17,7 +17,7 @@ export const pointForm: FormTable = {
         shown('监测区域', 'AREANAME'),
         shown('联系人', 'CONTACTPEOPLENAME'),
         text('合作单位', 'CONTACTDEPTNAME', typed),
-        text('位置', 'LOCATION', typed),
+        long('位置', 'LOCATION', typed),
         text('经度', 'LONGITUDE', typed),
         text('纬度', 'LATITUDE', typed),
         multiline('地质特性', 'GEOFEATURE', typed),
