@@ -307,6 +307,16 @@ for (const [name, address, route] of [
     await said(page, /没有权限/)
   })
 
+for (const [name, address, route] of [
+  ['notice', 'NewsApi/GetEntity', `${APP}/noticemessage/noticemessagedetail`],
+  ['forecast', 'QCQF_YJYBApi/GetFormJson', `${APP}/forecastwarning/forecastwarningdetail`],
+] as const)
+  test(`a ${name} that is refused without a reason is not called missing`, async ({ page, app, server }) => {
+    server.fail(address, { json: { Success: false, Result: null } })
+    await app.open(route, { GUID: 'any' })
+    await said(page, /加载失败，点击重试/)
+  })
+
 test('a report that is gone is not offered for another try', async ({ page, app }) => {
   await app.open(`${APP}/disasterreport/disasterdetail`, { UNIFIEDCODE: 'gone' })
   await said(page, /没有查到/)

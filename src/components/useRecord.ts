@@ -1,5 +1,5 @@
 import { ref, shallowRef, type Ref } from 'vue'
-import { reasonOf } from '@/common/script/request'
+import { LOAD_FAILED, refusalText } from '@/common/script/request'
 import type { ApiResult, HazardResult, Listed } from '@/common/types'
 
 /** An answer without a record. */
@@ -11,17 +11,16 @@ type Found<T> = NonNullable<T> | NoRecord | undefined
 
 /** What an answer of the training side or of the hazard side brings. Nothing: no answer. */
 export function recordIn<T>(reply: ApiResult<T> | undefined): Found<T> {
-  return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || FAILED))
+  return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || LOAD_FAILED))
 }
 export function resultIn<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
-  return reply && ((reply.Success && reply.Result) || new NoRecord(reply.Success ? '' : reasonOf(reply) || FAILED))
+  return reply && ((reply.Success && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
 }
 /** The first page of a list, where it is shown as a record. */
 export async function firstOf<T>(page: Promise<Listed<T> | undefined>) {
   const found = await page
-  return found?.refused === undefined ? found : new NoRecord(found.refused || FAILED)
+  return found?.refused === undefined ? found : new NoRecord(found.refused || LOAD_FAILED)
 }
-const FAILED = '加载失败'
 
 export interface Loaded<T> {
   record: Ref<T | undefined>

@@ -1,3 +1,4 @@
+import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -11,8 +12,6 @@ export const recordByKey = (read: Read, id: string, { onlySuccess = true, filesO
     const reply = await read(session.hazard().token ?? '', id)
     if (!reply) return undefined
     const record = (reply.Success || !onlySuccess) && reply.Result ? reply.Result : undefined
-    return { record, key: filesOf, ...(!reply.Success && !record && { refused: reasonOf(reply) }) }
+    return { record, key: filesOf, ...(!reply.Success && !record && { refused: refusalText(reply) }) }
   },
 })
-/** A gateway on the way may answer with a page of its own in place of the server. */
-const reasonOf = (reply: Row | string) => String((typeof reply === 'object' && reply.Message) || '加载失败')

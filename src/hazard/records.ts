@@ -2,7 +2,7 @@
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { localRecords } from '@/common/script/db/localRecords'
-import { reasonOf } from '@/common/script/request'
+import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import type { SurveyHead } from '@/core/records'
@@ -78,7 +78,7 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   const { key, read } = families[familyOf(of.sjly)]
   const { reply, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
   if (!reply) return undefined
-  if (!reply.Success) return { mediaKey: '', refused: reasonOf(reply) || '加载失败' }
+  if (!reply.Success) return { mediaKey: '', refused: refusalText(reply) }
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 

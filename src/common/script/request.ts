@@ -292,11 +292,21 @@ export function reasonOf(r: unknown): string {
   return String(reply.Result?.message || reply.Message || '')
 }
 
+export const LOAD_FAILED = '加载失败'
+/** The same where something has to be said. */
+export const refusalText = (reply: unknown): string => reasonOf(reply) || LOAD_FAILED
+
 /** In place of the rows that a list was not given. Nothing: no answer. */
 export const refusalIn = (reply: unknown): Refusal | undefined => (reply ? { refused: reasonOf(reply) } : undefined)
 /** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: no answer. */
 export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)
+/** The same of a call that tells beside the body whether it went well. */
+export const pageIn = <T>({ success, data }: { success: boolean; data: Partial<HazardResult<HazardPage<T>>> }) =>
+  success && data.Result ? pageOf({ Success: true, Result: data.Result }) : refusalIn(data)
+/** A hazard list that comes whole. */
+export const wholeOf = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
+  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalIn(reply)
 
 /** A record that may have come as its JSON text; nothing when it is neither. */
 export function parseResult<T = Row>(x: unknown): T | undefined {

@@ -1,6 +1,6 @@
 /* Where the documents of a hazard point are read. */
 import { hazardApi } from '@/common/hazard/hazardApi'
-import { refusalIn } from '@/common/script/request'
+import { wholeOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Page, Query, Row } from '@/platform/types'
 import { together, type RecordStore } from '@/record/store'
@@ -46,7 +46,5 @@ export const worksStore = ({ guid, ...query }: Query): RecordStore =>
 /** All households of the point. */
 export async function householdsOf(UNIFIEDCODE: string) {
   if (!UNIFIEDCODE) return { rows: [], total: 0 }
-  const reply = await hazardApi.getbzbmlist(session.hazard().token ?? '', { UNIFIEDCODE })
-  const rows: Row[] = reply?.Result ?? []
-  return reply?.Success ? { rows, total: rows.length } : refusalIn(reply)
+  return wholeOf<Row>(await hazardApi.getbzbmlist(session.hazard().token ?? '', { UNIFIEDCODE }))
 }

@@ -1,6 +1,6 @@
 /* The prevention plan of a point and its work card, edited side by side under what the point is. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
-import { reasonOf } from '@/common/script/request'
+import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
 import { answered, apart, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
@@ -214,7 +214,7 @@ export function documentsStore(UNIFIEDCODE: string, stored: () => void): FormSto
       come &&= isWhole ? undefined : answers
       if (!isWhole) return undefined
       const no = answers.find((answer) => !answer!.Success)
-      if (no) return { refused: reasonOf(no) || '加载失败' }
+      if (no) return { refused: refusalText(no) }
       const [basic, plan, work] = answers.map((answer) => answer!.Result)
       const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
       return {

@@ -1,4 +1,4 @@
-import { parseResult, reasonOf } from '@/common/script/request'
+import { parseResult, refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { warningResultApi, type WarningResult } from '@/common/hazard/warningResultApi'
 import type { RecordStore } from '@/record/store'
@@ -7,7 +7,7 @@ import type { RecordStore } from '@/record/store'
 export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
   async open() {
     const reply = await warningResultApi.getdetail(session.hazard().token ?? '', GUID)
-    if (!reply || reply.data?.Success === false) return reply && { refused: reasonOf(reply.data) || '加载失败' }
+    if (!reply || reply.data?.Success === false) return reply && { refused: refusalText(reply.data) }
     const record = parseResult<WarningResult>(reply.data?.Result)
     return { record: record && { ...read(record) } }
   },
