@@ -22,15 +22,16 @@ void settingsReady()
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
 const app = createApp(App).provide(TABS, tabOf)
-let rest: Promise<void> | undefined
-function startTheRest() {
-  if (rest) return
+let begun = false
+async function startTheRest() {
+  if (begun) return
+  begun = true
   // Whoever is typing a password goes to the tabs next.
   files['./pages/index.vue']!().catch(() => undefined)
-  rest = import('./afterFirstPage').then(
-    (later) => later.startTheRest(app, styleOf),
-    () => (rest = undefined), // the next page tries again
-  )
+  // No .then() here: the build draws it into the import, and a missing style would pass by its handlers.
+  const later = await import('./afterFirstPage').catch(() => undefined)
+  if (later) later.startTheRest(app, styleOf)
+  else begun = false // the next page tries again
 }
 appInit()
 startPages({

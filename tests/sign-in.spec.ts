@@ -1,5 +1,9 @@
+import { readFileSync } from 'node:fs'
+import { basename } from 'node:path'
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { localRows } from './forms'
+import { dist } from './setup'
 
 const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
@@ -116,6 +120,23 @@ test('a sign-in without any answer names the network and leads on to the offline
   server.fail('/oauth/captcha', { silent: true })
   await app.open('pages/login/login')
   await expect(offered).toBeVisible()
+})
+
+test('a network that goes right after the page stops nobody once it is back', async ({ page, app }) => {
+  // What the browser fetches ahead.
+  app.expectError(/Unable to preload CSS/)
+  const first = readFileSync(`${dist}/index.html`, 'utf8')
+  await page.route('**/assets/*', (route) =>
+    first.includes(basename(route.request().url())) ? route.continue() : route.abort(),
+  )
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha')
+  await expect(page.getByText('登陆失败')).toBeVisible()
+  await page.unroute('**/assets/*')
+  await signIn(page, 'diaocha')
+  await expect(tabs(page)).toHaveCount(5)
+  // The database is set up, too.
+  expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
 
 test('a weak password leads to a new one, and no session is opened', async ({ page, app }) => {
