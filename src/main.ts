@@ -3,7 +3,7 @@ import App from './App.vue'
 import { appInit } from './appInit'
 import { isOutside } from './common/script/outside'
 import { session } from './common/script/session'
-import { drawn } from './core/drawn'
+import { painted } from './core/painted'
 import NotOffered from './NotOffered.vue'
 import { styleOf, table } from './pages'
 import SignIn from './pages/login/login.vue'
@@ -39,7 +39,7 @@ startPages({
   load(route) {
     // The app mostly starts on it.
     const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-    void Promise.resolve(page).then(drawn, drawn).then(startTheRest)
+    void Promise.resolve(page).then(painted, painted).then(startTheRest)
     return page ?? NotOffered
   },
   allows: (route) => isOutside(route) || session.isOpen(),

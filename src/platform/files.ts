@@ -202,6 +202,13 @@ async function fetched(
 /** Only here does a download not reach the pictures. */
 const sharesToAlbum = () => /iPhone|iPad|Macintosh/.test(navigator.userAgent) && navigator.maxTouchPoints > 1
 
+const dataUrlOf = (data: Blob) =>
+  new Promise<string>((done) => {
+    const reader = new FileReader()
+    reader.onloadend = () => done(String(reader.result ?? ''))
+    reader.readAsDataURL(data)
+  })
+
 export const files: Files = {
   async images({ max, compressed, from }) {
     from ??= (['camera', 'album'] as const)[(await messages.sheet(['拍照', '从相册选择'])) ?? -1]
@@ -261,16 +268,14 @@ export const files: Files = {
   url: (path) => url(path),
   async small(path, stop) {
     if (placeOf(path)) return (await smallOf(path, read)) || url(path)
-    return /^(data|blob):/.test(path) ? path : smallOfServed(path, (at, stop) => fetched(at, undefined, stop), stop)
+    if (/^(data|blob):/.test(path)) return path
+    const copy = await smallOfServed(path, (at, stop) => fetched(at, undefined, stop), stop)
+    // As text, which nobody has to free.
+    return (copy && (await dataUrlOf(copy))) || path
   },
   async dataUrl(path) {
     const data = await read(path)
-    if (!data) return ''
-    return new Promise((done) => {
-      const reader = new FileReader()
-      reader.onloadend = () => done(String(reader.result ?? ''))
-      reader.readAsDataURL(data)
-    })
+    return data ? dataUrlOf(data) : ''
   },
   async compress(f, quality) {
     const data = await read(f.path)

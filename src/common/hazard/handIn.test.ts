@@ -6,7 +6,7 @@ import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
 /** The network goes with this call: before it arrives, or before its answer does. */
 let lost: [call: string, 'before' | 'after'] | undefined
 let isDown = false
-const server = {
+const fresh = {
   ISYHDCHANGE: '2',
   DECLAREGUID: 'd',
   STATUS: '待巡查',
@@ -15,6 +15,7 @@ const server = {
   refuses: '',
   decisions: 0,
 }
+const server = { ...fresh }
 let person = 'a'
 
 const hear = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
@@ -55,15 +56,7 @@ vi.mock('@/common/script/session', () => ({
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  Object.assign(server, {
-    ISYHDCHANGE: '2',
-    DECLAREGUID: 'd',
-    STATUS: '待巡查',
-    AUDITSTATUS: '0',
-    approvals: 0,
-    refuses: '',
-    decisions: 0,
-  })
+  Object.assign(server, fresh)
   ;[lost, isDown, person] = [undefined, false, 'a']
   await kept.clear('')
 })

@@ -5,6 +5,7 @@
 import { isDeclared, UNCHANGED, UNDECLARED } from '@/core/review'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
+import { makeQueue } from '@/platform/queue'
 import { hazardApi } from './hazardApi'
 import { accepted, reasonOf } from '@/common/script/request'
 import { screenApi } from './screenApi'
@@ -40,12 +41,7 @@ const placeOf = (record: string) => `owed:${session.userId()}:${record}`
 const token = () => session.hazard().token ?? ''
 
 /** One after the other: what is under way is not taken up a second time. */
-let last: Promise<unknown> = Promise.resolve()
-function inTurn<T>(act: () => Promise<T>): Promise<T> {
-  const done = last.then(act)
-  last = done.catch(() => undefined)
-  return done
-}
+const inTurn = makeQueue()
 
 interface Stand {
   /**

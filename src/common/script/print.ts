@@ -13,3 +13,4 @@ export function isDev(): boolean {
 export function print(level: Level, line: number, value: unknown): void {
   if (isDev()) console[level](`[common/script/util:${line}]`, value)
 }
+export const printError = (value: unknown): void => print('error', 38, value)

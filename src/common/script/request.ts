@@ -6,7 +6,7 @@ import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { isOutside } from './outside'
-import { print } from './print'
+import { printError } from './print'
 
 type Method = HttpRequest['method']
 type Header = Record<string, string>
@@ -101,7 +101,7 @@ export class requestClient {
   addProxyParams(url: string): string {
     const sessionId = storage.get('sessionInfo')?.sessionId
     if (sessionId) return withQuery(url, { sessionIdCon: 'sessionIdCon', sessionId })
-    print('error', 38, '用户未登陆，调用代理服务失败！')
+    printError('用户未登陆，调用代理服务失败！')
     return url
   }
 

@@ -4,7 +4,7 @@ import { gcjOffset } from '@/platform/datum'
 import { systemConfig } from '@/static/config/systemConfig'
 import { dayText, localDate, timeText } from '@/core/dates'
 import { jwtDecode } from '@/core/jwt'
-import { isDev, print } from './print'
+import { isDev, print, printError } from './print'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 type Open = Record<string, any>
@@ -40,7 +40,7 @@ export const util = {
   log: (value: unknown): void => print('log', 17, value),
   info: (value: unknown): void => print('info', 24, value),
   warn: (value: unknown): void => print('warn', 31, value),
-  error: (value: unknown): void => print('error', 38, value),
+  error: printError,
 
   /** The address with the record as query; nothing when there is no record. */
   appendQueryParams(address: string, query: Record<string, unknown>): string | undefined {

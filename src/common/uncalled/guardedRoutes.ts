@@ -5,7 +5,7 @@
 import { pages, routeOf } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
 import { userLog } from '@/common/script/userLog'
-import { print } from '@/common/script/print'
+import { printError } from '@/common/script/print'
 
 export interface NavigationOptions {
   /** Address with an optional query. */
@@ -42,7 +42,7 @@ export class guardedRoutes {
   static checkPathExsist(url: string): boolean {
     const path = this.getPageFromPath(url)
     if (this.pages.some((page) => page.path === path)) return true
-    print('error', 38, '导航路径未配置权限路由，请在/static/config/routePermission中配置')
+    printError('导航路径未配置权限路由，请在/static/config/routePermission中配置')
     return false
   }
 

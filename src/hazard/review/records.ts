@@ -70,7 +70,7 @@ export const emptyDeclaration = (): Row =>
   )
 
 /** The record that a page was opened with: its JSON text, which some openers have encoded once more. */
-export function recordIn(data = ''): Row | undefined {
+export function recordFrom(data = ''): Row | undefined {
   const record = parseResult(data)
   if (record) return record
   try {
@@ -81,6 +81,6 @@ export function recordIn(data = ''): Row | undefined {
   }
 }
 export function taskKeyOf(data?: string): string {
-  const task = recordIn(data)
+  const task = recordFrom(data)
   return String(task?.guid || task?.GUID || '')
 }

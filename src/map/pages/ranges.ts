@@ -153,11 +153,11 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
           .slice(0, moved ? undefined : 1)
       : undefined
   }
-  const note = (what: string, guid: string, about: object) =>
+  const keepBeside = (what: string, guid: string, record: object) =>
     db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
       what,
       guid,
-      JSON.stringify(about),
+      JSON.stringify(record),
     ])
   return {
     load,
@@ -174,7 +174,7 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
         UNIFIEDCODE,
       ])
       // The point itself may not be on the phone, from where the range is opened again.
-      void note('place', row.GUID, { LONGITUDE, LATITUDE })
+      void keepBeside('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...changedStatus(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
@@ -184,7 +184,7 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
       }
       const fresh: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
       // The upload looks for it before it makes another one.
-      if (tried) await note('came', fresh.GUID, { ...fresh, BOUNDARY: tried })
+      if (tried) await keepBeside('came', fresh.GUID, { ...fresh, BOUNDARY: tried })
       return (await db.add(TABLE, fresh)).ok ? stored(fresh) : ''
     },
     outcome(saved, isNew) {

@@ -1,5 +1,6 @@
 /* Small copies of photos that lie on a server, which has only originals. They are kept: the next look needs neither
    the network nor the original. */
+import { makeQueue } from '../queue'
 import { smallCopy } from './small'
 
 const STORE = 'photos'
@@ -8,15 +9,7 @@ const MOST = 500
 /** A picture below this needs no copy. */
 const LIGHT = 50_000
 
-let fetching: Promise<unknown> = Promise.resolve()
-
-/** As text, which nobody has to free. */
-const textOf = (data: Blob) =>
-  new Promise<string>((done) => {
-    const reader = new FileReader()
-    reader.onload = () => done(String(reader.result))
-    reader.readAsDataURL(data)
-  })
+const inTurn = makeQueue()
 
 async function keep(store: Cache, address: string, small: Blob): Promise<void> {
   await store.put(address, new Response(small))
@@ -24,14 +17,14 @@ async function keep(store: Cache, address: string, small: Blob): Promise<void> {
 }
 
 /**
- * What a tile draws: the small copy, or the address itself where none can be made. `stop`: the tile is out of sight, so
- * nobody pays for photos that he has scrolled past.
+ * The small copy; nothing where none can be made. `stop`: the tile is out of sight, so nobody pays for photos that he
+ * has scrolled past.
  */
 export async function smallOfServed(
   address: string,
   fetched: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
   stop?: AbortSignal,
-): Promise<string> {
+): Promise<Blob | undefined> {
   try {
     // Opened before anything is fetched: what comes after a sign-out goes with the store.
     const store = await caches.open(STORE)
@@ -49,15 +42,9 @@ export async function smallOfServed(
       if (small) await keep(store, address, small).catch(() => undefined)
       return small
     }
-    const queued = async () => {
-      const made = fetching.then(make)
-      fetching = made.catch(() => undefined)
-      return made
-    }
-    const small = (await kept()) ?? (await queued())
-    return small ? await textOf(small) : address
+    return (await kept()) ?? (await inTurn(make))
   } catch {
-    return address
+    return undefined
   }
 }
 

@@ -2,6 +2,7 @@
  * Lists draw photos from small copies: the original of a phone's camera takes 48 MB of memory when it is drawn, and a
  * cheap phone closes an app with thirty of them.
  */
+import { makeQueue } from '../queue'
 import { directory, placeOf } from './folders'
 import { shrink } from './shrink'
 
@@ -15,12 +16,9 @@ interface Copy {
 }
 const copies = new Map<string, Copy>()
 /** One after the other: a phone has not the memory to open thirty originals at once. */
-let turn: Promise<unknown> = Promise.resolve()
-export function smallCopy(original: Blob, wanted = () => true): Promise<Blob | undefined> {
-  const made = turn.then(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
-  turn = made.catch(() => undefined)
-  return made
-}
+const inTurn = makeQueue()
+export const smallCopy = (original: Blob, wanted = () => true) =>
+  inTurn(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
 
 async function stored(path: string, since: number): Promise<Blob | undefined> {
   const { folder, name } = placeOf(path)!

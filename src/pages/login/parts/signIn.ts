@@ -1,6 +1,6 @@
 import { ref } from 'vue'
 import { versionManager } from '@/common/script/version-manager'
-import { drawn } from '@/core/drawn'
+import { painted } from '@/core/painted'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { storage } from '@/platform/storage'
@@ -29,7 +29,7 @@ export function useSignInPage() {
   /** The last call got no answer: the form names the network and offers to go on without it. */
   const unanswered = ref(false)
   page.expose({ FaceMessage: middle })
-  void drawn().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
+  void painted().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
   return {
     low,
     middle,

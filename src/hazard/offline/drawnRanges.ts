@@ -24,7 +24,7 @@ export interface DrawnRange {
 }
 
 /** Of one point, or of all. */
-export async function drawnHere(code = ''): Promise<DrawnRange[]> {
+export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
   await database.batch(watchChanges(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
