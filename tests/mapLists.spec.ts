@@ -184,6 +184,7 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await search('')
   await expect(rows(page)).toHaveCount(2)
   await search('li')
+  await expect(rows(page)).toHaveCount(1)
   await expect(rows(page)).toContainText('二号滑坡')
   await button(page, '核查').click()
   await expect(page.getByText('当前数据您已核查！')).toBeVisible()

@@ -10,7 +10,7 @@ export interface Registration {
   fullName: string
 }
 
-export const DONE = '注册成功'
+export const REGISTERED = '注册成功'
 
 /** Reading it back is for a phone that has closed the app meanwhile. */
 let inHand: Registration | undefined
