@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
+import { hazardApi } from './hazardApi'
 import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
 
 /** The network goes with this call: before it arrives, or before its answer does. */
@@ -109,6 +110,15 @@ test('a declaration that went in unheard and was refused by its approval is not 
   expect(server.approvals).toBe(1)
   // Whoever hands it in now knows of the refusal.
   expect(await handIn('r', 'd')).toEqual({ ok: true })
+  expect(server.approvals).toBe(2)
+})
+
+test('decisions that could not be read say nothing of a declaration that never arrived', async () => {
+  Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
+  vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
+  lost = ['commit', 'before']
+  await handIn('r', 'd')
+  await later()
   expect(server.approvals).toBe(2)
 })
 

@@ -52,11 +52,11 @@ interface Stand {
   /** The point, as it was declared. */
   name?: string
 }
-/** What was decided on a declaration, in all its approvals, as text. Nothing: no answer. */
+/** What was decided on a declaration, in all its approvals, as text; '': the server doesn't say. Nothing: no answer. */
 async function decisionsOn(declaration: string, as: string): Promise<string | undefined> {
   const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
   const found = await hazardApi.GetFlowList(query, 1, as)
-  return found && JSON.stringify(found.Result?.rows ?? [])
+  return found && (found.Success ? JSON.stringify(found.Result?.rows ?? []) : '')
 }
 
 /** How far it has come. Nothing: no answer. */
