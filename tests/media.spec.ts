@@ -365,3 +365,20 @@ test('photos of the server are drawn small: fetched once, when they come into si
   await last.scrollIntoViewIfNeeded()
   await expect(last).toHaveJSProperty('naturalWidth', 400)
 })
+
+test('a photo that never comes holds up the others only for a while', async ({ page, server }) => {
+  await page.clock.install()
+  await page.goto(`${harness}#/m/list`)
+  const { buffer } = await photo(page, '全景.jpg', 2000, 1500)
+  for (const guid of ['0', '1']) {
+    const file = { guid, name: `${guid}.jpg`, node: '', path: `${guid}.jpg`, type: 'image/jpeg', data: buffer, at: 0 }
+    server.store.rows('mediaFile').push(file)
+    server.store.rows('mediaBinding').push({ guid: `link-${guid}`, file: guid, owner: 'point-1', node: '' })
+  }
+  let asked = 0
+  await page.route('**/mediadown/**', (route) => (asked++ ? route.continue() : undefined))
+  await page.evaluate(() => (location.hash = '#/m/stored?guid=point-1'))
+  await expect.poll(() => asked).toBe(1)
+  await page.clock.fastForward(10_000)
+  await expect(page.locator('.tile img').last()).toHaveJSProperty('naturalWidth', 400)
+})

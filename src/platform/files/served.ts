@@ -8,8 +8,10 @@ const STORE = 'photos'
 const MOST = 500
 /** A picture below this needs no copy. */
 const LIGHT = 50_000
+/** One that does not come holds up the others no longer. */
+const PATIENCE = 10_000
 
-const inTurn = makeQueue()
+const inTurn = makeQueue(PATIENCE)
 
 async function keep(store: Cache, address: string, small: Blob): Promise<void> {
   await store.put(address, new Response(small))
