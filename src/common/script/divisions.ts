@@ -51,18 +51,3 @@ export const hazardDivisions: Divisions = {
     return (await goOnOfflineHere()) ? localDivisions.children(of, signal) : undefined
   },
 }
-
-export interface DivisionTree extends Division {
-  children?: DivisionTree[]
-}
-/** A tree that is there already. */
-export function givenDivisions(tree: DivisionTree[]): Divisions {
-  const find = (nodes: DivisionTree[], id: string): DivisionTree | undefined => {
-    for (const node of nodes) {
-      const found = node.id === id ? node : find(node.children ?? [], id)
-      if (found) return found
-    }
-    return undefined
-  }
-  return { children: async (of) => (of ? (find(tree, of)?.children ?? []) : tree) }
-}
