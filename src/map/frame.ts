@@ -16,6 +16,7 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
 
 /** Mounts a page that shows a map; each gets the bridge to the app around it. */
 export async function openFrame(page: Component, scripts?: Plugin[]) {
+  if ((window.frameElement as HTMLElement | null)?.hidden) return undefined // its code is run ahead
   // The app around it sees by this that the script has come.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
   return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)

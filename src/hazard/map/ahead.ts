@@ -1,34 +1,28 @@
-/* The first map opens as fast as any other when its code is there before somebody asks for it. */
+/* The first map opens as fast as any other when its code is there, and compiled, before somebody asks for it. */
 
 /** What the other maps need beyond these is little. */
 const PAGES = ['mapSelect', 'mapDraw', 'mapView']
 
-/** Asked for as the map will ask: the browser then takes it from its cache. */
-const fetchPart = (href: string) =>
-  new Promise((done) => {
-    const rel = href.endsWith('.js') ? 'modulepreload' : 'prefetch'
-    const link = Object.assign(document.createElement('link'), { rel, href, crossOrigin: '', fetchPriority: 'low' })
-    link.onload = link.onerror = done
-    document.head.append(link)
-    // Some browsers know no prefetch, and tell nothing.
-    setTimeout(done, 5000)
+/** Hidden, the page runs its code and stops there: no map is made. */
+const runThrough = (name: string) =>
+  new Promise<void>((done) => {
+    // Out of reach of whoever looks for the app's web-views.
+    const place = document.createElement('div')
+    const src = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI).href
+    const frame = Object.assign(document.createElement('iframe'), { src, hidden: true })
+    frame.onload = () => {
+      place.remove()
+      done()
+    }
+    place.attachShadow({ mode: 'closed' }).append(frame)
+    document.body.append(place)
   })
 
-async function fetchAll(): Promise<void> {
-  const wanted = new Set<string>()
-  for (const name of PAGES) {
-    const address = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI)
-    const page = new DOMParser().parseFromString(await (await fetch(address)).text(), 'text/html')
-    for (const part of page.querySelectorAll('link[href], script[src]'))
-      wanted.add(new URL(part.getAttribute('href') ?? part.getAttribute('src')!, address).href)
-  }
-  // One after the other: whoever asks the server something meanwhile comes first.
-  for (const address of wanted) await fetchPart(address)
-}
-
-let fetched: Promise<void> | undefined
-/** Leaves the code of the maps in the browser's cache, once. An installed app has it on the phone. */
+let begun = false
+/** Once. */
 export async function fetchMapsAhead(): Promise<void> {
-  if (navigator.serviceWorker?.controller) return
-  await (fetched ??= fetchAll().catch(() => void (fetched = undefined)))
+  if (begun) return
+  begun = true
+  // One after the other: whoever asks the server something meanwhile comes first.
+  for (const name of PAGES) await runThrough(name)
 }
