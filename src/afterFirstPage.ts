@@ -34,6 +34,9 @@ interface Style {
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
+  // What a sign-out does is there without a network, too: nothing is left to the next person.
+  import('./common/script/papers').catch(() => undefined)
+  import('./common/script/Im').catch(() => undefined)
   startLocalTables(app)
   useAddressService(namePlace)
   watchNetwork((route) => Boolean(styleOf(route).offline))

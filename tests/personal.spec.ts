@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { localRows } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
@@ -166,6 +167,9 @@ test('signing out takes along what opens a session and what was put on the phone
   const waiting = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
   await putFiles(page, [...waiting, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
   await app.open('pages/index', { data: 4 })
+  await localRows(page, 'select 1')
+  // What clears the phone is there by now: the network may have gone.
+  await page.route('**/assets/*', (route) => route.abort())
   await button(page, '退出登录').click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await expect(page).toHaveURL(/login\/login/)
