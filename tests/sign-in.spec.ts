@@ -132,6 +132,8 @@ test('a network that goes right after the page stops nobody once it is back', as
   await app.open('pages/login/login')
   await signIn(page, 'diaocha')
   await expect(page.getByText('登陆失败')).toBeVisible()
+  await button(page, '立即注册').click()
+  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
   await page.unroute('**/assets/*')
   await signIn(page, 'diaocha')
   await expect(tabs(page)).toHaveCount(5)

@@ -1,4 +1,5 @@
 import { ref } from 'vue'
+import { NO_ANSWER } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
 import { painted } from '@/core/painted'
 import { usePage } from '@/platform/pages'
@@ -50,7 +51,8 @@ export function useSignInPage() {
     },
     /** Asks for the camera before a page that needs it; a refusal is told. */
     async withCamera(open: () => void): Promise<void> {
-      const { device } = await import('@/platform/device')
+      const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
+      if (!device) return low(NO_ANSWER)
       if ((await device.allow('camera')) === 'granted') open()
       else low('请先授权相机权限！')
     },
