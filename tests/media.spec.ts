@@ -380,5 +380,8 @@ test('a photo that never comes holds up the others only for a while', async ({ p
   await page.evaluate(() => (location.hash = '#/m/stored?guid=point-1'))
   await expect.poll(() => asked).toBe(1)
   await page.clock.fastForward(10_000)
-  await expect(page.locator('.tile img').last()).toHaveJSProperty('naturalWidth', 400)
+  // Either of them may have come first.
+  const widths = () =>
+    page.locator('.tile img').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
+  await expect.poll(widths).toContain(400)
 })

@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { people } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
+import { keptValues } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const MAP = 'pages/mapview/mapview'
@@ -203,6 +204,7 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
 
   // The phone closes the app: all of it comes back.
   await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
+  await expect.poll(async () => JSON.stringify(await keptValues(page))).toContain('裂缝.png')
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
