@@ -52,31 +52,29 @@ export interface TheoryClass {
 /** `status` of a booked practical course. */
 export const bookingStates = { 0: '未签到', 1: '已签到' }
 
-/** Clock-in state of one practical or theory class. */
-export interface ClockInRecord {
-  /** What a clock-in is sent with: the booking of a practical class, the theory class itself. */
-  operReserveId: string
+/** Where and when somebody has to clock in. */
+interface Site {
   name: string
   address: string
-  /** Site of the class, WGS-84 degrees. */
+  /** WGS-84 degrees. */
   longitude: Code
   latitude: Code
   startTime: string
   endTime: string
+}
+
+/** Clock-in state of one practical or theory class. */
+export interface ClockInRecord extends Site {
+  /** What a clock-in is sent with: the booking of a practical class, the theory class itself. */
+  operReserveId: string
   /** '' before the clock-in */
   clockInTime: string
   clockInAddress: string
 }
 
-/** An examiner's arrangement: the same site fields, clocked in at the start and at the end. */
-export interface ArrangeExaminer {
+/** An examiner's arrangement, clocked in at the start and at the end. */
+export interface ArrangeExaminer extends Site {
   id: string
-  name: string
-  address: string
-  longitude: Code
-  latitude: Code
-  startTime: string
-  endTime: string
   /** 0 asked, 1 accepted, 2 refused */
   status: Code
   startLongitude: Code
