@@ -92,3 +92,14 @@ test('the code of a map is there before it is opened', async ({ page, app }) => 
   )
   expect(fetched).toEqual([])
 })
+
+test('the code of the maps is asked for again when the network had gone', async ({ page, app }) => {
+  await app.signIn('field')
+  await page.route('**/mapSelect/page.html', (route) => route.abort(), { times: 1 })
+  const lost = page.waitForEvent('requestfailed', (asked) => asked.url().endsWith('mapSelect/page.html'))
+  await app.open('pages/application/dataCollection/selectXM')
+  await lost
+  const last = page.waitForResponse(/mapView\/page\.html$/)
+  await page.locator('.page:not([inert])').getByText('都江堰市10万调查项目').click()
+  await last
+})
