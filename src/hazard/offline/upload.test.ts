@@ -1,6 +1,6 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import type { Stays } from './upload'
+import type { Stays } from '@/record/choices'
 
 const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */

@@ -13,9 +13,10 @@ import { user } from '@/common/script/user'
 import type { Row, Statement } from '@/platform/types'
 import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
+import { choiceOf, type Choice, type Stays } from '@/record/choices'
 import { changesIn, merge } from '@/record/merge'
 import { sendFiles } from './sendFiles'
-import { Trouble, type Sending, type UploadTable, type Words } from './uploadTable'
+import { Trouble, type Sending, type UploadTable } from './uploadTable'
 import { findItems, REASON, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
@@ -33,16 +34,6 @@ async function settle(): Promise<void> {
 }
 
 // ---- questions
-export interface Choice {
-  name: string
-  /** What this phone has, and what the server has by now. */
-  mine: string
-  theirs: string
-  /** Nothing has to go: the fields with all that was added here and there. */
-  both?: Row
-}
-/** Whose value stays. */
-export type Stays = 'mine' | 'theirs' | 'both'
 export type Question =
   | { text: string; yes: string; answer(yes: boolean): void }
   /** One answer a choice. Nothing: later. */
@@ -50,24 +41,6 @@ export type Question =
 
 const isKnown = async (table: string, guid: string) =>
   (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
-
-function choiceOf(fields: string[], own: Row, theirs: Row, came: Row, { name, show, both }: Words): Choice {
-  // A code goes with its name, which is what people know.
-  const named = fields.filter(name)
-  const shown = named.length ? named : fields
-  const values = (of: Row) =>
-    shown.length === 1
-      ? show(shown[0]!, of[shown[0]!])
-      : shown.map((field) => `${name(field) ?? field}：${show(field, of[field]) || '（空）'}`).join('\n')
-  const names = [...new Set(shown.map((field) => name(field) ?? field))]
-  const joined = Object.fromEntries(fields.map((field) => [field, both?.(field, own, theirs, came)]))
-  return {
-    name: names.join('、'),
-    mine: values(own),
-    theirs: values(theirs),
-    both: fields.every((field) => joined[field] !== undefined) ? joined : undefined,
-  }
-}
 
 // ---- a run
 /** A server that fails over one point may well take the next. */

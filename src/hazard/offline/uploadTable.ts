@@ -3,7 +3,7 @@
  * the run itself (upload.ts) knows none of them.
  */
 import type { Row } from '@/platform/types'
-import type { Together } from '@/record/merge'
+import type { FieldWords } from '@/record/choices'
 
 /** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
 export class Trouble extends Error {
@@ -45,15 +45,6 @@ export interface Found {
   record?: Row
 }
 
-/** How the fields of a record are read, when the person has to choose between two values. */
-export interface Words extends Together {
-  /** Nothing: no screen shows it. */
-  name(field: string): string | undefined
-  show(field: string, value: unknown): string
-  /** A value that holds what was added on both sides; nothing: only one can stay. */
-  both?(field: string, own: Row, theirs: Row, came: Row): string | undefined
-}
-
 export interface UploadTable {
   /** As the phone's database calls it. */
   table: string
@@ -77,5 +68,5 @@ export interface UploadTable {
   sends(key: string, record: Row, row: Sending, theirs?: Row): Promise<{ row: Row; keys: string[] }>
   /** It has files, and they belong to this key when no save has told others. */
   filesOf?(row: Row): string
-  words?(): Promise<Words>
+  words?(): Promise<FieldWords>
 }

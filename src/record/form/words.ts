@@ -1,0 +1,31 @@
+/* The fields of a form as it names and shows them, for whoever has to choose between two values. */
+import { textOf } from '@/common/script/db/db'
+import type { FieldWords } from '../choices'
+import { namesOf } from '../codes'
+import { allRows, fieldsOf, optionsOf, repeatedIn, withFolded, type FormRow, type FormTable } from './table'
+
+export function wordsOf(table: FormTable): FieldWords {
+  const rows = allRows(table)
+  const repeated = repeatedIn(rows)
+  // A repeated row is called by its block as well: "长度" alone may be that of any.
+  const single: { row: FormRow; block?: string }[] = [
+    ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
+    ...repeated.flatMap(({ row, n }) =>
+      withFolded(row.rows(n)).map((one) => ({ row: one, block: `${row.label}${n} ` })),
+    ),
+  ]
+  const find = (field: string) => single.find(({ row }) => fieldsOf(row).includes(field))
+
+  return {
+    always: table.together,
+    ifNew: repeated.map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+    name(field) {
+      const found = find(field)
+      return found && `${found.block ?? ''}${found.row.label}`
+    },
+    show(field, value) {
+      const row = find(field)?.row
+      return row && 'from' in row ? namesOf(optionsOf(row.from), value, { unknown: 'itself' }) : textOf(value ?? '')
+    },
+  }
+}
