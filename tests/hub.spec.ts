@@ -52,7 +52,7 @@ test('trainees have no such tab; a menu that does not come can be asked for agai
   await page.screenshot({ path: 'test-results/hub.png' })
 })
 
-test('whoever looks for his work when the network is gone is led to what the phone has', async ({
+test('whoever looks for his work while the back-ends are down is led to what the phone has', async ({
   page,
   app,
   server,
@@ -60,7 +60,8 @@ test('whoever looks for his work when the network is gone is led to what the pho
   await app.signIn('field')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(5)
-  for (const address of ['GetBusinessMenu', 'settings.json']) server.fail(address, { silent: true })
+  // Their web server is still there.
+  server.fail('/api/', { status: 502, text: '<h1>502 Bad Gateway</h1>' })
   await tabs(page).filter({ hasText: '应用' }).click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await expect(page.getByRole('navigation', { name: '应用' }).getByRole('button')).toHaveText([

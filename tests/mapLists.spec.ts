@@ -143,7 +143,7 @@ test('a patrol is handed in from the list with what it has declared, once', asyn
 test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   await page.addInitScript(() => location.protocol === 'http:' && localStorage.setItem('app:isOnline', '2'))
-  server.fail('settings.json', { silent: true })
+  server.fail('GetLoginUserInfo', { silent: true })
   await app.open('pages/application/onCheck/onCheck')
   await expect(frame(page).getByText('~ 暂无相关数据 ~')).toBeVisible()
   const check = { UPDATETYPE: 'U', DISASTERTYPE: '滑坡', LONGITUDE: '103.6', LATITUDE: '31' }

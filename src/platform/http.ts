@@ -43,6 +43,9 @@ function parsed(text: string): unknown {
   }
 }
 
+/** A web server says that nobody answers behind it: for the person that is no network. */
+export const byNobody = (status: number): boolean => status >= 502 && status <= 504
+
 async function request(r: HttpRequest): Promise<Reply | undefined> {
   const stop = new AbortController()
   const timer = setTimeout(() => stop.abort(), r.timeout ?? TIME_LIMIT)
@@ -58,6 +61,7 @@ async function request(r: HttpRequest): Promise<Reply | undefined> {
       cache: 'no-store',
       signal: stop.signal,
     })
+    if (byNobody(answer.status) && !r.quiet) bus.emit('noAnswer')
     return {
       statusCode: answer.status,
       data: parsed(await answer.text()),

@@ -1,8 +1,9 @@
 /* The network goes and comes while the app is open: one question each time, and work goes on where it stands. */
 import { bus } from '@/platform/bus'
-import { http } from '@/platform/http'
+import { byNobody, http } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
+import { systemConfig } from '@/static/config/systemConfig'
 import { session } from './session'
 
 const PATIENCE = 4000
@@ -23,11 +24,12 @@ const BACK = {
   cancel: '继续离线',
 }
 
-/** Whether the deployment can be reached, asked now. */
+/** Whether the hazard side answers, asked now. It need not know who asks. */
 export async function serverAnswers(): Promise<boolean> {
   if (!navigator.onLine) return false
-  const url = new URL('settings.json', document.baseURI).href
-  return !!(await http.request({ url, method: 'GET', timeout: PATIENCE, quiet: true }))
+  const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
+  const reply = await http.request({ url, method: 'GET', timeout: PATIENCE, quiet: true })
+  return !!reply && !byNobody(reply.statusCode)
 }
 
 let asked: Promise<boolean> | undefined
