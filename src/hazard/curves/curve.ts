@@ -131,6 +131,17 @@ interface Drawing {
   words?: Words
 }
 
+/** Height of the names over the curves, on the narrowest phone. */
+function legendHeight(names: string[]): number {
+  let [rows, used] = [1, 0]
+  for (const name of names) {
+    const width = 40 + [...name].reduce((sum, letter) => sum + (letter > '\u2000' ? 11 : 7), 0)
+    if (used && used + width > 260) [rows, used] = [rows + 1, 0]
+    used += width
+  }
+  return 15 + 21 * rows
+}
+
 /** What the charting library draws. */
 export function drawing(
   { categories, series, bounds }: Curve,
@@ -143,9 +154,8 @@ export function drawing(
   return {
     backgroundColor: '#fff',
     textStyle: { fontSize: 11 },
-    color: series.map(({ color }) => color),
     legend: {},
-    grid: { top: 36, right: 24, bottom: moves ? 68 : 44, left: 52 },
+    grid: { top: legendHeight(series.map(({ name }) => name)), right: 24, bottom: moves ? 68 : 44, left: 52 },
     tooltip: {
       trigger: 'axis',
       // An element, since names come from the server and a text would be read as markup.
@@ -188,10 +198,9 @@ export function drawing(
           { type: 'slider', ...window, height: 18, bottom: 6, showDetail: false },
         ]
       : [],
-    series: series.map(({ name, data, column }) =>
-      column
-        ? { name, data, type: 'bar', barWidth: 20 }
-        : { name, data, type: 'line', symbolSize: 4, showAllSymbol: true },
-    ),
+    series: series.map(({ name, color, data, column }) => ({
+      ...{ name, color, data },
+      ...(column ? { type: 'bar', barWidth: 20 } : { type: 'line', symbolSize: 4, showAllSymbol: true }),
+    })),
   }
 }

@@ -1,5 +1,10 @@
+import { LineChart } from 'echarts/charts'
+import { DataZoomComponent, GridComponent, LegendComponent, TooltipComponent } from 'echarts/components'
+import { init, use } from 'echarts/core'
+import { SVGRenderer } from 'echarts/renderers'
 import { expect, test } from 'vitest'
-import { crackCurves, deviceCurve } from './curves'
+import { drawing } from '@/hazard/curves/curve'
+import { crackCurves, crackNames, deviceCurve } from './curves'
 
 const width = (MONITORGUID: string, MONITORTIME: string, MONITORVALUE: unknown) => ({
   MONITORGUID,
@@ -24,6 +29,28 @@ test('cracks share their times; where one was not measured it has a gap, not 0',
   ])
   expect(bounds).toEqual([0, 15])
   expect(crackCurves([])).toMatchObject({ categories: [], series: [] })
+})
+
+const cracks = (...places: [code: string, position?: string][]) =>
+  places.map(([MONITORPOINTCODE, MONITORTYPE], n) => ({
+    ...{ GUID: `${n}`, MONITORPOINTCODE, MONITORTYPE },
+    spot: [width(`${n}`, '2024-03-01', n), width(`${n}`, '2024-03-08', n + 1)],
+  }))
+
+test('cracks of one code are told apart by their position, and those of one position by a number', () => {
+  const found = cracks(['LF', '后缘'], ['LF01', '后缘'], ['LF', '前缘'], ['LF', '后缘'], ['LF'])
+  expect(crackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
+})
+
+test('each line has a colour of its own, whatever it is called', () => {
+  use([LineChart, GridComponent, LegendComponent, TooltipComponent, DataZoomComponent, SVGRenderer])
+  const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
+  const curve = crackCurves(cracks(['LF'], ['LF'], ['LF']))
+  const series = curve.series.map((line) => ({ ...line, name: 'LF' }))
+  chart.setOption({ ...drawing({ ...curve, series }), animation: false })
+  const drawn = chart.renderToSVGString().matchAll(/stroke="([^"]+)"[^>]* stroke-linejoin="bevel"/g)
+  chart.dispose()
+  expect([...drawn].map(([, colour]) => colour)).toEqual(series.map(({ color }) => color))
 })
 
 test('a device shows eight readings from the end of the list backwards', () => {

@@ -5,21 +5,39 @@ import { boundsOf, reading, type Curve } from '@/hazard/curves/curve'
 export interface Crack extends Row {
   GUID: string
   MONITORPOINTCODE: string
+  /** Where it lies. */
+  MONITORTYPE?: string
   /** Its widths. */
   spot: Row[]
 }
 const COLOURS = ['#1890FF', '#FF7E01', '#1DBFA5', '#8E5BD9', '#D93A3A', '#B58900', '#5470C6', '#3BA272']
 
+/** Cracks go by their codes; where these are the same the position tells them apart, and then a number. */
+export function crackNames(cracks: Crack[]): string[] {
+  const told = (names: string[], more: (crack: Crack, before: number) => unknown) =>
+    names.map((name, n) => {
+      const before = names.slice(0, n).filter((other) => other === name).length
+      const shared = before || names.includes(name, n + 1)
+      return shared ? `${name} ${more(cracks[n]!, before) ?? ''}`.trim() : name
+    })
+  const codes = cracks.map(({ MONITORPOINTCODE }) => MONITORPOINTCODE ?? '')
+  return told(
+    told(codes, ({ MONITORTYPE }) => MONITORTYPE),
+    (_, before) => before + 1,
+  )
+}
+
 /** All times that any of them was measured at; elsewhere a crack has a gap. */
 export function crackCurves(cracks: Crack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
   const place = new Map(categories.map((time, at) => [time, at]))
-  const series = cracks.map(({ GUID, MONITORPOINTCODE, spot }, n) => {
+  const names = crackNames(cracks)
+  const series = cracks.map(({ GUID, spot }, n) => {
     const data: (number | null)[] = categories.map(() => null)
     // Of two widths at one time the first counts.
     for (const row of [...spot].reverse())
       if (row.MONITORGUID === GUID) data[place.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
-    return { name: MONITORPOINTCODE, color: COLOURS[n % COLOURS.length]!, data }
+    return { name: names[n]!, color: COLOURS[n % COLOURS.length]!, data }
   })
   const [, most = 1] = boundsOf(series) ?? []
   return { categories, series, bounds: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
