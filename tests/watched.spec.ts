@@ -63,6 +63,21 @@ test('a patrol with a new crack is filed once, whichever answer was lost', async
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
+test('a width that is no number is told before it is sent, and sent as written', async ({ page, app, server }) => {
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.signIn('field')
+  await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  const width = formOn(page, `${M}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)').first()
+  await width.fill('3,5')
+  await submit(page)
+  await expect(page.getByText('“3,5”不是数字')).toBeVisible()
+  // The form has brought it into sight, and goes no further.
+  await expect(width).toBeFocused()
+  expect(server.calls('SaveEntity_All')).toEqual([])
+  await submit(page)
+  await expect.poll(() => server.store.rows('QCQF_VALUE').at(-3)?.MONITORVALUE).toBe('3,5')
+})
+
 test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {
   const point = server.store.rows('HAZARDBASICINFO').find((row) => row.DISASTERTYPE === '泥石流')!
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE } = point

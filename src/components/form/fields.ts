@@ -1,3 +1,4 @@
+import type { InjectionKey } from 'vue'
 import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
 import type { Keyboard, TextKind } from './TextRow.vue'
@@ -17,3 +18,6 @@ export type Field = RowProps & {
     | { kind: 'radio'; options: Option[] }
     | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }
   )
+
+/** What a form has to say of its fields before it sends them, by field. */
+export const DOUBTS: InjectionKey<Map<string, string>> = Symbol('doubts')

@@ -133,16 +133,19 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     return true
   }
 
-  /** The first check that fails. */
+  /** The first check that fails; then what is doubted and has not been said. */
+  const doubts = new Map<string, string>()
   function missing(): Check | undefined {
     const empty = (value: unknown) => {
       const written = String(value ?? '')
       return !(table.blanksCount ? written : written.trim())
     }
-    return table.checks.find((check) => {
+    const fails = table.checks.find((check) => {
       if (!online() && check.onlineOnly) return false
       return check.refuse ? check.refuse(record, shown) : empty(record[check.field])
     })
+    const [field] = doubts.keys()
+    return fails ?? (field === undefined ? undefined : { field, message: [...doubts.values()].join('\n') })
   }
 
   // ---- saving
@@ -213,6 +216,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     /** The store to open from, when another one is known before anything was loaded. */
     openFrom: (next: FormStore) => void (store = next),
     missing,
+    doubts,
     save,
     changed: (): Row => changes(record, base),
     setBack: (fields: Row) => setBack(fields),

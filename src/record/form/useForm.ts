@@ -3,6 +3,7 @@ import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, wa
 import { keepTyped, whenHidden } from '@/common/script/leaving'
 import { post, type KeptFile } from '@/common/script/outbox'
 import { session } from '@/common/script/session'
+import { DOUBTS } from '@/components/form/fields'
 import type { WaitingFile } from '@/components/m-video/attachments'
 import {
   asWaiting,
@@ -337,6 +338,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     withFiles: (of: string, list: RecordFiles) => void lists.set(of, list),
   }
   provide(FORM, all)
+  provide(DOUBTS, form.doubts)
   return all
 }
 export type RecordForm = ReturnType<typeof useRecordForm>
