@@ -361,8 +361,11 @@ test.describe('upload', () => {
     await expect(choice('组').getByRole('radio')).toHaveText([/手机上的2组/, /服务器上的3组/])
     await expect(choice('灾情等级').getByRole('radio')).toHaveText([/中型/, /大型/])
     await expect(top(page).getByRole('radiogroup')).toHaveCount(2)
-    await choice('组').getByText('2组').click()
+    await tapSheet(page, '全部用手机上的')
     await choice('灾情等级').getByText('大型').click()
+    await tapSheet(page, '以后再选')
+    await tapSheet(page, '继续上传')
+    await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
     // What was chosen is not asked again when the answer to the save is lost.
     server.fail('SaveBySH', { silent: true, times: 1 })
     await tapSheet(page, '继续上传')

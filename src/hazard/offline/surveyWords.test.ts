@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { choicesOf } from '@/record/choices'
 import { kindOf } from '../kinds'
 import { surveyWords } from './surveyWords'
 
@@ -6,7 +7,8 @@ vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
 }))
 
-const { name, show, ifNew } = await surveyWords(kindOf('滑坡')!)
+const words = await surveyWords(kindOf('滑坡')!)
+const { name, show, ifNew } = words
 
 it('calls and shows the fields of a record as its form does', () => {
   expect(['TEAM', 'DISASTERLEVEL', 'SURFACELENGTH2', 'SJLY'].map(name)).toEqual([
@@ -20,4 +22,15 @@ it('calls and shows the fields of a record as its form does', () => {
   expect(show('GROUNDWATERTYPE', 'A,C')).toBe('孔隙水,岩溶水')
   expect(show('TEAM', null)).toBe('')
   expect(ifNew).toContainEqual(expect.arrayContaining(['SURFACETYPE2', 'SURFACELENGTH2']))
+})
+
+it('asks in the order of the form, and tells rows of one name by what they stand under', () => {
+  const clashes = [['EDITOR'], ['SLIPBEDLITHOLOGY'], ['LANDSLIPLITHOLOGY'], ['TEAM']]
+  const choices = choicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
+  expect(choices.map(({ section, name }) => [section, name])).toEqual([
+    ['基本信息', '组'],
+    ['滑坡特征 滑体特征', '岩性'],
+    ['滑坡特征 滑床特征', '岩性'],
+    [undefined, 'EDITOR'],
+  ])
 })

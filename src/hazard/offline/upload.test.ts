@@ -134,6 +134,34 @@ it('asks before it sends what somebody else has written, who keeps it whoever ad
   expect((await findWaiting()).size).toBe(0)
 })
 
+it('has the choices again that were made before, unless a value has changed since', async () => {
+  await database.run(insertion('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
+  there.patrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
+  const later = (question: Question) => {
+    if (!('choices' in question)) return
+    question.keep(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
+    question.answer(undefined)
+  }
+  const { asked } = await upload(later)
+  expect(asked).toMatchObject([{ title: '白果滑坡 巡查记录', chosen: {} }])
+
+  there.patrol.NOTE = '已处理'
+  await database.run({ sql: `update ${PATROLS} set DEALWAY = '已撤离'` })
+  let known: unknown
+  await upload((question) => {
+    if (!('choices' in question)) return
+    known = question.choices.map(({ name, id }) => [name, question.chosen[id]])
+    question.answer(['mine', 'mine', 'mine'])
+  })
+  expect(known).toEqual([
+    ['巡查情况', 'mine'],
+    ['处理措施', undefined],
+    ['备注', undefined],
+  ])
+  expect(await database.run({ sql: "select * from local_extra where tbl = 'chosen'" })).toMatchObject({ rows: [] })
+})
+
 it('puts off what is not answered, and leaves everything as it is', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
   const his = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }

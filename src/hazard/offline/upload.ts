@@ -10,10 +10,11 @@ import { AUTHOR, localRecords, planTaken } from '@/common/script/db/localRecords
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
+import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
-import { choiceOf, type Choice, type Stays } from '@/record/choices'
+import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choices'
 import { changesIn, merge } from '@/record/merge'
 import { sendFiles } from './sendFiles'
 import { Trouble, type Sending, type UploadTable } from './uploadTable'
@@ -23,6 +24,8 @@ import { findItems, REASON, type Item } from './waiting'
 const SENT = 'sent'
 /** The record is there and its files are on their way; by now the server may have closed it for an approval. */
 const HALF = 'half'
+/** What was chosen of values that both sides changed, while some are still open. */
+const CHOSEN = 'chosen'
 
 /** Rows that came from the server and were left alone are in step with it, whatever their status says. */
 async function settle(): Promise<void> {
@@ -37,7 +40,14 @@ async function settle(): Promise<void> {
 export type Question =
   | { text: string; yes: string; answer(yes: boolean): void }
   /** One answer a choice. Nothing: later. */
-  | { title: string; choices: Choice[]; answer(stays: Stays[] | undefined): void }
+  | {
+      title: string
+      choices: Choice[]
+      /** Of an earlier time. */
+      chosen: Chosen
+      keep(chosen: Chosen): void
+      answer(stays: Stays[] | undefined): void
+    }
 
 const isKnown = async (table: string, guid: string) =>
   (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
@@ -85,17 +95,24 @@ export function createUpload() {
     // An earlier upload may have got there without an answer, and the server may have closed the record for it.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
     if (clashes.length) {
-      const choices = clashes.map((fields) => choiceOf(fields, own, theirs, came, words))
-      const stays = await put<Stays[] | undefined>((answer) => ({ title: now.title, choices, answer }), undefined)
+      const choices = choicesOf(clashes, own, theirs, came, words)
+      const chosen = (await readBeside<Chosen>(CHOSEN, own.GUID)) ?? {}
+      const keep = (now: Chosen) => void database.batch([keepBeside(CHOSEN, own.GUID, now)])
+      const question = { title: now.title, choices, chosen, keep }
+      const stays = await put<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new Trouble('服务器上也改过，还没有选择保留哪一个')
-      clashes.forEach((fields, at) => {
-        const from = { mine: own, theirs, both: choices[at]!.both ?? own }[stays[at]!]
+      choices.forEach(({ fields, both = own }, at) => {
+        const from = { mine: own, theirs, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
       })
     }
     // Answered once, whatever becomes of the save.
     const guid = own.GUID
-    await note(...planTaken(from.table, { ...record, GUID: guid }, own), keepBeside(CAME, guid, base))
+    await note(
+      ...planTaken(from.table, { ...record, GUID: guid }, own),
+      keepBeside(CAME, guid, base),
+      dropBeside(guid, CHOSEN),
+    )
     // Sent once more although the server has it: only the answer names the records that the files belong to.
     return !refusal && (changesIn(record, base).length || !row.known) ? record : undefined
   }

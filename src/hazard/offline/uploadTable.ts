@@ -48,7 +48,7 @@ export interface Found {
 export interface UploadTable {
   /** As the phone's database calls it. */
   table: string
-  title(row: Row): string
+  title(row: Row): string | Promise<string>
   /** Column that tells which rows of several tables belong together. */
   of: string
   /** Another table lists the row by the same column, and its state follows. */

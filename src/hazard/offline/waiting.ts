@@ -62,7 +62,7 @@ export async function findItems(): Promise<Item[]> {
       items.push({
         from,
         guid: row.GUID,
-        title: from.title(row),
+        title: await from.title(row),
         of: textOf(row[from.of]),
         changed: Boolean(row.changed),
         author: other(row.author, row.writer),

@@ -2,7 +2,26 @@
 import { textOf } from '@/common/script/db/db'
 import type { FieldWords } from '../choices'
 import { namesOf } from '../codes'
-import { allRows, fieldsOf, optionsOf, repeatedIn, withFolded, type FormRow, type FormTable } from './table'
+import {
+  allRows,
+  fieldsOf,
+  optionsOf,
+  repeatedIn,
+  rowsOf,
+  withFolded,
+  type FormRow,
+  type FormTable,
+  type Section,
+} from './table'
+
+/** Two rows of a section may have one name, under different headings. */
+function partsOf({ title, rows }: Section) {
+  const parts: { title: string; fields: string[] }[] = [{ title, fields: [] }]
+  for (const row of rowsOf({ rows }))
+    if (row.kind === 'heading') parts.push({ title: `${title} ${row.label}`, fields: [] })
+    else parts.at(-1)!.fields.push(...fieldsOf(row))
+  return parts
+}
 
 export function wordsOf(table: FormTable): FieldWords {
   const rows = allRows(table)
@@ -19,6 +38,7 @@ export function wordsOf(table: FormTable): FieldWords {
   return {
     always: table.together,
     ifNew: repeated.map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+    sections: table.sections.flatMap(partsOf),
     name(field) {
       const found = find(field)
       return found && `${found.block ?? ''}${found.row.label}`

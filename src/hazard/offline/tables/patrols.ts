@@ -6,6 +6,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { patrolAnswers, patrolLevels } from '@/core/review'
 import { patrolToSave } from '../../review/patrolStore'
+import { ask } from '../beside'
 import { GONE, noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''
@@ -27,7 +28,10 @@ export default {
   table: 'tbl_xc_record',
   of: 'TASKGUID',
   filesOf: ({ GUID }) => GUID,
-  title: ({ XCUNITNAME }) => XCUNITNAME || '巡查记录',
+  async title({ TASKGUID }) {
+    const [task] = await ask('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
+    return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
+  },
   words: async () => ({
     name: (field) => NAMES[field],
     show: (field, value) => CODES[field]?.find(({ key }) => key === String(value))?.value ?? textOf(value ?? ''),
