@@ -98,10 +98,11 @@ test('a finished training is rated once', async ({ page, app, server }) => {
   await finished.getByRole('button', { name: '评分' }).click()
   await button(page, '提交').click()
   await expect(page.getByText('请选择评分')).toBeVisible()
-  await page
-    .getByRole('radio')
-    .nth(3)
-    .click({ position: { x: 4, y: 18 } })
+  // A tap on the middle of a star gives all of it.
+  const star = page.getByRole('radio', { name: '4 分' })
+  await star.click()
+  await expect(page.getByText('4 分', { exact: true })).toBeVisible()
+  await star.click({ position: { x: 4, y: 18 } })
   const words = page.getByPlaceholder('请输入您的评价')
   await words.fill('讲得清楚')
   // The phone closes the app while the person looks something up.

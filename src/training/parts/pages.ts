@@ -13,6 +13,19 @@ export async function rowsOf<T>(
   return body && { refused: body.msg ?? '' }
 }
 
+/** Every row of a list that comes in pages. Nothing: one of them did not come. */
+export async function allRows<T>(
+  ask: (page: number, size: number) => Promise<Listed<T> | undefined>,
+): Promise<T[] | undefined> {
+  const rows: T[] = []
+  for (let page = 1; ; page++) {
+    const found = await ask(page, 100)
+    if (!found || found.refused !== undefined) return undefined
+    rows.push(...(found.rows ?? []))
+    if (!found.rows?.length || rows.length >= Number(found.total)) return rows
+  }
+}
+
 /** Notices are read with the client credential, which comes with the settings. */
 export async function noticePage(page: number, size: number) {
   await settingsReady()
