@@ -51,6 +51,7 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   // The map has come near: its points take the place of the pages, and the chosen one is found again.
   await expect.poll(() => server.calls('GetMapData').length).toBe(1)
   await expect(view(page).locator('.chosen')).toContainText(name)
+  await expect(view(page).locator('.css_animation').last()).toBeVisible()
   await expect.poll(() => shapes(page, BUBBLES)).toBe(0)
   expect(await shapes(page, MARKERS)).toBeGreaterThan(30)
 
@@ -96,6 +97,49 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect.poll(() => shapes(page, MARKERS)).toBe(29)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(29)
+})
+
+test('whoever is located stays marked among the points, and these stay when others do not come', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
+  await app.signIn('field')
+  await app.open(MAP)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
+  await button(page, '定位').click()
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(5)
+  const isMarked = await inMap(page, () => {
+    const signs = (window as unknown as Ground).map.getAllLayers().find((layer) => layer.getZIndex() === 33)
+    return !!(signs as VectorLayer).getSource()!.getFeatures()[0]!.getGeometry()
+  })
+  expect(isMarked).toBe(true)
+
+  const asked = () => server.calls('GetMapData').length
+  /** By so many widths of the screen. */
+  const pan = (widths: number) =>
+    inMap(
+      page,
+      (_, widths) => {
+        const view = (window as unknown as Ground).map.getView()
+        const [west, , east] = view.calculateExtent() as [number, number, number, number]
+        const [x, y] = view.getCenter() as [number, number]
+        view.setCenter([x + widths * (east - west), y])
+      },
+      widths,
+    )
+  const [before, points] = [asked(), await shapes(page, MARKERS)]
+  server.fail('GetMapData', { status: 500 })
+  await pan(1.6)
+  await expect(page.getByText('隐患点没有加载出来')).toBeVisible()
+  expect(await shapes(page, MARKERS)).toBe(points)
+  server.fail('GetMapData', {})
+  await pan(-0.8)
+  await pan(0.8)
+  await expect.poll(asked).toBe(before + 2)
 })
 
 test('a word and a range of people narrow list and map alike, and the map says so', async ({ page, app, server }) => {

@@ -27,6 +27,21 @@ describe('levels', () => {
     expect(tracker.largeExtent).toBeUndefined()
     expect(tracker.changed('pan', 6, moved(50))).toBeUndefined()
   })
+  it('asks anew out of what is shown once loading has failed, and at any pan when nothing is', () => {
+    const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
+    tracker.changed('zoom', 9, view)
+    const loaded = tracker.largeExtent
+    expect(tracker.changed('pan', 9, moved(9))).toBeDefined()
+    tracker.shows(loaded)
+    expect(tracker.changed('pan', 9, moved(1))).toBeUndefined()
+    expect(tracker.changed('pan', 9, moved(9))).toBeDefined()
+    tracker.shows(undefined)
+    expect(tracker.changed('pan', 9, moved(9.1))).toBeDefined()
+    // An answer that comes after the map has left the level says nothing about the next visit.
+    tracker.changed('zoom', 6, view)
+    tracker.shows(loaded)
+    expect(tracker.changed('zoom', 9, view)).toBeDefined()
+  })
   it('a table of one band calls at once, with the whole world, when its band is entered', () => {
     const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
     expect(tracker.changed('zoom', 2, view)).toBeUndefined()

@@ -26,7 +26,7 @@ export const settled = (zoom: number) => Math.round(zoom * 1e6) / 1e6
 
 export class LevelTracker {
   oldZoom = -10
-  /** What the page has loaded at the data level; nothing at the administrative levels. */
+  /** What the page has loaded at the data level, or is about to load; nothing at the administrative levels. */
   largeExtent?: Extent4
 
   constructor(private ranges: MapRange[]) {}
@@ -43,13 +43,23 @@ export class LevelTracker {
       return now && now !== before ? { XZJB: now.RangeName, extent: WHOLE_WORLD, atOnce: true } : undefined
 
     const data = this.ranges.at(-1)!
-    if (by === 'zoom' && zoom < data.RangeLow) {
+    if (zoom < data.RangeLow) {
       this.largeExtent = undefined
       return now && now !== before ? { XZJB: now.RangeName } : undefined
     }
-    const due = by === 'zoom' ? !this.largeExtent : this.largeExtent && !contains(this.largeExtent, view)
-    if (!due) return undefined
-    this.largeExtent = grown(view)
+    if (this.largeExtent && (by === 'zoom' || contains(this.largeExtent, view))) return undefined
+    this.area(view)
     return { XZJB: data.RangeName }
+  }
+
+  /** What to load at the data level, for the view as it is now. */
+  area(view: Extent4): Extent4 {
+    if (!this.largeExtent || !contains(this.largeExtent, view)) this.largeExtent = grown(view)
+    return this.largeExtent
+  }
+
+  /** What the page shows there, after its question was answered or was not; nothing: the next pan asks. */
+  shows(extent: Extent4 | undefined) {
+    if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent
   }
 }

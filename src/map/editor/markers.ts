@@ -49,14 +49,16 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 
 // ---- clustering by administrative level
 
+export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
+
 /** Reports a new level to the page once the view has settled; an animated flight gives one report. */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
-  const due = e.levels.changed(by, e.zoom, e.map.getView().calculateExtent(e.map.getSize()) as Extent4)
+  const due = e.levels.changed(by, e.zoom, viewExtent(e))
   if (!due) return
-  const report = () =>
-    zoomEvent(e.zoom, due.XZJB, due.extent ?? e.levels?.largeExtent, (markers) => addMarkerCluster(e, markers))
+  const extent = due.extent ?? e.levels.largeExtent
+  const report = () => zoomEvent(e.zoom, due.XZJB, extent, (markers) => addMarkerCluster(e, markers))
   clearTimeout(e.clusterTimeoutFlag)
   if (due.atOnce) report()
   else e.clusterTimeoutFlag = setTimeout(report, e.locationTime)

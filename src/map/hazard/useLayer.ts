@@ -2,6 +2,8 @@
 import { computed, ref, shallowRef, watch } from 'vue'
 import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
+import { stateOf } from '../editor/editor'
+import { viewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
 import { mapRows, type Answer } from '../list/rows'
@@ -20,9 +22,12 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const layer = computed((): Omit<LayerKind, 'list'> => layerKinds[isActive.value])
   const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
+  const levels = () => stateOf(editor()).levels!
 
   /** The view whose records are listed; without one the list goes by pages. */
   const extent = shallowRef<Extent>()
+  /** The one whose points stand on the map. */
+  let shown: Extent | undefined
   const forecast = weatherForecast(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
@@ -30,18 +35,25 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   function ask(page: number): Promise<Answer | Forecast | undefined> {
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
     const { list, counts } = layerKinds[isActive.value]
-    return extent.value && counts ? inView(extent.value) : rowsOf(list(state, page))
+    return extent.value && counts ? inView() : rowsOf(list(state, page))
   }
-  async function inView(view: Extent): Promise<Answer | undefined> {
+  async function inView(): Promise<Answer | undefined> {
     const { counts, keeps } = layerKinds[isActive.value] as LayerKind
-    const found = await rowsOf(counts!.view(state, view), true)
+    // After a failure the map may have gone on, or back.
+    extent.value = levels().area(viewExtent(stateOf(editor())))
+    const found = await rowsOf(counts!.view(state, extent.value), true)
     return found && keeps ? { ...found, rows: found.rows.filter((row) => keeps(row, state)) } : found
   }
   const list = mapRows(PAGE, ask, show)
   // When the list is in sight, it shows by itself that it failed.
   watch(
     () => list.state,
-    (now) => now === 'failed' && mode.value === 'map' && notLoaded(layer.value.label),
+    (now) => {
+      if (now !== 'failed') return
+      // The map asks again when it leaves what is shown.
+      levels().shows(shown)
+      if (mode.value === 'map') notLoaded(layer.value.label)
+    },
   )
 
   // ---- the map
@@ -51,7 +63,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const args = shallowRef<MapMarker[]>([])
 
   function show(answer: Answer & Partial<Forecast>, from: number) {
-    const { removeMarkLayer, addMark, centerTo } = map()
+    const { removeMarkers, addMark, centerTo } = map()
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
@@ -64,8 +76,10 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     if (isActive.value !== 2 && !extent.value) return
     if (!from) {
       args.value = []
-      if (!around.value) removeMarkLayer()
+      if (!around.value) removeMarkers()
       editor().removeClusterMarker()
+      shown = extent.value
+      levels().shows(shown)
     }
     const markers = rows.flatMap((row): MapMarker[] => {
       const lonlat = at(row)
@@ -109,21 +123,25 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     else notLoaded(layer.value.label)
   }
 
-  function clearMap() {
+  /** Where the phone is, and a row that was tapped, stay marked. */
+  function clearData() {
     counting++
     args.value = []
-    map().removeMarkLayer()
+    shown = undefined
+    map().removeMarkers()
     editor().removeClusterMarker()
   }
 
   /** The map shows another level, or at the nearest one a part that is not loaded. */
-  const zoomEvent: ZoomEvent = (_zoom, XZJB, loaded) => {
+  const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
     const wasView = extent.value
     level = XZJB
-    extent.value = XZJB === '数据' ? (loaded as Extent) : undefined
+    extent.value = XZJB === '数据' ? (view as Extent) : undefined
     if (!layer.value.counts) return
-    clearMap()
-    if (extent.value) return void list.reload()
+    // From points to points: the old ones stay until the others are there.
+    const pans = !!extent.value && !!shown
+    if (!pans) clearData()
+    if (extent.value) return void list.reload(pans)
     void drawCounts()
     if (!wasView) return
     if (mode.value === 'list') void list.reload()
@@ -133,6 +151,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   /** Loads list, markers and bubbles again after a filter has changed. */
   function getListData() {
     rowList()?.toTop()
+    shown = undefined
     void list.reload()
     if (layer.value.counts && !extent.value) void drawCounts()
   }
@@ -141,7 +160,8 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     isActive.value = kind
     selected.value = undefined
     xzqhWord.value = ''
-    clearMap()
+    clearData()
+    map().removeMarkLayer()
     editor().removeGeoJsonLayers()
     list.clear()
     if (layer.value.counts && !extent.value) void drawCounts()

@@ -118,6 +118,8 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       tagLayers = []
       highlightLayers = []
     },
+    /** The markers of `addMark` alone. */
+    removeMarkers: () => markers.removeAllMarkers(iconSource),
     addMark: (list: MapMarker[]) => void (iconSource = markers.addMarkers(list, iconSource)),
 
     setMarkWave(at: Position) {
