@@ -36,33 +36,43 @@ test('tiles come onto the phone once and lie under every map when the network is
     await download(page).getByLabel(name, { exact: true }).fill(value)
     await download(page).getByLabel(name, { exact: true }).blur()
   }
-  const fill = async () => {
-    await download(page).getByPlaceholder('请输入...').fill('都江堰')
-    for (const [side, value] of [
-      ['北', '31.2'],
-      ['南', '30.8'],
-      ['西', '103.4'],
-      ['东', '103.9'],
-    ] as const)
-      await type(side, value)
-    await type('结束级', '99')
-    await expect(download(page).getByLabel('结束级')).toHaveValue('18')
-    await type('结束级', '8')
-  }
-  await fill()
+  await download(page).getByPlaceholder('请输入...').fill('都江堰')
+  for (const [side, value] of [
+    ['北', '31.2'],
+    ['南', '30.8'],
+    ['西', '103.4'],
+    ['东', '103.9'],
+  ] as const)
+    await type(side, value)
+  await type('结束级', '99')
+  await expect(download(page).getByLabel('结束级')).toHaveValue('18')
+  await type('结束级', '8')
   await expect(download(page).getByText('共 20 张瓦片')).toBeVisible()
+  // A full phone stops it.
+  await page.evaluate(() => {
+    const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
+    const { write } = files
+    files.write = async () => {
+      files.write = write
+      throw new Error('手机存储空间不足')
+    }
+  })
+  await button(page, '下载').click()
+  await expect(dialog(page).getByText('手机存储空间不足', { exact: true })).toBeVisible()
+  await confirm(page)
   server.fail('TileMatrix=7', { status: 500, times: 1 })
   await button(page, '下载').click()
   await expect(dialog(page)).toContainText('有 1 张瓦片没有下载成功')
   await confirm(page)
   await expect(button(page, '在线地图')).toBeVisible()
 
+  // Name, bounds and levels still stand there.
   const before = server.calls('/wmts').length
-  await fill()
   await button(page, '下载').click()
   await expect(dialog(page)).toContainText('下载成功！')
   await confirm(page)
   expect(server.calls('/wmts')).toHaveLength(before + 1)
+  await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)

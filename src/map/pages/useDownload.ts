@@ -5,6 +5,13 @@ import { downloadSet, type Progress, type Run } from '../tiles/download'
 
 type Wanted = Omit<Run, 'files' | 'isStopped' | 'onProgress'>
 
+export interface Ended {
+  /** For the person to read. */
+  text: string
+  /** Nothing is missing. */
+  whole: boolean
+}
+
 export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device' | 'files' | 'overlay'>) {
   /** Only while a run is under way. */
   const progress = ref<Progress>()
@@ -13,8 +20,8 @@ export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device
   onMounted(() => addEventListener('pagehide', leave))
   onUnmounted(() => removeEventListener('pagehide', leave))
 
-  /** Resolves with what the person should read; undefined: the person has stopped it. */
-  async function run(all: number, wanted: Wanted): Promise<string | undefined> {
+  /** Undefined: the person has stopped it. */
+  async function run(all: number, wanted: Wanted): Promise<Ended | undefined> {
     let stopped = false
     progress.value = { percent: 0, done: 0, all, missing: 0 }
     const sleep = device.awake()
@@ -34,9 +41,10 @@ export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device
         onProgress: (now) => (progress.value = now),
       })
       if (stopped) return undefined
-      return missing ? `有 ${missing} 张瓦片没有下载成功，再次下载可以补上` : '下载成功！'
+      return { text: missing ? `有 ${missing} 张瓦片没有下载成功，再次下载可以补上` : '下载成功！', whole: !missing }
     } catch (error) {
-      return error instanceof Error ? error.message : String(error)
+      // Thrown by the app, it is no Error of this window.
+      return { text: (error as Partial<Error>).message || String(error), whole: false }
     } finally {
       ended()
       ended = undefined
