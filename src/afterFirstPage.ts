@@ -1,5 +1,6 @@
 import { watch, type App } from 'vue'
 import { forgetRegistration } from './common/script/halfDone'
+import { settleNewcomers } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
@@ -38,6 +39,8 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   import('./common/script/papers').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)
   startLocalTables(app)
+  // Whoever closed the app right after his sign-in.
+  void settleNewcomers()
   useAddressService(namePlace)
   watchNetwork((route) => Boolean(styleOf(route).offline))
   addEventListener('online', () => void sendWhatWaits())

@@ -51,6 +51,31 @@ test('who signs in offline is shown and meant, not the last one online; signed o
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
+test('a sign-in that is answered late leaves alone who went on without a network meanwhile', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha', '登录')
+  await signOut(page)
+  server.fail('/oauth/token', { delay: 6000, times: 1 })
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
+  await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
+  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  const answered = page.waitForResponse(/oauth\/token/)
+  await button(page, '登录').click()
+  await button(page, '离线登录').click()
+  await signIn(page, 'diaocha', '离 线 登 录')
+  const work = 'pages/user/offlineData/offlineData'
+  await page.evaluate((to) => void (location.hash = `#/${to}`), work)
+  await answered
+  // What follows an answer has its time meanwhile.
+  await localRows(page, 'select 1')
+  await expect(page.locator('.page')).toHaveAttribute('data-route', work)
+  expect(await page.evaluate(() => localStorage.getItem('app:account'))).toBe('"diaocha"')
+})
+
 test('whoever has to sign in again finds what he had typed, until he leaves it', async ({ page, app, server }) => {
   const route = 'pages/user/userInfo/userInfo'
   const address = page.getByLabel('详细地址')

@@ -93,11 +93,13 @@ export interface Session {
   /** Built from storage at each call. */
   training(): Credentials
   hazard(): Credentials
+  /** A sign-in begins. The result tells later whether no other one has succeeded since: a late answer opens nothing. */
+  attempt(): () => boolean
   /**
-   * Opens the session from a token reply, and the home from the page `by` that asked. `typed`: the account as the person
-   * wrote it, for a later offline sign-in.
+   * Opens the session from a token reply, and the home from the page `by` that asked. For a later offline sign-in: `hash`
+   * of the password, and the account as the person `typed` it.
    */
-  start(reply: Row, how?: { by?: Page; password?: string; typed?: string }): Promise<void>
+  start(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
   /** The app starts with nothing to bring back: whoever holds the phone signs in, unless the token is still valid. */
   begin(): void
   /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */

@@ -1,39 +1,83 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 
-vi.mock('@/platform/db', async () => ({
-  database: await (await import('@/platform/db.memory')).memoryDatabase(),
+const work = vi.hoisted(() => new Map<string, unknown>())
+vi.mock('@/platform/kept', () => ({
+  kept: {
+    get: async (key: string) => work.get(key),
+    set: async (key: string, value: unknown) => (work.set(key, JSON.parse(JSON.stringify(value))), true),
+    remove: async (key: string) => work.delete(key),
+    keys: async () => [...work.keys()],
+  },
 }))
+const table = vi.hoisted(() => ({ isThere: true }))
+vi.mock('@/platform/db', async () => {
+  const real = await (await import('@/platform/db.memory')).memoryDatabase()
+  const batch: typeof real.batch = async (list) =>
+    table.isThere ? real.batch(list) : { ok: false, error: 'on its way' }
+  return { database: { ...real, batch } }
+})
 vi.mock('./request', () => ({ parseResult: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const { findLocalUser, knownOf, passwordHash, passwordMatches, setLocalUser } = await import('./localUser')
+const { findLocalUser, knownOf, knowsPassword, settleNewcomers } = await import('./localUser')
+const { newcomers } = await import('./newcomers')
+const { passwordHash, passwordMatches } = await import('./passwordHash')
+
+/** Hashes are slow on purpose. */
+const quick = (password: string) => passwordHash(password, 1000)
+await database.run({ sql: 'create table local_extra (tbl text, guid text, json text, primary key (tbl, guid))' })
+beforeEach(async () => {
+  work.clear()
+  table.isThere = true
+  await database.run({ sql: 'drop table if exists user' })
+  await database.run({ sql: 'delete from local_extra' })
+})
+
+const reply = { user_id: '7', account: 'diaocha', user_name: '陈志强', role_name: 'field', access_token: 'secret' }
+const hazard = { userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001', token: 'secret' }
 
 test('a password matches its own hash only, and two hashes of it differ', async () => {
-  const kept = await passwordHash('demo@2024', 1000)
+  const kept = await quick('demo@2024')
   expect(await passwordMatches('demo@2024', kept)).toBe(true)
   expect(await passwordMatches('demo@2025', kept)).toBe(false)
-  expect(await passwordHash('demo@2024', 1000)).not.toBe(kept)
+  expect(await quick('demo@2024')).not.toBe(kept)
   for (const broken of ['', null, 'demo@2024', 'null']) expect(await passwordMatches('demo@2024', broken)).toBe(false)
 })
 
-// Many hashes, each made slow on purpose.
-test(
-  'a person is found by every name, once, and keeps what the hazard side said before it was down',
-  { timeout: 60_000 },
-  async () => {
-    await database.run({ sql: 'create table local_extra (tbl text, guid text, json text, primary key (tbl, guid))' })
-    const reply = { user_id: '7', account: 'diaocha', user_name: '陈志强', role_name: 'field' }
-    const hazard = { userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001', token: 't' }
-    await setLocalUser({ ...reply, ...hazard }, 'old', '13900000002')
-    await setLocalUser({ user_id: '8', account: 'other', userId: '8' }, 'new', 'other')
-    expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
-    expect(await knownOf(undefined)).toEqual({})
+test('a person is found by every name, once, and keeps what the hazard side said before it was down', async () => {
+  await newcomers.keep({ ...reply, ...hazard }, await quick('old'), '13900000002')
+  await newcomers.keep({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
+  await settleNewcomers()
+  expect(work.size).toBe(0)
+  expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
+  expect(await knownOf(undefined)).toEqual({})
 
-    await setLocalUser({ ...reply, ...(await knownOf('7')) }, 'new', 'diaocha')
+  await newcomers.keep(reply, await quick('new'), 'diaocha')
+  // Beside the table, and in it.
+  for (let settled = 0; settled < 2; settled++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
       expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', account: 'diaocha', xzqhcode: '510181' })
       expect(await findLocalUser(name, 'old')).toBeUndefined()
     }
     expect(await findLocalUser('other', 'new')).toMatchObject({ userID: '8', account: 'other' })
     expect(await findLocalUser('', 'new')).toBeUndefined()
-  },
-)
+    await settleNewcomers()
+  }
+})
+
+test('who has just signed in is found before the table is there, and what is learnt of him later goes into it', async () => {
+  table.isThere = false
+  expect(await knowsPassword()).toBeUndefined()
+  await newcomers.keep(reply, await quick('new'), 'diaocha')
+  await settleNewcomers()
+  expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha', userID: '7' })
+  expect(JSON.stringify([...work.values()])).not.toContain('secret')
+
+  table.isThere = true
+  await settleNewcomers()
+  await newcomers.fillIn({ ...reply, ...hazard })
+  expect(await findLocalUser('diaocha', 'new')).toMatchObject({ userID: '9', xzqhcode: '510181' })
+  await settleNewcomers()
+  expect(work.size).toBe(0)
+  expect(await database.run({ sql: 'select userID from user' })).toMatchObject({ rows: [{ userID: '9' }] })
+  expect([await knowsPassword('7'), await knowsPassword('8'), await knowsPassword()]).toEqual([true, false, true])
+})

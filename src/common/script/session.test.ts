@@ -7,6 +7,7 @@ const seen = vi.hoisted(() => ({
   calls: 0,
   signedOut: true,
   hazard: true,
+  kept: new Map<string, unknown>(),
 }))
 const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
 
@@ -24,6 +25,14 @@ vi.stubGlobal('sessionStorage', {
   removeItem: (key: string) => void marks.delete(key),
 })
 const tokenUntil = (time: number) => `x.${btoa(JSON.stringify({ exp: Math.round(time / 1000) }))}.x`
+vi.mock('@/platform/kept', () => ({
+  kept: {
+    get: async (key: string) => seen.kept.get(key),
+    set: async (key: string, value: unknown) => seen.kept.set(key, value),
+    clear: async () => undefined,
+    remove: async () => undefined,
+  },
+}))
 vi.mock('@/platform/files', () => ({ files: { list: async () => [], remove: async () => true } }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
@@ -32,7 +41,8 @@ vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true
 vi.mock('./localUser', () => ({
   // A new phone is still fetching its database.
   knownOf: () => (seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined)),
-  setLocalUser: async () => true,
+  settleNewcomers: async () => undefined,
+  findLocalUser: async (account: string) => ({ user_id: '8', account }),
 }))
 vi.mock('./userLogin', async (real) => ({
   ...(await real<object>()),
@@ -64,6 +74,7 @@ beforeEach(() => {
   vi.useFakeTimers()
   Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true })
   marks.clear()
+  seen.kept.clear()
 })
 afterEach(() => vi.useRealTimers())
 
@@ -96,6 +107,35 @@ test('the first person on a phone does not wait for a database that knows nobody
   void session.start(reply)
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
+})
+
+test('who reaches the home gets in without a network from then on, with what the hazard side tells later', async () => {
+  seen.wait = 9000
+  void session.start(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
+  await vi.advanceTimersByTimeAsync(5100)
+  expect(seen.opened).toEqual(['pages/index'])
+  const known = () => seen.kept.get('person:7')
+  expect(known()).toMatchObject({ userpwd: 'hash of a password', typed: '13800000004' })
+  await vi.runAllTimersAsync()
+  expect(known()).toMatchObject({ user: { account: 'diaocha', RealName: '陈志强', xzqhname: '都江堰市' } })
+  expect(JSON.stringify(known())).not.toContain('token')
+})
+
+test('who does not wait for the end of a sign-in and goes on without a network stays where he is', async () => {
+  seen.wait = 4000
+  const isLast = session.attempt()
+  void session.start(reply)
+  await vi.advanceTimersByTimeAsync(10)
+  expect(isLast()).toBe(false)
+  void session.startOffline('other', 'demo@2024')
+  await vi.advanceTimersByTimeAsync(10)
+  expect(seen.opened).toEqual(['pages/index'])
+  await vi.runAllTimersAsync()
+  expect([seen.opened, session.mode, session.user()]).toEqual([
+    ['pages/index'],
+    'offline',
+    { user_id: '8', account: 'other' },
+  ])
 })
 
 test('a record that comes after the account has changed is dropped', async () => {

@@ -10,6 +10,7 @@ import { storage } from '@/platform/storage'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
+import { newcomers } from './newcomers'
 import { userLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 
@@ -47,8 +48,13 @@ function setMode(mode: 1 | 2 | ''): void {
   changes.value++
 }
 
+/** Stands for the last sign-in, in whichever window it was. */
+const SIGNED_IN = 'signedIn'
+const signedIn = () => void storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
+
 function keepUser(user: UserInfo): void {
   storage.set('userInfo', user)
+  void newcomers.fillIn(user)
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
@@ -139,35 +145,47 @@ export const session: Session = {
   }),
   hazard: (): Credentials => ({ token: session.user().token ?? '' }),
 
-  async start(reply, { by, password, typed } = {}) {
+  attempt() {
+    const last = storage.get(SIGNED_IN)
+    return () => storage.get(SIGNED_IN) === last
+  },
+
+  async start(reply, { by, hash, typed = reply.account } = {}) {
     const somebodyBefore = Boolean(storage.get('user_id'))
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // From here on the session is complete; what follows only adds to it.
       setMode(1)
+      signedIn()
       keepUser({ ...reply })
     } catch (error) {
       storage.remove('access_token')
       throw error
     }
+    const isLast = session.attempt()
+    const kept = hash?.then(async (hash) => {
+      if (hash) await newcomers.keep({ ...reply, ...(isLast() && session.user()) }, hash, typed)
+    })
+    const stands = kept && within(PATIENCE, kept)
     const record = hazardRecord(reply.account)
     // Before anybody else asks for the same.
     const completed = complete(record)
+    if (kept)
+      void Promise.all([kept, completed])
+        .then(() => import('./localUser'))
+        .then((people) => people.settleNewcomers())
+        .catch(() => undefined) // the next start does it
     // On a new phone the database is still being fetched, and holds no earlier user to wait for.
     const known = somebodyBefore ? knownBefore(reply.user_id) : undefined
     const before = (await within(PATIENCE, record)) ? undefined : known && (await within(PATIENCE, known))
+    await stands
+    // Who did not want to wait has signed in without a network.
+    if (!isLast()) return
     if (before && !session.user().token) keepUser({ ...reply, ...before })
     // The person may have opened another page meanwhile, such as the registration: that one stays.
     const from = by?.ref.alive ? by : pages
     from.relaunch(HOME)
     setTimeout(() => bus.emit('sessionOpen'), 500)
-
-    const token = accessToken()
-    void completed.then(async () => {
-      if (!password || accessToken() !== token) return
-      const { setLocalUser } = await import('./localUser')
-      await setLocalUser({ ...session.user(), userId: session.userId() }, password, typed ?? reply.account)
-    })
   },
 
   begin() {
@@ -211,8 +229,9 @@ export const session: Session = {
 
   async startOffline(account, password) {
     const { findLocalUser } = await import('./localUser')
+    const isLast = session.attempt()
     const user = await findLocalUser(account, password)
-    if (!user) return false
+    if (!user || !isLast()) return false
     // The last person's token would sign that person in at the next start.
     if (String(storage.get('user_id')) !== String(user.user_id)) {
       storage.set('access_token', '')
@@ -221,8 +240,9 @@ export const session: Session = {
     // Pages read who is here from these as well.
     for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
     setMode(2)
+    signedIn()
     keepUser(user)
-    if (!hasDictionaries()) await localDictionaries()
+    if (!hasDictionaries()) await within(PATIENCE, localDictionaries())
     pages.relaunch(HOME)
     return true
   },
