@@ -75,7 +75,11 @@ const rows = [
   ['pages/application/disasterreport/disasterdetailtabs/qfqcTab', '防灾预案表', hazard],
   ['pages/application/disasterreport/disasterdetailtabs/preventionplan', '预防预案表', hazard],
   ['pages/application/disasterreport/disasterdetailtabs/mbworkcard', '明白工作卡', hazard],
-  ['pages/application/disasterreport/disasterdetailtabs/bzmbcard', '避灾明白卡', hazard],
+  [
+    'pages/application/disasterreport/disasterdetailtabs/bzmbcard',
+    '避灾明白卡',
+    { hazard: true, handed: ['news', 'planobj', 'formInfo', 'wkobj'] },
+  ],
   ['pages/application/disasterreport/disasterdetailtabs/moveavoid', '搬迁避让', hazard],
   ['pages/application/disasterreport/disasterdetailtabs/manageproject', '治理工程', hazard],
   ['pages/application/disasterreport/disasterdetailtabs/bzmblist', '避灾明白卡列表', hazard],
@@ -87,7 +91,11 @@ const rows = [
   ['pages/application/qcqf/selectZRR/selectZRR', '行政体系责任人选择', hazard],
   ['pages/application/qcqf/selectQCQFR/selectQCQFR', '群测群防人员选择', add],
   ['pages/application/qcqf/addQCQFR/addQCQFR', '添加群测群防人', save],
-  ['pages/application/qcqf/BZDetail/BZDetail', '避灾明白卡', save],
+  [
+    'pages/application/qcqf/BZDetail/BZDetail',
+    '避灾明白卡',
+    { ...save, handed: ['data', 'JBData', 'FZYAData', 'GZMBData'] },
+  ],
   ['pages/application/qcqf/qcqfSB', '数据上报', hazard],
   ['pages/application/qcqf/qcqfCollection', '采集类型', hazard],
   ['pages/application/qcqf/qcqfCollectionHGQC', '宏观巡查', hazard],
@@ -116,7 +124,7 @@ const rows = [
   ['pages/application/messageBoard/messageBoardDetail', '协管协防留言板', { hazard: true, buttons: ['回复'] }],
   ['pages/application/messageBoard/messageBoardAnswer', '回复', hazard],
   ['pages/application/addressbook/addressbook', '通讯录', hazard],
-  ['pages/application/addressbook/peopdetail', '个人信息', hazard],
+  ['pages/application/addressbook/peopdetail', '个人信息', { hazard: true, handed: ['data'] }],
   // Who decides has come from the item: a link could show one point beside the decision on another.
   [
     'pages/application/AuditList/common/AuditListDetail/AuditListDetail',

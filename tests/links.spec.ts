@@ -79,3 +79,24 @@ test('a link neither shows a decision that nobody made, nor lets one be made bes
   await expect(page.getByText('审核结果')).toBeVisible()
   await expect(submit).toHaveCount(0)
 })
+
+test('a link puts no telephone of its own before people, nor into their records', async ({ page, app, server }) => {
+  const household = server.store.rows('QCQF_ESCUNDERSTANDCARD')[0]!
+  const card = JSON.stringify({ ...household, ALARMTEL: '13999999999' })
+  const { F_RealName, F_Mobile } = { F_RealName: '值班室', F_Mobile: '13999999999' }
+  const links = [
+    ['addressbook/peopdetail', { data: JSON.stringify({ F_RealName, F_Mobile }) }],
+    ['disasterreport/disasterdetailtabs/bzmbcard', { news: card, formInfo: card }],
+    ['qcqf/BZDetail/BZDetail', { type: 'edit', data: card, FZYAData: card }],
+  ] as const
+  await app.signIn('field')
+  for (const [route, query] of links) {
+    await app.open(`pages/application/${route}`, query)
+    await expect(page.locator('.page:not([inert])')).toHaveAttribute('data-route', `pages/application/${route}`)
+    await page.locator('.loading').waitFor({ state: 'detached' })
+    await expect(page.getByText('13999999999')).toHaveCount(0)
+  }
+  await page.getByRole('button', { name: '保存', exact: true }).click()
+  await expect(page.getByText('请选择统一编号！')).toBeVisible()
+  expect(server.calls('ESCUNDERSTANDCARDApi')).toEqual([])
+})
