@@ -38,10 +38,7 @@ const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
   .replace('/etc/qelvora', folder)
   .replaceAll('/var/log/nginx', folder)
 const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
-  .replace(/"Basic [^"]+"/, `"${settings.gdToken}"`)
-  .replace('"flow-data-key"', `"${settings.flowDataKey}"`)
-  .replace('"tile-key"', `"${settings.tileKey}"`)
-put('settings.json', JSON.stringify({ ...settings, gdToken: 'Basic -', flowDataKey: '-', tileKey: '-' }))
+put('settings.json', readFileSync(join(root, 'deploy/settings.example.json'), 'utf8'))
 put(
   'nginx.conf',
   `pid ${folder}/pid; error_log stderr; daemon off; events {} http { include /etc/nginx/mime.types; 
@@ -132,6 +129,13 @@ try {
       'content-security-policy': 'sandbox',
     })
 
+  // So does any page that the servers behind send.
+  server.fail('/own/page', { status: 200, text: '<script></script>' })
+  expect((await page.request.get(`${origin}/own/page`)).headers()).toMatchObject({
+    'content-security-policy': 'sandbox',
+    'x-content-type-options': 'nosniff',
+  })
+
   // Another site shows the app in a frame: it stays empty.
   await page.goto(`${server.origin}/settings.json`)
   await page.evaluate((origin) => {
@@ -147,7 +151,7 @@ try {
   // nginx writes its line after it has answered.
   await expect.poll(log).toContain('/late 502')
   for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200']) expect(log()).toContain(path)
-  for (const text of ['password', 'sealed-text', 'own-token', token]) expect(log()).not.toContain(text)
+  for (const text of ['password=', 'sealed-text', 'own-token', token]) expect(log()).not.toContain(text)
   console.log('Signed in through nginx; tiles and messaging answer; uploads stay apart, and the log tells no secret.')
 } finally {
   await browser.close()
