@@ -9,9 +9,10 @@ const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
 /** Who changed it last, and when: they go with a change and are none. */
 const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
 
-/** Fields that only make sense in one hand. */
+/** Fields that only make sense in one hand; some do so only in certain pairs of records. */
+export type Unit = string[] | ((own: Row, theirs: Row) => string[])
 export interface Together {
-  always?: string[][]
+  always?: Unit[]
   /** Rows that repeat: two people may both have added one in the same place. */
   ifNew?: string[][]
 }
@@ -37,7 +38,7 @@ export function merge(own: Row, came: Row, theirs: Row, { always = [], ifNew = [
   const base = { ...theirs }
   const clashes: string[][] = []
   const isNew = (fields: string[]) => fields.every((field) => same(came[field], ''))
-  const units = [...always, ...ifNew.filter(isNew)]
+  const units = [...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, theirs))), ...ifNew.filter(isNew)]
 
   const changed = changesIn(own, came)
   const done = new Set<string>()

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { withCode, withTown } from './place'
+import type { Row } from '@/platform/types'
+import { merge, overTheirs } from '@/record/merge'
+import { PLACES, withCode, withTown } from './place'
 
 const fields = {
   UNIFIEDCODE: '510181010009',
@@ -49,3 +51,23 @@ test.each([
     LOCATION: place,
   }),
 )
+
+test('code, region and place are those of one county, whoever chose them', () => {
+  const together = { always: PLACES }
+  const came: Row = {
+    ...withCode({}, code),
+    TOWN: '1',
+    TOWNNAME: '奎光塔街道',
+    LOCATION: '四川省成都市都江堰市奎光塔街道',
+  }
+  const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
+  const moved = { ...came, ...withCode(came, next) }
+  const inTown = { ...came, ...withTown(came, { key: '2', value: '灌口街道' }) }
+  expect(overTheirs(inTown, came, moved, together)).toEqual(inTown)
+  expect(overTheirs(moved, came, inTown, together)).toEqual(moved)
+  expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
+
+  // Within one county each keeps his own.
+  const recoded = { ...came, UNIFIEDCODE: '510181010010' }
+  expect(overTheirs(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
+})

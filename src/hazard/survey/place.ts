@@ -2,19 +2,23 @@
 import { sameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-
-/** One place, told in several fields: two people's halves would make a third place. */
-export const PLACES = [
-  ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
-  ['X', 'Y', 'FD', 'ZBX'],
-  [
-    ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
-    ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
-  ],
-]
+import type { Unit } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
 export const countyOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
+
+const REGION = [
+  ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
+  ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
+]
+/** One place, told in several fields: two people's halves would make a third place. */
+export const PLACES: Unit[] = [
+  ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
+  ['X', 'Y', 'FD', 'ZBX'],
+  // Code and place begin with the county; a declaration shows its place as `place`.
+  (own, theirs) =>
+    sameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
+]
 
 /** The place ends with the name of the town; another choice takes the place of the last. */
 export function withTown(record: Row, { key, value }: Option): Row {

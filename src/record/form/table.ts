@@ -11,6 +11,7 @@ import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
 import type { Source as Listed } from '../codes'
+import type { Unit } from '../merge'
 
 /** What a row may ask of the form that it stands in. */
 export interface FormState {
@@ -201,7 +202,7 @@ export interface FormTable {
    */
   drafts?: 'offered' | 'returned'
   /** Fields that only make sense in one hand, when a colleague has changed the record as well. */
-  together?: string[][]
+  together?: Unit[]
 }
 
 // ---- how rows are written

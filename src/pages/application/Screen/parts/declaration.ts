@@ -3,6 +3,7 @@ import { dictionary } from '@/common/script/dictionary'
 import { byName, type Option } from '@/core/options'
 import { objects } from '@/hazard/lists'
 import { changeTypes } from '@/hazard/review/records'
+import { PLACES } from '@/hazard/survey/place'
 import type { Row } from '@/platform/types'
 import { date, dict, heading, many, own, pick, region, star, text, type Check, type FormRow } from '@/record/form/table'
 import type { FormTable, RegionRowTable } from '@/record/form/table'
@@ -66,12 +67,18 @@ const checks: Check[] = [
   { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
   { field: 'THREATENASSETS', message: '请输入威胁财产！' },
 ]
+/** The position, also as it was typed. */
+const DEGREES = [
+  ...['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
+  ...['orzLongitude', 'orzLatitude'].flatMap((name) => ['degree', 'minute', 'second'].map((part) => `${name}.${part}`)),
+]
 const shared = {
   layout: 'cards',
   browse: 'all',
   checks,
+  together: [DEGREES, ...PLACES],
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
-} as const
+} satisfies Partial<FormTable>
 
 export const bgScreen: DeclarationTable = {
   ...shared,
