@@ -42,7 +42,10 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   // Whoever closed the app right after his sign-in.
   void settleNewcomers()
   useAddressService(namePlace)
-  watchNetwork((route) => Boolean(styleOf(route).offline))
+  watchNetwork(
+    (route) => Boolean(styleOf(route).offline),
+    () => import('./hazard/offline/waiting').then(({ countWaiting }) => countWaiting()),
+  )
   addEventListener('online', () => void sendWhatWaits())
   watch(
     // Another token is another sign-in: after a lost session as well as after work without a network.

@@ -521,7 +521,6 @@ test.describe('without a network', () => {
     await go('pages/user/offlineData/offlineData')
     await expect(rows(page)).toHaveText([/改名的滑坡.*未上传/])
     await context.setOffline(false)
-    await tap(page, '上传')
     await answer(page, '去登录')
     await signIn(page, '登录')
     await app.open('pages/user/offlineData/offlineData')

@@ -1,9 +1,11 @@
 /* The network comes back while somebody works without it. */
 import type { Page } from '@playwright/test'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 import { localRows } from './forms'
 
 const WAITING = 'pages/user/offlineData/offlineData'
+const top = (page: Page) => page.locator('.page:not([inert])')
 const question = (page: Page) => page.getByRole('alertdialog')
 const networkComes = (page: Page) => page.evaluate(() => void dispatchEvent(new Event('online')))
 
@@ -29,4 +31,51 @@ test('it is back when the hazard side answers, not when its web server does', as
   server.fail('/api/', {})
   await networkComes(page)
   await expect(question(page)).toContainText('网络已恢复')
+})
+
+test('it says how much waits on the phone, and leads there', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  await workOffline(page)
+  const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
+  for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
+    await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
+  await networkComes(page)
+  await expect(question(page)).toContainText('还有 1 项')
+  await question(page).getByRole('button', { name: '去上传' }).click()
+  await expect(page.locator(`.page[data-route="${WAITING}"]`)).toBeVisible()
+  await top(page).getByRole('button', { name: '上传', exact: true }).click()
+  await expect(top(page).getByText(/共 1 项/)).toBeVisible()
+})
+
+test('whose token ran out meanwhile signs in over his pages, and loses nothing', async ({ page, app, server }) => {
+  const SCORE = 'pages/score/score'
+  await app.signIn('trainee')
+  await app.open(SCORE, { trainTypeId: 'class-1-1' })
+  await page.evaluate(() => localStorage.setItem('app:access_token', JSON.stringify(`x.${btoa('{"exp":1000}')}.x`)))
+  await workOffline(page)
+  const words = top(page).locator('textarea')
+  await words.fill('老师讲得很细')
+  await words.blur()
+  await networkComes(page)
+  await question(page).getByRole('button', { name: '去登录' }).click()
+  await expect(page.locator('.captcha img')).toBeVisible()
+  // The network goes again before he has signed in.
+  server.fail('/api/', { silent: true })
+  await page.goBack()
+  await expect(words).toHaveValue('老师讲得很细')
+  const before = server.calls('GetLoginUserInfo').length
+  await networkComes(page)
+  await expect.poll(() => server.calls('GetLoginUserInfo').length).toBe(before + 1)
+  server.fail('/api/', {})
+  await networkComes(page)
+  await question(page).getByRole('button', { name: '去登录' }).click()
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
+  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
+  await expect(page.locator('.captcha img')).toBeVisible()
+  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await top(page).getByRole('button', { name: '登录', exact: true }).click()
+  await expect(page.locator('.menu-bar button')).toHaveCount(4)
+  await page.evaluate((to) => void (location.hash = `#/${to}`), `${SCORE}?trainTypeId=class-1-1`)
+  await expect(words).toHaveValue('老师讲得很细')
 })

@@ -13,10 +13,11 @@ export interface Question {
   title?: string
   text?: string
   ok?: string
+  other?: string
   cancel?: string | false
   items?: string[]
   page?: Entry
-  answer: (given: 'ok' | 'cancel' | 'dismissed' | number) => void
+  answer: (given: 'ok' | 'other' | 'cancel' | 'dismissed' | number) => void
 }
 
 export const toast = shallowRef<Toast>()
@@ -30,7 +31,7 @@ export const blocked = computed(() => loadings.some((one) => one.blocks && here(
 
 let toastEnds: ReturnType<typeof setTimeout>
 
-function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'cancel' | 'dismissed' | number> {
+function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
     if (question.page && !question.page.alive) return resolve('dismissed')
     const asked: Question = {

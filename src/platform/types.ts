@@ -109,8 +109,10 @@ export interface Messages {
     title: string
     text: string
     ok?: string
+    /** A third answer between the two. */
+    other?: string
     cancel?: string | false
-  }): Promise<'ok' | 'cancel' | 'dismissed'>
+  }): Promise<'ok' | 'other' | 'cancel' | 'dismissed'>
   /** Index of the chosen item. */
   sheet(items: string[], title?: string): Promise<number | undefined>
   /** Counted; the returned release may be called twice. */

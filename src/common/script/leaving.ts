@@ -1,6 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import { keepWriting, kept } from '@/platform/kept'
-import { usePage } from '@/platform/pages'
+import { openPages, usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import { TYPED } from './halfDone'
 import { isOutside } from './outside'
@@ -43,12 +43,15 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   })
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
-  // When the session was lost, the sign-in that follows closes this page: what was typed stays for the next one.
-  let lost = false
-  page.onHide(() => (lost = !session.isOpen()))
-  page.onShow(() => (lost = false))
+  // A sign-in over the open pages closes them: what was typed stays for the next one. This watch hears of it too late.
+  let signingIn = false
+  watch(
+    () => openPages().some(({ route }) => isOutside(route)),
+    (covers) => (signingIn = covers),
+    { immediate: true },
+  )
   // The same when a link from another app has closed the page (`byAddress`).
-  page.onUnload((byAddress) => void (lost || byAddress ? writer.now() : writer.drop()))
+  page.onUnload((byAddress) => void (signingIn || byAddress ? writer.now() : writer.drop()))
 }
 
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'

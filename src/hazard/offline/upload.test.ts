@@ -45,7 +45,8 @@ const { insertion } = await import('@/common/script/db/db')
 const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { findWaiting } = await import('./waiting')
+const { countWaiting, findWaiting } = await import('./waiting')
+const { markDownloaded } = await import('./downloaded')
 const { deleteWork } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
@@ -213,4 +214,13 @@ it('keeps nothing back of a task that was deleted', async () => {
     await localRecords.save(PATROLS, { GUID, TASKGUID, XCINFO: '无变化' })
   expect(await deleteWork('tbl_task_assignment', 't1')).toBe(true)
   expect([...(await findWaiting()).keys()]).toEqual(['t2'])
+})
+
+it('counts what is to go, not what was only downloaded', async () => {
+  for (const GUID of ['r1', 'r2', 'r3']) await database.run(insertion(RANGES, { GUID, ISUPLOAD: '1' }))
+  expect(await countWaiting()).toBe(3)
+  for (const GUID of ['r1', 'r2']) await database.run(markDownloaded(RANGES, GUID))
+  expect(await countWaiting()).toBe(1)
+  await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
+  expect(await countWaiting()).toBe(2)
 })

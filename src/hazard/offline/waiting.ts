@@ -5,6 +5,7 @@ import { session } from '@/common/script/session'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import { ask, notInStep } from './beside'
+import { isUntouched, watchChanges } from './downloaded'
 import type { Person, UploadTable } from './uploadTable'
 
 const found = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
@@ -69,6 +70,18 @@ export async function findItems(): Promise<Item[]> {
       })
   }
   return items
+}
+
+/** How many they are; what was only downloaded does not count. */
+export async function countWaiting(): Promise<number> {
+  await mediaTable()
+  const count = ({ table, filesOf }: UploadTable) =>
+    `(select count(*) from ${table} t where (${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasFiles}` : ''})`
+  const ran = await database.batch([
+    ...tables.flatMap(({ table }) => watchChanges(table)),
+    { sql: `select ${tables.map(count).join(' + ')} as number` },
+  ])
+  return ran.ok ? ran.rows[0]!.number : 0
 }
 
 export interface Waiting {
