@@ -17,3 +17,5 @@ export function keepImage(fee: Fee, png: string): void {
 }
 
 export const keptImage = (fee: Fee): string => (storage.get(FEE) === nameOf(fee) ? storage.get<string>(IMAGE) : '')
+
+export const forgetImage = (): void => [IMAGE, FEE].forEach((key) => storage.remove(key))
