@@ -57,6 +57,8 @@ test('31 notices come in three pages; a notice is shown formatted and harmless',
 })
 
 test('organisations are found by name and by the drawer', async ({ page, app, server }) => {
+  // The drawer asks again for what was lost.
+  server.fail('worktype', { silent: true, times: 3 })
   await app.open(`${detail}/Institutions`)
   await expect(page.getByText('共搜索到 25 条结果')).toBeVisible()
   await page.getByPlaceholder('请输入机构名称').fill('恒安')
@@ -125,7 +127,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   // No network in the middle of it: nothing is lost, and the next tap sends it.
   server.fail('submitTrainSignup', { status: 502, text: '<html>', times: 1 })
   await signUp.click()
-  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')
 
   server.fail('submitTrainSignup', { delay: 600, times: 1 })
@@ -169,7 +171,7 @@ test('signing up for an examination reloads the list below', async ({ page, app,
   })
 })
 
-test('a sign-up whose answer was lost shows in the list below', async ({ page, app }) => {
+test('a sign-up whose answer was lost counts with the next tap', async ({ page, app, server }) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '报名' }).click()
@@ -183,9 +185,41 @@ test('a sign-up whose answer was lost shows in the list below', async ({ page, a
     { times: 1 },
   )
   await button(page, '报名').click()
-  await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
-  await page.goBack()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  await button(page, '报名').click()
+  await expect(page.getByText('报名成功！')).toBeVisible()
   await expect(first.getByText('审核中')).toBeVisible()
+  expect(server.calls('submitSignupSignup')).toHaveLength(1)
+})
+
+test('who changes his profile after a lost answer is told which one stands', async ({ page, app, server }) => {
+  server.store.rows('trainSignup').length = 0
+  server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
+  await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
+  server.fail('getParamValue', { silent: true, times: 1 })
+  await fillProfile(page)
+  // Whether a code is wanted was not answered at first.
+  await expect.poll(() => server.calls('getParamValue').length).toBe(1)
+  await button(page, '报名').click()
+  await page.getByPlaceholder('请输入班级邀请码').fill('BJ1001')
+  await page.route(
+    /submitTrainSignup/,
+    async (route) => {
+      await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await button(page, '报名').click()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  await page.goBack()
+  await page.getByLabel('所在企业名称').fill('新企业')
+  await button(page, '保存').click()
+  await page.getByPlaceholder('请输入班级邀请码').fill('BJ1001')
+  await button(page, '报名').click()
+  await expect(page.getByText(/报名成功！.*之后的修改没有提交/)).toBeVisible()
+  await expect(card(page, '低压电工作业初训班').getByText('待审核')).toBeVisible()
+  expect(server.store.rows('trainSignup')).toHaveLength(1)
 })
 
 test('paying a fee by QR code', async ({ page, app, server }) => {
@@ -257,6 +291,13 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
   await page.reload()
   await button(page, '取消').click()
   await expect(page.getByRole('alert')).toContainText('正在等待用户支付')
+  // He pays while he is asked: nobody is to scan a code again.
+  await page.reload()
+  await expect(page.getByText('是否跳过？')).toBeVisible()
+  await page.request.post(`${server.origin}/stand-in/pay/${server.store.rows('payOrder')[0].id}`)
+  await button(page, '确定').click()
+  await expect(page.getByText('该费用已缴纳')).toBeVisible()
+  await expect(page.getByRole('img', { name: '缴费二维码' })).toHaveCount(0)
 })
 
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {

@@ -2,9 +2,10 @@ import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { add, nothing, type Achieved } from './form/saving'
-import type { Outcome, Way } from './form/store'
+import type { Outcome, Sent, Way } from './form/store'
 
-const placeOf = (name: string) => `filing:${session.userId()}:${name}`
+/** Signed out, it belongs to the phone: whoever registers is nobody yet. */
+const placeOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
 
 /**
  * Files a record by one tap, without a form. What was sent and never answered is looked for by the next tap, also after
@@ -13,6 +14,7 @@ const placeOf = (name: string) => `filing:${session.userId()}:${name}`
 export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
   const place = placeOf(name)
   const achieved: Achieved = { ...nothing(), ...(await kept.get<Achieved>(place)) }
+  const before = achieved.record
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -29,14 +31,15 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     keep,
     async () => false,
   )
-  if (outcome.ok) await kept.remove(place)
-  return outcome
+  // It may have arrived while the next one was under way, which is refused for that.
+  const late = !outcome.ok && !outcome.silence && before && (await way.find?.(before))
+  if (!outcome.ok && !late) return outcome
+  await kept.remove(place)
+  return late ? { ok: true, keys: [late] } : outcome
 }
 
-/** Whether what was sent and never answered is there after all, as `find` tells. Nothing is sent, and then nothing owed. */
-export async function hasArrived(name: string, find: NonNullable<Way['find']>): Promise<boolean> {
-  const sent = (await kept.get<Achieved>(placeOf(name)))?.record
-  if (!sent || !(await find(sent))) return false
-  await kept.remove(placeOf(name))
-  return true
-}
+/** What was sent under this name and never answered. */
+export const unanswered = async (name: string): Promise<Sent | undefined> =>
+  (await kept.get<Achieved>(placeOf(name)))?.record
+/** It was found to have arrived. */
+export const settled = (name: string) => kept.remove(placeOf(name))

@@ -1,11 +1,14 @@
 /* A new trainee: the fields, and what is asked of the server before the face check. */
 import { identityObjection, passwordObjection } from '@/common/training/identityChecks'
+import { md5 } from '@/common/script/digest'
+import { REGISTRATION } from '@/common/script/halfDone'
 import { register } from '@/common/script/register'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
+import { unanswered } from '@/record/fileOnce'
 import { date, password, phone, pick, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
@@ -96,8 +99,12 @@ export const registerForm = profileTable(
 /** What the server is asked before the face check. */
 export const askFirst: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordObjection(r.password, r.checkPass),
-  ({ identityNumber }) =>
-    free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), '身份证号已注册'),
+  async ({ identityNumber }) => {
+    const here = (await unanswered(REGISTRATION))?.data.number === md5(identityNumber)
+    // Sent from this phone, and never answered: nobody has told its owner.
+    const taken = here ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
+    return free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)
+  },
   async (r) => (resident(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
     free(register.CheckName(session.training(), { name: r.userNmae.trim() }), '此用户名已被注册,请重新输入一个用户名'),

@@ -1,4 +1,5 @@
 /* Names of the codes in training records. The same code reads differently from place to place, hence one table each. */
+import type { ExamineSignup, TrainClass } from '@/common/training/trainingRecords'
 import type { CardLine } from '@/components/list/RowCard.vue'
 import { sameCode } from '@/common/script/sameCode'
 
@@ -27,6 +28,12 @@ export const examStates: Names = {
   10: '制证未通过',
   11: '补考中',
 }
+
+/** Whether one can sign up: not while an earlier sign-up stands. */
+export const isOpenExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
+  sameCode(auditstatus, '') || isOneOf(auditstatus, 0)
+export const isOpenClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>
+  sameCode(trainStatus, '') || isOneOf(trainStatus, -1, 1)
 
 /** Red: refused. Amber: something is owed. Green: reached. Blue: under way. */
 export function signupColour(code: unknown): string {
