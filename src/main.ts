@@ -34,6 +34,7 @@ async function startTheRest() {
   else begun = false // the next page tries again
 }
 appInit()
+session.takeUp()
 startPages({
   table,
   load(route) {

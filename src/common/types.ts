@@ -100,6 +100,8 @@ export interface Session {
    * of the password, and the account as the person `typed` it.
    */
   start(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
+  /** The app starts: finishes a sign-out that its end has broken off. */
+  takeUp(): void
   /** The app starts with nothing to bring back: whoever holds the phone signs in, unless the token is still valid. */
   begin(): void
   /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
@@ -116,8 +118,8 @@ export interface Session {
   startOffline(account: string, password: string): Promise<boolean>
   /** Hazard record and dictionaries are there; repeats a completion that failed. */
   hazardReady(): Promise<boolean>
-  /** Signs out and opens the sign-in page; a refusal is shown and keeps the session. */
-  end(): Promise<void>
+  /** Signs out and opens the sign-in page. When the server does not confirm it, `anyway` asks whether to leave this phone. */
+  end(anyway?: () => Promise<boolean>): Promise<void>
   /** After a password change: neither the old token nor the remembered password signs in again. */
   forget(): Promise<void>
 }

@@ -7,4 +7,6 @@ export const TYPED = 'typed:'
 export const REGISTRATION = 'registration'
 
 export const forgetRegistration = () => kept.remove(REGISTRATION)
-export const forgetHalfDone = () => Promise.all([forgetRegistration(), kept.clear(TYPED)])
+/** Of the person with these ids; what a colleague has typed on this phone waits for him. */
+export const forgetHalfDone = (ids: string[]) =>
+  Promise.all([forgetRegistration(), ...ids.map((id) => kept.clear(`${TYPED}${id}:`))])

@@ -59,6 +59,9 @@ const outbox = untilDone(async (tries) => {
 })
 export const sendOutbox = outbox.now
 
+/** Files of the person that are still here. */
+export const waitingFiles = async () => (await kept.keys(place())).length
+
 /** Takes files over for a record that was saved. Resolves when they are safe on the phone. */
 export async function post(parcels: Parcel[]): Promise<void> {
   const at = Date.now().toString(36)

@@ -29,7 +29,8 @@ vi.mock('@/platform/kept', () => ({
   kept: {
     get: async (key: string) => seen.kept.get(key),
     set: async (key: string, value: unknown) => seen.kept.set(key, value),
-    clear: async () => undefined,
+    clear: async (prefix: string) =>
+      [...seen.kept.keys()].filter((key) => key.startsWith(prefix)).forEach((key) => seen.kept.delete(key)),
     remove: async () => undefined,
   },
 }))
@@ -158,6 +159,28 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
   await session.end()
   expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
   expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
+})
+
+test('a sign-out that the end of the app broke off is finished by the next start, unless the person had stayed', async () => {
+  vi.stubGlobal('localStorage', { removeItem: () => undefined })
+  for (const id of ['7', '9', '8']) seen.kept.set(`typed:${id}:pages/score/score:{}`, {})
+  const open = { access_token: 'a', isOnline: 1, user_id: '7', userInfo: { userId: '9' } }
+  Object.assign(seen.stored, open)
+  seen.signedOut = false
+  await session.end(async () => false)
+  session.takeUp()
+  expect([session.mode, seen.kept.size]).toEqual(['online', 3])
+
+  void session.end(() => new Promise(() => undefined))
+  await vi.runAllTimersAsync()
+  session.takeUp()
+  expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
+  // Only his own words go with him.
+  expect([...seen.kept.keys()]).toEqual(['typed:8:pages/score/score:{}'])
+
+  Object.assign(seen.stored, open)
+  session.takeUp()
+  expect(session.mode).toBe('online')
 })
 
 test('settings that take four seconds: the start goes on, and the session is online when they are there', async () => {

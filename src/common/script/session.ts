@@ -18,6 +18,8 @@ import { hazardUser, userLogin } from './userLogin'
 const PATIENCE = 5000
 /** How long a start may look for the server before it works offline. */
 const LOOK_FOR_SERVER = 2500
+/** How long a sign-out waits for the server. */
+const LET_GO = 10_000
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
 /** Opens another session, where a server sends it. */
@@ -50,7 +52,10 @@ function setMode(mode: 1 | 2 | ''): void {
 
 /** Stands for the last sign-in, in whichever window it was. */
 const SIGNED_IN = 'signedIn'
-const signedIn = () => void storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
+function signedIn(): void {
+  storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
+  storage.remove(LEAVING)
+}
 
 function keepUser(user: UserInfo): void {
   storage.set('userInfo', user)
@@ -188,6 +193,10 @@ export const session: Session = {
     setTimeout(() => bus.emit('sessionOpen'), 500)
   },
 
+  takeUp() {
+    if (storage.get(LEAVING)) close()
+  },
+
   begin() {
     if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
     else lock()
@@ -253,11 +262,15 @@ export const session: Session = {
     return (await within(PATIENCE, complete())) ?? false
   },
 
-  async end() {
+  async end(anyway) {
     if (session.mode === 'online') {
-      const answer = await userLogin.loginout(session.training())
+      noteLeaving()
+      const answer = await within(LET_GO, userLogin.loginout(session.training()))
       // Without a token the server has ended the session by itself.
-      if (!answer.success && accessToken()) return messages.toast(answer.message, { at: 'bottom' })
+      if (!answer?.success && accessToken()) {
+        messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
+        if (!(await anyway?.())) return storage.remove(LEAVING)
+      }
     }
     close()
     pages.relaunch(SIGN_IN)
@@ -270,13 +283,24 @@ export const session: Session = {
   },
 }
 
+/** A sign-out is under way. It stands until the phone is free or the person stays: the next start finishes it. */
+const LEAVING = 'leaving'
+function noteLeaving(): void {
+  try {
+    storage.set(LEAVING, 1)
+  } catch {
+    // A full phone is signed out as well.
+  }
+}
+
 /** The phone may go to somebody else now. */
 function close(): void {
+  // Whose words these are is known only until then.
+  void forgetHalfDone([session.userId(), String(storage.get('user_id'))])
   setMode('')
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
-  for (const key of [REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
+  for (const key of [LEAVING, REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
-  void forgetHalfDone()
   void import('./papers').then(({ forgetPapers }) => forgetPapers())
   bus.emit('sessionClosed')
 }
