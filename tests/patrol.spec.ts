@@ -182,19 +182,23 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
-/** A patrol with its declaration, saved and not handed in, as the list of tasks opens it again. */
-async function declared(server: StandIn, answer: 2 | 3) {
-  const task = server.store.find('TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)!
-  const { userInfo } = await openSession(server.origin, 'diaocha', demoPassword)
-  const save = async (path: string, body: object) => {
+/** Saves of one person, each of which gives the key. */
+async function saverOf({ origin }: StandIn, account: string) {
+  const { userInfo } = await openSession(origin, account, demoPassword)
+  return async (path: string, body: object = {}) => {
     const headers = { authorization: (userInfo as Row).token, 'content-type': 'application/json' }
-    const reply = await fetch(`${server.origin}/api/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
+    const reply = await fetch(`${origin}/api/${path}`, { method: 'POST', headers, body: JSON.stringify(body) })
     return (await reply.json()).Result.resultdata
   }
+}
+/** A patrol with its declaration, saved and not handed in, as the list of tasks opens it again. */
+async function declared(server: StandIn, answer: 2 | 3, [account, XCPEOPLE] = ['diaocha', '陈志强']) {
+  const task = server.store.find('TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)!
+  const save = await saverOf(server, account!)
   const point = { ...server.store.find('LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE), GUID: undefined }
   const declaration = { ...point, DISASTERTYPE: '滑坡', WXHS: '3', STATETYPE: answer === 3 ? 'D' : 'U' }
   const DECLAREGUID: string = await save('TBL_DECLAREApi/SaveBySH', declaration)
-  const found = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '已巡查' }
+  const found = { XCLEVEL: 'B', XCPEOPLE, XCINFO: '已巡查' }
   const record = { TASKGUID: task.GUID, ISYHDCHANGE: answer, DECLAREGUID, ...found }
   const XCRECORDGUID: string = await save('TBL_XC_RECORDApi/SaveEntity', record)
   const { GUID, UNIFIEDCODE, DISASTERNAME: DISASTERUNITNAME } = task
@@ -240,6 +244,74 @@ test('what a colleague has declared meanwhile does not go with another answer', 
   await form.save.click()
   await said(page, /保存成功！/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
+})
+
+const ask = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+
+test('what a colleague has handed in can only be looked at, until it is refused', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const { query } = await declared(server, 3)
+  const record = find(server, 'XC_RECORD', 'GUID', query.XCRECORDGUID)
+  await app.open(ROUTE, query)
+  const form = formOn(page, ROUTE)
+  await form.fill('XCINFO', '没有变化')
+  await form.pick('ISYHDCHANGE', '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  const colleague = await saverOf(server, 'xianji')
+  await colleague(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${query.XCRECORDGUID}`)
+  await colleague(`TBL_DECLAREApi/CommitSH?keyValue=${query.DECLAREGUID}`)
+  await form.save.click()
+  await expect(page.getByText(/申请表正在审批.*您填写的内容会保留/)).toBeVisible()
+  await ask(page, '打开')
+  await said(page, /申请表正在审批/)
+  const found = form.row('XCINFO').locator('textarea')
+  await expect(found).toHaveValue('已巡查')
+  await expect(found).not.toBeEditable()
+  await expect(form.save).toHaveCount(0)
+  expect(record).toMatchObject({ XCINFO: '已巡查', ISYHDCHANGE: 3 })
+  expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).STATETYPE).toBe('D')
+
+  const [item] = server.store.rows('AUDITINFO').filter(({ BUSINESSID }) => BUSINESSID === query.DECLAREGUID)
+  const county = await saverOf(server, 'xianji')
+  Object.assign(item!, { REPORTER: 'diaocha' })
+  await county(`TBL_AUDITINFOApi/AuditComit?keyValue=${item!.GUID}`, { ISTG: '0', OPTION: '材料不足' })
+  await app.open(ROUTE, query)
+  await ask(page, '恢复')
+  await expect(found).toHaveValue('没有变化')
+  await form.save.click()
+  await said(page, '保存成功！')
+  expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
+})
+
+test('a task that a colleague has answered meanwhile keeps one record, and what was typed is offered on it', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  // The declaration is in, and the record never arrives.
+  await page.route(/XC_RECORDApi\/SaveEntity/, (route) => route.abort(), { times: 1 })
+  await form.save.click()
+  await said(page, /不确定是否成功/)
+  const { query } = await declared(server, 2, ['xianji', '唐敏'])
+  await form.save.click()
+  await said(page, /^唐敏已经填写了这条任务/)
+  await ask(page, '打开')
+  await ask(page, '恢复')
+  await expect(form.row('XCPEOPLE').locator('input')).toHaveValue('唐敏')
+  await tab(page, '隐患点变更').click()
+  await expect(form.row('WXHS').locator('input')).toHaveValue('12')
+  await form.save.click()
+  await said(page, '保存成功！')
+  expect(server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)).toMatchObject([
+    { GUID: query.XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, XCPEOPLE: '唐敏', XCINFO: '裂缝加宽' },
+  ])
+  expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).WXHS).toBe('12')
 })
 
 test('a declaration goes to its approval by itself, also after the app was closed, or its person is asked', async ({

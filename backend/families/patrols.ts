@@ -5,8 +5,11 @@ import { kinds } from '../kinds'
 import { requireHazard, saveRefusal, saveResult } from '../reply'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
+import { isHeld } from './workflow'
 
 const UNCHANGED = '1'
+
+const HELD = '申请表已经送审，不能修改'
 
 /** The list of tasks tells what was filed for each. */
 function noteAtTask(store: Store, record: Rec): void {
@@ -29,7 +32,7 @@ function saveRecord(store: Store, key: string, sent: Rec): string {
 function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; survey: string } {
   const old = store.find('DECLARE', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  store.put('DECLARE', 'GUID', { AUDITSTATUS: '0', ...sent, GUID, SJLY: '2', SJLYID: GUID })
+  store.put('DECLARE', 'GUID', { ...sent, AUDITSTATUS: old?.AUDITSTATUS ?? '0', GUID, SJLY: '2', SJLYID: GUID })
   const table = kinds.find(({ name }) => name === sent.DISASTERTYPE)?.table
   if (!table) return { GUID, survey: '' }
   const there = store.find(`${table}_HISTORY`, 'SJLYID', GUID)
@@ -117,7 +120,10 @@ const patrols: Family = (server) => {
       return answer(call, call.query('keyValue'))
     })
 
-  post('TBL_XC_RECORDApi/SaveEntity', ({ body }, key) => saveResult(saveRecord(store, key, body)))
+  post('TBL_XC_RECORDApi/SaveEntity', ({ body }, key) => {
+    const old = store.find('XC_RECORD', 'GUID', key || body.GUID)
+    return isHeld(store, old?.DECLAREGUID) ? saveRefusal(HELD) : saveResult(saveRecord(store, key, body))
+  })
   post('TBL_XC_RECORDApi/SubmitEntity', (_, key) => {
     const record = store.find('XC_RECORD', 'GUID', key)
     if (!record) return saveRefusal('巡查记录不存在')
@@ -128,6 +134,7 @@ const patrols: Family = (server) => {
 
   // A point that nobody has known: the patrol brings its own task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
+    if (isHeld(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })
     const { UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION } = DeclareDto
     const known = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
@@ -150,6 +157,7 @@ const patrols: Family = (server) => {
   })
 
   post('TBL_DECLAREApi/SaveBySH', ({ body }, key) => {
+    if (isHeld(store, key || body.GUID)) return saveRefusal(HELD)
     const { GUID, survey } = saveDeclaration(store, key, body)
     const reply = saveResult(GUID) as { json: { Result: Rec } }
     reply.json.Result.otherinfo = survey

@@ -7,12 +7,20 @@ import { timeText } from '../clock'
 import { filtered, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { seedReviews } from '../seed/reviews'
-import type { Rec } from '../store'
+import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
 const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].includes(item.STATUS)
+/** One that was refused may be declared again. */
+const lastOf = (store: Store, declaration: unknown) =>
+  store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
+/** What an approval has, or has agreed to, stays as it is. */
+export function isHeld(store: Store, declaration: unknown): boolean {
+  const item = declaration && lastOf(store, declaration)
+  return !!item && !isRefused(item)
+}
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
 const queryOf = (c: Call): Rec => {
@@ -42,8 +50,6 @@ const workflow: Family = (server) => {
     item.STATUS === RUNNING && approvers(item, item.LEVEL).some(({ account }) => account === who.account)
 
   // ---- the way of an item
-  /** One that was refused may be declared again. */
-  const lastOf = (declaration: unknown) => store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
   const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
   const opinionOf = (who: Account, item: Rec): string | null =>
     stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
@@ -83,7 +89,7 @@ const workflow: Family = (server) => {
     const who = requireHazard(c)
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
-    const open = lastOf(declared.GUID)
+    const open = lastOf(store, declared.GUID)
     // Sent again after an answer that was lost.
     if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
@@ -213,7 +219,7 @@ const workflow: Family = (server) => {
     const item =
       store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key) ??
       // A patrol is asked for by its task.
-      lastOf(store.find('TASK_ASSIGNMENT', 'GUID', key)?.DECLAREGUID)
+      lastOf(store, store.find('TASK_ASSIGNMENT', 'GUID', key)?.DECLAREGUID)
     if (!item) return saveResult([])
     const checkers = store.rows('HC').filter(({ AUDITGUID }) => AUDITGUID === item.GUID)
     const levels = [COUNTY, 2, PROVINCE].map((SHJB) => ({
@@ -228,13 +234,13 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITINFOApi/GetFlowList', (c) => {
     requireHazard(c)
     const { BUSINESSID, MODIFYTYPE } = JSON.parse(c.query('queryJson') || '{}') as Rec
-    const item = lastOf(BUSINESSID)
+    const item = lastOf(store, BUSINESSID)
     const steps = item && (!MODIFYTYPE || item.UPDATETYPE === MODIFYTYPE) ? stepsOf(item) : []
     return hazardResult(hazardPage(steps, c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/GetSBR', (c) => {
     requireHazard(c)
-    const item = lastOf(c.query('BUSINESSID'))
+    const item = lastOf(store, c.query('BUSINESSID'))
     return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
   })
 
@@ -243,7 +249,7 @@ const workflow: Family = (server) => {
     const tasks = store
       .rows('TASK_ASSIGNMENT')
       .filter((task) => !task.TASKUSERID || task.TASKUSERID === who.userId)
-      .map((task) => ({ task, item: lastOf(task.DECLAREGUID) }))
+      .map((task) => ({ task, item: lastOf(store, task.DECLAREGUID) }))
       // A refusal is to be read, and there is work again.
       .filter(({ task, item }) => (task.STATUS === '已巡查') === done || (done && isRefused(item)))
     const checks = store.rows('HC').filter((check) => check.HCR === who.account && pending(check) !== done)

@@ -122,6 +122,12 @@ test('decisions that could not be read say nothing of a declaration that never a
   expect(server.approvals).toBe(2)
 })
 
+test('what an approval has already is not handed in a second time', async () => {
+  Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
+  expect(await handInRecord('r')).toEqual({ ok: true })
+  expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
+})
+
 test('a refused declaration waits for its person', async () => {
   server.refuses = '没有审批人'
   expect(await handIn('r', 'd')).toEqual({ ok: false, message: '没有审批人' })

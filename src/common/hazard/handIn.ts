@@ -3,6 +3,7 @@
  * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
  */
 import { isDeclared, UNCHANGED, UNDECLARED } from '@/core/review'
+import { patrolHeldBy } from './approval'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
@@ -97,11 +98,17 @@ async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> 
   return { ok: false, message: refused }
 }
 
+/** Of one that nothing is noted of: a colleague may have handed it in. */
+async function unheard(declaration: string, as: string): Promise<'open' | 'over' | undefined> {
+  const held = await patrolHeldBy(as, declaration)
+  return held === undefined ? undefined : held ? 'over' : 'open'
+}
+
 async function send(record: string, declaration: string): Promise<HandedIn> {
   const [place, as] = [placeOf(record), token()]
   const owed: Owed = { record, declaration, at: Date.now() }
   const before = declaration ? await kept.get<Owed>(place) : undefined
-  const stand = before ? (await standOf({ ...before, ...owed }, as))?.stand : 'open'
+  const stand = before ? (await standOf({ ...before, ...owed }, as))?.stand : await unheard(declaration, as)
   if (!stand) return UNSENT
   if (stand === 'returned') {
     await kept.remove(place)

@@ -4,7 +4,7 @@ import type { Stays } from '@/record/choices'
 
 const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */
-const there = vi.hoisted(() => ({ patrol: null as Row | null, ranges: [] as Row[], lost: false }))
+const there = vi.hoisted(() => ({ patrol: null as Row | null, AUDITSTATUS: '', ranges: [] as Row[], lost: false }))
 const answer = (Result: unknown) => ({ Success: true, Result })
 const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, message: '', resultdata: key }))
 
@@ -24,6 +24,12 @@ vi.mock('@/common/script/user', () => ({
       return savedAs(key || record.GUID)
     },
   },
+}))
+vi.mock('@/common/hazard/screenApi', () => ({
+  screenApi: { GetFormData: async (_: string, GUID: string) => answer({ GUID, AUDITSTATUS: there.AUDITSTATUS }) },
+}))
+vi.mock('@/common/hazard/hazardApi', () => ({
+  hazardApi: { getBuzinesGuid: async () => answer({ type: 1 }) },
 }))
 const layer = async () => answer({ resultdata: there.ranges.map((range) => ({ ...range })) })
 vi.mock('@/common/hazard/rangeApi', () => ({
@@ -54,7 +60,7 @@ const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
 
 beforeEach(async () => {
-  Object.assign(there, { patrol: null, ranges: [], lost: false })
+  Object.assign(there, { patrol: null, AUDITSTATUS: '', ranges: [], lost: false })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: creationOf(name, DTO, true) })
@@ -117,6 +123,17 @@ it.each([
     { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
   ])
   expect(there.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+})
+
+it('leaves a patrol that is under approval as it is, until it is refused there', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })
+  const his = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+  Object.assign(there, { patrol: his, AUDITSTATUS: '3' })
+  expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
+  expect(there.patrol).toBe(his)
+  there.AUDITSTATUS = '2'
+  expect(await upload(choose('mine'))).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.patrol).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID: '' })
 })
 
 it('asks before it sends what somebody else has written, who keeps it whoever adds to it', async () => {

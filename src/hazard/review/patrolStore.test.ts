@@ -1,6 +1,8 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { patrolToSave } from './patrolStore'
+import { isSent, patrolToSave } from './patrolStore'
+
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 
 const came = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
 
@@ -20,3 +22,11 @@ test.each([
 ])('%s', (_, record, declared, DECLAREGUID, opened: Row = came) => {
   expect(patrolToSave(record, () => declared, opened)).toEqual({ ISYHDCHANGE: Number(record.ISYHDCHANGE), DECLAREGUID })
 })
+
+const sent = { GUID: 'x', XCLEVEL: 'B', XCPEOPLE: '何敏', XCINFO: '没有变化', NOTE: '', ISYHDCHANGE: '1' }
+test.each([
+  ['under its key, corrected since', { GUID: 'x', XCINFO: '有裂缝' }, true],
+  ["under a key of the server's own", { ...sent, GUID: 'y', ISYHDCHANGE: 1, NOTE: '看过了' }, true],
+  ["a colleague's that says the same", { ...sent, GUID: 'y', CREATORUSERID: '77' }, false],
+  ["a colleague's", { ...sent, GUID: 'y', XCPEOPLE: '唐敏' }, false],
+])('what was sent is found again: %s', (_, there, found) => expect(isSent(there, sent)).toBe(found))

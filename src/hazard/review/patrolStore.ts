@@ -1,4 +1,5 @@
 /* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
+import { patrolHeldBy } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -10,7 +11,9 @@ import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import {
   answered,
+  overtaken,
   refused,
+  unsent,
   type Find,
   type FormStore,
   type OpenedForm,
@@ -19,6 +22,8 @@ import {
 } from '@/record/form/store'
 
 export interface PatrolKeys {
+  /** It is only looked at. */
+  browses?: boolean
   /** The task that the patrol answers. */
   TASKGUID: string
   /** Of a record that is there already. */
@@ -51,6 +56,37 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
 }
 const leftOf = ({ ISYHDCHANGE, DECLAREGUID }: Row) => (isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined)
 
+const NOT_READ = '巡排查记录没有取到。'
+/** What a person says of his patrol. Servers write times in their own way. */
+const SAID = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
+/** Whether a task's record is the one that was sent from here, maybe under a key of the server's own. */
+export function isSent(there: Row, sent: Row): boolean {
+  if (there.GUID === sent.GUID) return true
+  if (there.CREATORUSERID && text(there.CREATORUSERID) !== text(session.userId())) return false
+  return SAID.every((field) => !text(sent[field]) || text(sent[field]) === text(there[field]))
+}
+
+/**
+ * What stands against saving a patrol by now: an approval that holds it, or a colleague who has answered the task.
+ * `isOwn`: the record of the task is one that went out from here in vain, as it seemed.
+ */
+export async function againstPatrol(
+  { record = {}, isNew }: OpenedForm,
+  isOwn: (there: Row) => boolean,
+): Promise<Outcome | undefined> {
+  const { TASKGUID, GUID } = record
+  if (isNew && !TASKGUID) return undefined
+  const reply = await (isNew ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), GUID))
+  if (!reply) return unsent
+  if (!reply.Success) return refused(NOT_READ + reasonOf(reply))
+  const there: Row | null = reply.Result
+  if (!there) return undefined
+  if (isNew && !isOwn(there)) return overtaken(`${text(there.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
+  const held = await patrolHeldBy(token(), there.DECLAREGUID)
+  if (held === undefined) return unsent
+  return held ? overtaken(held) : undefined
+}
+
 /** The phone lists a task as patrolled when nothing else has to be filed for it. */
 async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
   const task = TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', TASKGUID))
@@ -59,7 +95,7 @@ async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
 }
 
 export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
-  const { TASKGUID, XCRECORDID, draft, answer, declareGuid } = keys
+  const { browses, TASKGUID, XCRECORDID, draft, answer, declareGuid } = keys
 
   const fresh = (GUID: string): OpenedForm => {
     const { RealName, userName } = session.user()
@@ -77,12 +113,15 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     }
     if (!XCRECORDID && !TASKGUID) return {}
     const reply = await (XCRECORDID ? user.GetDetail(token(), XCRECORDID) : user.GetEntityByTASKGUID(token(), TASKGUID))
-    return reply && (reply.Success ? { record: reply.Result } : { refused: '巡排查记录没有取到。' + reasonOf(reply) })
+    return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
   }
 
   async function send(record: Row, { opened, made }: Saving): Promise<Outcome> {
     const body = patrolToSave(record, declareGuid, opened.record)
     const key = opened.isNew ? made : text(opened.record?.GUID)
+    // A record that was there before has been read again already.
+    const against = opened.isNew && (await againstPatrol(opened, ({ GUID }) => GUID === made))
+    if (against) return against
     const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
     const outcome = answered(reply, ({ Result }) => {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
@@ -90,10 +129,9 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     })
     return outcome.ok ? { ...outcome, left: leftOf(body) } : outcome
   }
-  /** The record of the task, or the one of that key. */
   const find: Find<Row> = async ({ data }) => {
     const there = await (TASKGUID ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), data.GUID))
-    return there && (there.Result?.GUID ?? false)
+    return there && (there.Result && isSent(there.Result, data) ? there.Result.GUID : false)
   }
 
   async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
@@ -116,11 +154,13 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       const found = await read()
       if (!found || found.refused) return found && { refused: found.refused }
       const { record } = found
+      const held = online && !browses ? await patrolHeldBy(token(), record?.DECLAREGUID) : ''
+      if (held === undefined) return undefined
       const onPhone = online ? {} : { onPhone: SURVEY }
       if (!record) return { ...fresh(id), ...onPhone }
       const given = text(record.ISYHDCHANGE)
       const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
-      return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), ...onPhone }
+      return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held, ...onPhone }
     },
     ...(online ? { save: send, find } : { save: keep }),
   }

@@ -55,7 +55,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- what is locked, open and repeated
   const browsing = () => mode() === 'browse'
-  const locked = () => browsing() && table.browse === 'all'
+  const locked = () => !!opened.value.held || (browsing() && table.browse === 'all')
   const locks = (row: RowSettings): boolean =>
     !!row.disabled || locked() || (browsing() && !!row.browseLocks) || !!row.lockedWhen?.(shown)
 
@@ -225,7 +225,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     /** What was typed at another time goes over what was opened; of a new record what had been set by itself then, too. */
     restore(fields: Row, before?: Achieved, first: Row = {}) {
       const set = Object.entries(first).filter(([, value]) => !isBlank(value))
-      setBack(Object.fromEntries(set))
+      // Somebody may have filed it since.
+      if (opened.value.isNew) setBack(Object.fromEntries(set))
       Object.assign(record, fields)
       achieved = { ...nothing(), ...before }
       count(false)

@@ -2,7 +2,8 @@ import { askBeforeLeaving } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'
-import { usePage } from '@/platform/pages'
+import { routeOf, usePage } from '@/platform/pages'
+import type { Page } from '@/platform/types'
 import type { Outcome } from './store'
 import type { SaveWords } from './table'
 import type { RecordForm } from './useForm'
@@ -20,6 +21,13 @@ export function failureText({ message, silence }: Extract<Outcome, { ok: false }
   const failed = words.failed ?? '保存失败！'
   if (silence === 'sent') return (words.failedAlways ? failed : '') + NOBODY_KNOWS
   return `${failed}${message || (silence ? NO_ANSWER : '')}` || '保存失败！'
+}
+
+/** Somebody else was there first: the page can go on with what stands there now. */
+export async function openAnew(page: Page, text: string): Promise<void> {
+  const question = `${text}您填写的内容会保留。是否打开现在的记录？`
+  if ((await page.dialog({ title: '提示', text: question, ok: '打开', cancel: '取消' })) === 'ok')
+    page.replace(routeOf(page.ref.route), page.query)
 }
 
 /** A form that has a page for itself: saved once, left by itself, and not by mistake. */
@@ -40,11 +48,14 @@ export function useFormPage(
   async function save(): Promise<void> {
     if (done) return page.toast(words.done || '保存成功！')
     if (form.state.value !== 'ready') return
+    const { held } = form.opened.value
+    if (held) return page.toast(held)
     const again = form.saving()
     if (!again && !complete()) return
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      if (outcome.overtaken) return openAnew(page, outcome.message)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
         return save()

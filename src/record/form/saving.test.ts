@@ -47,6 +47,10 @@ test('a save keeps what colleagues have changed meanwhile; where both did, the l
 test.each([
   [undefined, { ok: false, message: '', silence: 'unsent' }],
   [{ refused: '没有权限' }, { ok: false, message: '没有权限' }],
+  [
+    { record: {}, held: '正在审批' },
+    { ok: false, message: '正在审批', alone: true, overtaken: true },
+  ],
 ])('when the record reads %j before a save, nothing is sent', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
   const save = vi.fn()

@@ -5,9 +5,18 @@
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { overTheirs, type Together } from '../merge'
-import type { Opened } from '../store'
 import { changes } from './changes'
-import { refused, stopped, unsent, type Outcome, type Saving, type Sent, type Way } from './store'
+import {
+  overtaken,
+  refused,
+  stopped,
+  unsent,
+  type OpenedForm,
+  type Outcome,
+  type Saving,
+  type Sent,
+  type Way,
+} from './store'
 
 /** What tries to save have achieved so far. */
 export interface Achieved {
@@ -51,12 +60,13 @@ export const stepsOf =
 export async function withTheirs(
   record: Row,
   came: Row,
-  again: () => Promise<Opened | undefined>,
+  again: () => Promise<OpenedForm | undefined>,
   together: Together,
 ): Promise<{ record: Row } | { stands: Outcome }> {
   const there = await again()
   if (!there) return { stands: unsent }
   if (there.refused) return { stands: refused(there.refused) }
+  if (there.held) return { stands: overtaken(there.held) }
   return { record: there.record ? overTheirs(record, came, there.record, together) : record }
 }
 

@@ -12,6 +12,8 @@ import type { SaveWords, Source } from './table'
 export interface OpenedForm extends Opened {
   /** Nobody has saved it yet. */
   isNew?: boolean
+  /** Why it can only be looked at now. */
+  held?: string
   /** Taken over from other records as the form opens: it counts as changed here. */
   filled?: Row
   /** What nobody waits for: it goes into the fields that are still empty when it comes. */
@@ -36,6 +38,8 @@ export type Outcome =
       alone?: true
       /** There was no answer: nothing has been sent yet, or nobody knows whether it has arrived. */
       silence?: 'unsent' | 'sent'
+      /** The page shows another record by now, or one to look at only, when it is opened again. */
+      overtaken?: true
     }
 
 /** What was sent and never answered. */
@@ -103,6 +107,8 @@ export type FormPlaces = Places<FormStore>
 export const refused = (message = ''): Outcome => ({ ok: false, message })
 /** Something stands against the save; nothing was sent. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
+/** Somebody else was there first. What was typed is offered where the page is opened again. */
+export const overtaken = (message: string): Outcome => ({ ok: false, message, alone: true, overtaken: true })
 /** The server could not be asked what has to be known first. */
 export const unsent: Outcome = { ok: false, message: '', silence: 'unsent' }
 

@@ -202,6 +202,8 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
       const isOpen = state.value === 'ready'
       // What could not be read may come now.
       if (typeof places !== 'function') return online && !isOpen ? load() : undefined
+      // What can only be looked at is saved nowhere.
+      if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
       // A record of the phone is saved there and goes up with the others.
       if (online && loaded && !beganOnline) return

@@ -1,4 +1,5 @@
 /* Patrol records; a task has one. */
+import { patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { saved } from '@/common/script/request'
 import type { Option } from '@/core/options'
@@ -6,8 +7,9 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { patrolAnswers, patrolLevels } from '@/core/review'
 import { patrolToSave } from '../../review/patrolStore'
+import type { Row } from '@/platform/types'
 import { ask } from '../beside'
-import { GONE, noAnswer, Trouble, type UploadTable } from '../uploadTable'
+import { GONE, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const token = () => session.hazard().token ?? ''
 
@@ -24,6 +26,13 @@ const NAMES: Record<string, string> = {
 }
 const CODES: Record<string, Option[]> = { XCLEVEL: patrolLevels, ISYHDCHANGE: patrolAnswers }
 
+/** The record of its own key, or whichever answers the task. */
+async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
+  const there = await (known || !TASKGUID ? user.GetDetail(token(), GUID) : user.GetEntityByTASKGUID(token(), TASKGUID))
+  if (!there?.Success) throw noAnswer()
+  return there.Result ?? undefined
+}
+
 export default {
   table: 'tbl_xc_record',
   of: 'TASKGUID',
@@ -37,13 +46,15 @@ export default {
     show: (field, value) => CODES[field]?.find(({ key }) => key === String(value))?.value ?? textOf(value ?? ''),
   }),
 
-  async find({ own: { GUID, TASKGUID }, known }) {
-    const there = await (known || !TASKGUID
-      ? user.GetDetail(token(), GUID)
-      : user.GetEntityByTASKGUID(token(), TASKGUID))
-    if (!there?.Success) throw noAnswer()
-    const record = there.Result ?? undefined
-    if (known && !record) throw new Trouble(GONE)
+  async refuses(row) {
+    const held = await patrolHeldBy(token(), (await readTheirs(row))?.DECLAREGUID)
+    if (held === undefined) throw noAnswer()
+    return held || undefined
+  },
+
+  async find(row) {
+    const record = await readTheirs(row)
+    if (row.known && !record) throw new Trouble(GONE)
     return { key: textOf(record?.GUID ?? ''), record }
   },
 

@@ -1,4 +1,5 @@
 /* Where a declaration comes from and goes to: always the server. */
+import { heldBy } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -99,8 +100,10 @@ export function declarationStore(
       if (DECLAREID) {
         const reply = await screenApi.GetFormData(token(), DECLAREID)
         if (!reply?.Result) return reply && { refused: '申请没有取到。' + reasonOf(reply) }
+        const held = await heldBy(token(), reply.Result)
+        if (held === undefined) return undefined
         const filled = otherwise ? { STATETYPE: table.declares } : undefined
-        return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID }
+        return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID, held }
       }
       if (!UNIFIEDCODE) {
         const [LONGITUDE, LATITUDE] = nowhere()
@@ -109,7 +112,8 @@ export function declarationStore(
       }
       const reply = await screenApi.GetYHDFormJson(token(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
-      const found = declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point)
+      // Whatever approval the point's survey is in, this one is in none.
+      const found: Row = { ...declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
       return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
     },
     async save(record, { opened, made }) {

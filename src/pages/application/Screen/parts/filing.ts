@@ -31,7 +31,10 @@ export interface Part {
 export interface Patrol {
   /** "1" no change, "2" a change, "3" a write-off. */
   answer: string
-  record: Part
+  record: Part & {
+    /** What stands against the whole patrol by now, on the server. */
+    against?(): Promise<Outcome | undefined>
+  }
   declaration?: Part
   survey?: Part
   /** Of a point that nobody has known: record and declaration are made in one go. */
@@ -88,8 +91,14 @@ export async function file(patrol: Patrol): Promise<Outcome> {
   }
 
   const declares = !!application || answer !== UNCHANGED
-  for (const part of declares ? [declaration, record, survey] : [record]) {
-    if (!part || (part.isSaved() && !resends)) continue
+  const waits = (part: Part | undefined): part is Part => !!part && (!part.isSaved() || resends)
+  const parts = declares ? [declaration, record, survey] : [record]
+  // The record asks by itself, but it may not be the first to go.
+  const first = parts.find(waits)
+  const against = first && first !== record && (await record.against?.())
+  if (against) return against
+  for (const part of parts) {
+    if (!waits(part)) continue
     const outcome = await part.Savedata()
     if (!outcome.ok) return outcome
     if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
