@@ -99,18 +99,19 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   expect(await shapes(page, MARKERS)).toBe(29)
 })
 
-test('whoever is located stays marked among the points, and these stay when others do not come', async ({
+test('whoever is located reads how exact that is, and stays marked among the points, and these stay when others do not come', async ({
   page,
   app,
   server,
   context,
 }) => {
   await context.grantPermissions(['geolocation'])
-  await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
+  await context.setGeolocation({ longitude: 103.62, latitude: 31.02, accuracy: 3000 })
   await app.signIn('field')
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
   await button(page, '定位').click()
+  await expect(page.getByText('可能偏差 3 公里')).toBeVisible()
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(5)
   const isMarked = await inMap(page, () => {
     const signs = (window as unknown as Ground).map.getAllLayers().find((layer) => layer.getZIndex() === 33)

@@ -115,6 +115,21 @@ it('takes over what an earlier build had kept in web storage, once', async () =>
   expect(await r.kept()).toEqual([walks[1]])
 })
 
+it('takes a position that is not exact, and says by how much it may be off', async () => {
+  const r = recorder()
+  place(30).accuracy = 3120
+  r.start()
+  await vi.advanceTimersByTimeAsync(0)
+  expect(r.state.off).toContain('3.1 公里')
+  place(31).accuracy = 120
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(r.state.off).toContain('120 米')
+  place(32)
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(r.state.off).toBeUndefined()
+  expect(r.stop()!.points).toHaveLength(3)
+})
+
 it('throws a discarded track away', async () => {
   place(30)
   const r = recorder()

@@ -3,6 +3,7 @@ import { reactive } from 'vue'
 import { kept } from '@/platform/kept'
 import { storage } from '@/platform/storage'
 import type { Device, Fix, Messages, Row } from '@/platform/types'
+import { offText } from './accuracy'
 import { timeText } from './dates'
 import { NewGuid } from './ids'
 
@@ -28,6 +29,8 @@ export interface TrackState {
   elapsed: string
   /** No position has come yet, or the last one that was asked for did not. */
   waiting: boolean
+  /** What there is to say of the last position when it is not exact. */
+  off?: string
 }
 
 export interface TrackOptions {
@@ -133,6 +136,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     if (t !== track) return
     state.waiting = !fix
     if (!fix) return
+    state.off = offText(fix.accuracy) || undefined
     take(t, fix)
   }
 

@@ -15,6 +15,7 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
+import { offText } from '@/core/accuracy'
 import type { Device, Fix, Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
 import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
@@ -144,6 +145,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       const at: Pair = [fix.longitude, fix.latitude]
       setIconLocation(at)
       moveTo(at)
+      messages.toast(offText(fix.accuracy))
       callback?.(at, fix)
     },
 
