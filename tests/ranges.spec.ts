@@ -7,6 +7,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base, type App } from './fixture'
+import { keptValues } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -244,6 +245,41 @@ test('what was drawn comes back after a sudden end of the app, also a shape in h
   await expect(last.page.getByRole('alertdialog')).toBeHidden()
 })
 
+test('what is drawn while the layer still loads is kept, and asked about before one leaves; a full phone says so', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  server.fail('GetDataLayer', { delay: 60_000 })
+  await page.reload()
+  const open = async () => {
+    const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
+    await frame.waitForFunction(() => (window as unknown as Partial<Ground>).map?.isRendered())
+    return frame
+  }
+  const loading = await open()
+  await loading.evaluate(() => {
+    const { put } = IDBObjectStore.prototype
+    IDBObjectStore.prototype.put = () => {
+      IDBObjectStore.prototype.put = put
+      throw new DOMException('No room', 'QuotaExceededError')
+    }
+  })
+  await draw(page)
+  await expect(page.getByText('手机存储空间不足')).toBeVisible()
+  await button(page, '结束画图').click()
+  await expect.poll(() => keptValues(page, 'draft:')).toHaveLength(1)
+  await page.goBack()
+  await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
+  await page.getByRole('button', { name: '继续画图' }).click()
+  server.fail('GetDataLayer', {})
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  const frame = await open()
+  await expect.poll(() => drawn(frame)).toBe(1)
+})
+
 test('a range that a colleague has changed meanwhile is asked about, and both can stay', async ({
   page,
   app,
@@ -307,6 +343,34 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   await page.goBack()
   await top(page).getByRole('button', { name: '上传' }).click()
   await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
+})
+
+test('without a network the layers that were seen are there as they were, and of another one the page says that it is not', async ({
+  page,
+  app,
+}) => {
+  const frame = await openRanges(page, app)
+  const choose = (name: string) => view(page).getByRole('checkbox', { name }).click()
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  await choose('威胁范围')
+  await expect(button(page, '保存')).toBeEnabled()
+  // The network is gone when a layer is opened, not only at a save.
+  await page.route(/\/api\/|settings\.json/, (route) => route.abort())
+  await choose('撤离路线')
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await expect(page.getByText('手机上没有“撤离路线”')).toBeVisible()
+  await choose('灾害体范围')
+  await expect.poll(() => drawn(frame)).toBe(1)
+  await choose('威胁范围')
+  await expect(button(page, '保存')).toBeEnabled()
+  expect(await drawn(frame)).toBe(0)
+  await expect(page.getByText('手机上没有“威胁范围”')).toBeHidden()
+  await draw(page, OTHER)
+  await button(page, '保存').click()
+  await expect(page.getByText('范围表新增成功！')).toBeVisible()
 })
 
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {

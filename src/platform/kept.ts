@@ -44,8 +44,11 @@ export const kept = {
 /** While somebody types without a pause there is still one write in this time. */
 const WRITE_AFTER = 600
 
-/** Keeps under a key what changes with every stroke; `value` gives it, undefined when there is nothing to keep. */
-export function keepWriting(key: string, value: () => unknown) {
+/**
+ * Keeps under a key what changes with every stroke; `value` gives it, undefined when there is nothing to keep. `failed`
+ * hears that it could not be written.
+ */
+export function keepWriting(key: string, value: () => unknown, failed?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** JSON of what lies there; null: nobody knows. */
   let written: string | undefined | null = null
@@ -58,7 +61,9 @@ export function keepWriting(key: string, value: () => unknown) {
     if (over || text === written) return
     written = text
     const done = await (given === undefined ? kept.remove(key) : kept.set(key, given))
-    if (!done) written = null
+    if (done) return
+    written = null
+    if (given !== undefined) failed?.()
   }
   return {
     /** Something changed. */

@@ -2,12 +2,12 @@
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NOBODY_KNOWS } from '@/core/unheard'
-import { keepWriting, kept } from '@/platform/kept'
 import type { FrameBridge } from '@/platform/types'
 import { rest, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
 import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
+import { rangeDraft, type Draft } from './rangeDraft'
 import {
   adopt,
   asRows,
@@ -24,19 +24,6 @@ import {
   type StoredRange,
 } from './ranges'
 
-/** What was drawn and not saved. */
-interface Draft {
-  LAYERID: string
-  /** Read from the server, not from the phone. */
-  online: boolean
-  /** What the layer held when it was loaded; nothing: it did not load. */
-  records?: LoadedRange[]
-  /** `of`: place of its record; -1: newly drawn. */
-  shapes: { of: number; shape: DrawFeature }[]
-  /** Texts that were sent, of which nobody knows whether they have arrived. */
-  sent: string[]
-}
-
 const TITLE = '提示'
 
 export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => VectorEditor, showPoint: () => void) {
@@ -49,6 +36,8 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
   let records: LoadedRange[] = []
+  /** Layers read from the server in this visit, as they are stored; nothing in them: that lies on the phone as well. */
+  const read = new Map<RangeLayer, LoadedRange[]>()
   let sent: string[] = []
   let turn = 0
 
@@ -64,18 +53,30 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   // ---- what is not saved outlives the app
   const { userID, userId } = h.userInfo ?? {}
   const place = `draft:${userID || userId}:ranges:${h.rowData.UNIFIEDCODE}:${h.Code}`
-  /** What an earlier visit has left is asked about before anything is written over it. */
-  let keeping = false
-  function draft(): Draft | undefined {
-    if (!isUnsaved()) return undefined
-    const { LAYERID } = current.value
-    const shapes = drawnNow().map((shape) => ({ of: records.indexOf(originOf(shape) as LoadedRange), shape }))
+  const drawnAnew = () => drawnNow().filter((shape) => !originOf(shape))
+  function draftOf(shapes: DrawFeature[]): Draft {
     const isKnown = state.value === 'ready' || state.value === 'saving'
-    return { LAYERID, online, records: isKnown ? records : undefined, shapes, sent }
+    return {
+      LAYERID: current.value.LAYERID,
+      online,
+      records: isKnown ? records : undefined,
+      shapes: shapes.map((shape) => ({ of: records.indexOf(originOf(shape) as LoadedRange), shape })),
+      sent,
+    }
   }
-  const writer = keepWriting(place, draft)
-  const keep = () => keeping && writer.changed()
-  const keepNow = async () => void (keeping && (await writer.now()))
+  let saidThatItIsFull = false
+  function isFull() {
+    if (!saidThatItIsFull) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
+    saidThatItIsFull = true
+  }
+  const draft = rangeDraft(
+    place,
+    () => (isUnsaved() ? draftOf(drawnNow()) : undefined),
+    () => (drawnAnew().length ? draftOf(drawnAnew()) : undefined),
+    isFull,
+  )
+  const keep = () => h.isEdit && draft.keep()
+  const keepNow = async () => void (h.isEdit && (await draft.keepNow()))
   document.addEventListener('visibilitychange', keepNow)
   onUnmounted(() => document.removeEventListener('visibilitychange', keepNow))
 
@@ -90,7 +91,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   }
 
   async function restore(last: Draft) {
-    const fresh = drawnNow().filter((shape) => !originOf(shape))
+    const fresh = drawnAnew()
     const of = (at: number) => last.shapes.filter((one) => one.of === at).map(({ shape }) => shape)
     if (last.records) {
       editor().addDrawDataFeatrues([], true)
@@ -99,39 +100,41 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     }
     editor().addDrawDataFeatrues([...of(-1), ...(last.records ? fresh : [])])
     sent = last.sent
-    if (last.online !== online) {
-      // Drawn without a network, it waits on the phone; the other way round it is put there.
-      if (last.online) await moveToPhone()
-      else toPhone()
-    }
+    // Drawn without a network, it waits on the phone; the other way round it is put there.
+    if (online && !last.online) toPhone()
+    else if (!online && last.online && last.records) await moveToPhone()
     if (last.records) state.value = 'ready'
   }
 
   /** Until it is answered, the layer stays. */
   let asking = false
   async function start() {
+    const left = () => (h.isEdit ? draft.last() : undefined)
+    // What is drawn from here on is on the layer that it belongs to.
+    const before = await left()
+    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === before?.LAYERID)
+    if (layer && layer !== current.value) choose(layer)
     // Whoever left during a save is back before its end: it is neither offered again nor sent twice.
     await navigator.locks.request(place, () => undefined)
-    const last = h.isEdit ? await kept.get<Draft>(place) : undefined
+    const last = before && (await left())
     asking = !!last
-    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === last?.LAYERID)
-    if (layer && layer !== current.value) choose(layer)
+    if (!last && h.isEdit) void draft.answered()
     await load()
-    if (last) {
-      const drawn = last.shapes.map(({ shape }) => shape)
-      // It was saved after all, and the answer was lost with the app.
-      const wanted = sameShapes(drawn, drawnNow()) ? false : await wantsBack()
-      if (wanted === undefined) return
-      asking = false
-      if (wanted) await restore(last)
-      // Given up with the layer that it was drawn on.
-      else if (current.value !== rangeLayers[0]) {
-        await writer.now()
-        await change(rangeLayers[0]!)
-      }
-    }
-    keeping = h.isEdit
-    keep()
+    if (!last) return
+    // It was saved after all, and the answer was lost with the app.
+    const isThere =
+      state.value === 'ready' &&
+      sameShapes(
+        last.shapes.map(({ shape }) => shape),
+        records.flatMap((record) => record.drawn),
+      )
+    const wanted = isThere ? false : await wantsBack()
+    if (wanted === undefined) return
+    asking = false
+    if (wanted) await restore(last)
+    await draft.answered()
+    // Given up with the layer that it was drawn on.
+    if (!wanted && layer !== rangeLayers[0] && !isUnsaved()) await change(rangeLayers[0]!)
   }
 
   // ---- a layer
@@ -173,12 +176,11 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
         toPhone()
         messages.toast('这是手机上还没有上传的范围')
       } else toServer()
-    }
+    } else if (online && host()?.isOffline()) await moveToPhone()
+    if (mine !== turn) return
     let found = await store.load(layer)
-    if (!found && online && mine === turn && (await host()?.goOnOffline())) {
-      toPhone()
+    if (!found && online && mine === turn && (await host()?.goOnOffline()) && (await moveToPhone()))
       found = await store.load(layer)
-    }
     // Shapes of a layer that was left meanwhile belong nowhere here.
     if (mine !== turn) return
     if (!found) {
@@ -188,6 +190,8 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     }
     show(found)
     state.value = 'ready'
+    if (!online && h.loginflag && !found.length && !read.has(layer))
+      messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
 
   const leaveUnsaved = async (text: string) =>
@@ -196,6 +200,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   async function change(layer: RangeLayer) {
     if (state.value === 'saving' || asking) return
     if (!(await leaveUnsaved(`“${current.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
+    if (online && state.value === 'ready') read.set(current.value, records)
     choose(layer)
     editor().addDrawDataFeatrues([], true)
     await load()
@@ -212,12 +217,15 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   }
   /** What was read from the server goes along, so that the upload changes it and makes nothing anew. */
   async function moveToPhone(): Promise<boolean> {
-    const rows = asRows(
-      h,
-      current.value,
-      records.map(({ stored }) => stored),
-    )
-    if (!(await host()?.takeAlong(rows))) return false
+    const here = current.value
+    if (state.value !== 'loading') read.set(here, records)
+    for (const layer of new Set([here, ...read.keys()])) {
+      const ranges = (read.get(layer) ?? []).map(({ stored }) => stored)
+      const went = await host()?.takeAlong(asRows(h, layer, ranges))
+      if (!went && layer === here) return false
+      if (!went) read.delete(layer)
+      else if (read.has(layer)) read.set(layer, [])
+    }
     toPhone()
     return true
   }
@@ -324,6 +332,6 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     keep,
     leaveUnsaved,
     /** It is given up. */
-    drop: () => writer.drop(),
+    drop: draft.drop,
   }
 }
