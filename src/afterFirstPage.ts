@@ -12,7 +12,7 @@ import { messages } from './platform/messages'
 import { pages } from './platform/pages'
 import { useAddressService } from './platform/device'
 
-/** Files of records that were saved earlier, and declarations of patrols that are in. */
+/** Files of records that were saved earlier, declarations of patrols that are in, and ranges that follow their point. */
 async function sendWhatWaits(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.hazardReady()
@@ -20,6 +20,8 @@ async function sendWhatWaits(): Promise<void> {
   if (!ready) return
   const { sendOwed } = await import('./common/hazard/handIn')
   void sendOwed()
+  const { moveRanges } = await import('./common/hazard/newCode')
+  void moveRanges()
   const { bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)
 }

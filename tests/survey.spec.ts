@@ -91,6 +91,29 @@ test('what a colleague saved while the form was open stays, except where both wr
   expect(server.store.rows('DCXM_LANDSLIP')[0]).toMatchObject({ VILLAGE: '白果村', TEAM: '七组' })
 })
 
+test('a point that gets a new code takes its ranges along, here and on the server', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  const { UNIFIEDCODE: SUBCODE } = record
+  const layer = { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b' }
+  const range = { ...layer, BOUNDARY: '[]', SUBCODE, SJLY: '3', SJLYID: SUBCODE }
+  const ranges = server.store.rows('SPATIALINFO_HISTORY')
+  ranges.push({ ...range, GUID: 'r1' })
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  const drawn = ['r2', SUBCODE, SUBCODE, '1']
+  await localRows(
+    page,
+    'insert into tbl_spatialinfo_history (GUID, SUBCODE, SJLYID, ISUPLOAD) values (?, ?, ?, ?)',
+    drawn,
+  )
+  await giveCode(page, '510181019009')
+  await save(page).click()
+  await expect(form(page)).toHaveCount(0)
+  const now = { SUBCODE: '510181019009', SJLYID: '510181019009' }
+  await expect.poll(() => ranges).toMatchObject([{ ...range, ...now }])
+  expect(await localRows(page, 'select * from tbl_spatialinfo_history')).toMatchObject([now])
+})
+
 test('a new point with a photo; a refused save keeps everything', async ({ page, app, server }) => {
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })

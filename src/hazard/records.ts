@@ -1,6 +1,7 @@
 /* Survey records where they are kept: on the server in a table by the record's source, or on the phone. */
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
+import { withRanges } from '@/common/hazard/newCode'
 import { localRecords } from '@/common/script/db/localRecords'
 import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
@@ -105,8 +106,18 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
 
-/** `key`: of the record to change; '' makes a new one. The keys are those of what was saved. */
-export async function saveOnServer(kind: HazardKind, family: Family, key: string, record: Row): Promise<Outcome> {
-  const reply = await families[family].save(kind, token(), key, record)
-  return answered(reply, ({ Result }) => ({ keys: text(Result.resultdata).split(',').filter(Boolean) }))
-}
+/**
+ * `key`: of the record to change; '' makes a new one. `code`: which the point has on the server. The keys are those of what
+ * was saved.
+ */
+export const saveOnServer = (
+  kind: HazardKind,
+  family: Family,
+  key: string,
+  record: Row,
+  code: string,
+): Promise<Outcome> =>
+  withRanges(code, text(record.UNIFIEDCODE), async () => {
+    const reply = await families[family].save(kind, token(), key, record)
+    return answered(reply, ({ Result }) => ({ keys: text(Result.resultdata).split(',').filter(Boolean) }))
+  })

@@ -1,11 +1,14 @@
 /* Ranges that were drawn on this phone and have not gone up. */
+import { rangesFollow } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
-import type { Row } from '@/platform/types'
+import type { Row, Statement } from '@/platform/types'
 import { notInStep } from './beside'
 import { isUntouched, watchChanges } from './downloaded'
 
 const RANGES = 'tbl_spatialinfo_history'
+/** For a condition on the table, named `t`. */
+const isDrawn = `${notInStep} and not ${isUntouched(RANGES)}`
 
 export interface DrawnRange {
   SPATIALNAME: string
@@ -29,7 +32,7 @@ export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
-      from ${RANGES} t where ? in ('', t.SUBCODE) and ${notInStep} and not ${isUntouched(RANGES)} order by t.id desc`,
+      from ${RANGES} t where ? in ('', t.SUBCODE) and ${isDrawn} order by t.id desc`,
     values: [code],
   })
   return (found.ok ? found.rows : []).map((row: Row) => ({
@@ -39,3 +42,15 @@ export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
     isOwn: !row.UPDATEUSER || row.UPDATEUSER === session.userId(),
   }))
 }
+
+/** What was drawn here goes along when the phone learns that the point has another code on the server. */
+export const drawnFollow = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
+  !from || !to || from === to
+    ? []
+    : [
+        ...watchChanges(RANGES),
+        ...rangesFollow(from, to).map(({ sql, values }) => ({
+          sql: `${sql} and GUID in (select t.GUID from ${RANGES} t where ${isDrawn})`,
+          values,
+        })),
+      ]

@@ -8,6 +8,7 @@ import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
 import { CAME, dropBeside, keepBeside } from './beside'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
+import { drawnFollow } from './drawnRanges'
 import type { Store, Stored } from './downloads'
 
 const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
@@ -57,6 +58,7 @@ async function write({ table, row, extra, came }: PlannedRow, there?: Row): Prom
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
+    ...(there ? drawnFollow(there, row) : []),
     // What was noted about the changes goes with them.
     ...(there ? [dropBeside(there.GUID, ...(listed ? [table] : []))] : []),
     keepBeside(table.toLowerCase(), GUID, extra),

@@ -31,11 +31,12 @@ vi.mock('@/common/hazard/screenApi', () => ({
 vi.mock('@/common/hazard/hazardApi', () => ({
   hazardApi: { getBuzinesGuid: async () => answer({ type: 1 }) },
 }))
-const layer = async () => answer({ resultdata: there.ranges.map((range) => ({ ...range })) })
+const layer = async (_: string, __: string, source: string) =>
+  answer({ resultdata: there.ranges.filter(({ SUBCODE }) => SUBCODE === source).map((range) => ({ ...range })) })
 vi.mock('@/common/hazard/rangeApi', () => ({
   rangeApi: {
-    GetHistoryLayer: () => layer(),
-    GetLayer: () => layer(),
+    GetHistoryLayer: layer,
+    GetLayer: layer,
     SaveFormSH: async (_: string, key: string, range: Row) => {
       const old = there.ranges.find(({ GUID }) => GUID === key)
       if (old) Object.assign(old, range)
@@ -220,6 +221,15 @@ it('stores a range once when its answer is lost, and asks when it was redrawn th
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,9]' }])
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
+})
+
+it('takes a range along to the new code of its point', async () => {
+  const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', SJLYID: 'c', LAYERID: 'l', BOUNDARY: '[1]' }
+  await database.run(insertion(RANGES, { ...range, ISUPLOAD: '1' }))
+  await upload()
+  await database.run({ sql: `update ${RANGES} set SUBCODE = 'n', SJLYID = 'n', BOUNDARY = '[2]', ISUPLOAD = '3'` })
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

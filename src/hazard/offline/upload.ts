@@ -16,6 +16,7 @@ import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from '
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choices'
 import { changesIn, merge } from '@/record/merge'
+import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import { Trouble, type Sending, type UploadTable } from './uploadTable'
 import { findItems, REASON, type Item } from './waiting'
@@ -110,6 +111,7 @@ export function createUpload() {
     const guid = own.GUID
     await note(
       ...planTaken(from.table, { ...record, GUID: guid }, own),
+      ...drawnFollow(own, record),
       keepBeside(CAME, guid, base),
       dropBeside(guid, CHOSEN),
     )

@@ -2,9 +2,11 @@
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
 import { SURVEY } from '@/components/m-video/localMedia'
+import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { refused, type Find, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
+import { drawnFollow } from '../offline/drawnRanges'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
@@ -34,10 +36,15 @@ export function surveyStore(
 
   /** As it was read: a save may make another record of it. */
   let came: Row | undefined
+  /** Which the point had when it was last read. */
+  let code = ''
   async function saveOnline(record: Row, { made }: Saving): Promise<Outcome> {
     const key = keyToSave(family, target, came, host()) || made
-    const outcome = await saveOnServer(kind, family, key, recordToSave(record, target, host()))
+    const outcome = await saveOnServer(kind, family, key, recordToSave(record, target, host()), code)
     if (!outcome.ok) return outcome
+    // The code of a report or a patrol has to be approved first.
+    const follow = family === 'history' ? [] : drawnFollow({ UNIFIEDCODE: code }, record)
+    if (follow.length) void database.batch(follow)
     came = { ...came, [keyOf(family)]: outcome.keys[0] }
     return { ...outcome, record: { [keyOf(family)]: outcome.keys[0] } }
   }
@@ -59,6 +66,7 @@ export function surveyStore(
     const found =
       read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
     if (read && !found) return undefined
+    code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
     if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey, ...onPhone }
     // An empty form would make a second point of it.

@@ -19,11 +19,12 @@ async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   return { ...source, approval, keyName: approval ? ('GUID' as const) : ('SPATIALID' as const) }
 }
 
-async function stored(range: Row, is: (one: RangeRecord) => boolean): Promise<RangeRecord | undefined> {
+/** What the server has on the layer of a range. */
+async function layerOf(range: Row): Promise<RangeRecord[]> {
   const { approval, SJLYID } = await sourceOf(range)
   const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(token(), range.LAYERID, SJLYID)
   if (!list?.Success) throw noAnswer()
-  return list.Result?.resultdata?.find(is)
+  return [...(list.Result?.resultdata ?? [])]
 }
 
 /** Nothing: a damaged text. */
@@ -65,9 +66,12 @@ export default {
     const key = known ? textOf(own[keyName]) : ''
     // An earlier try may have got there, and more was drawn since.
     const sent = [own.BOUNDARY, came?.BOUNDARY]
+    const there = await layerOf(own)
+    // The point may have got a new code since, and the range still lies under the old one.
+    if (came && came.SUBCODE !== own.SUBCODE)
+      there.push(...(await layerOf({ ...own, SUBCODE: came.SUBCODE, SJLYID: came.SJLYID })))
     const record =
-      (key && (await stored(own, (one) => textOf(one[keyName]) === key))) ||
-      (await stored(own, (one) => sent.includes(one.BOUNDARY)))
+      (key && there.find((one) => textOf(one[keyName]) === key)) || there.find((one) => sent.includes(one.BOUNDARY))
     // What names the range and its point is spelled otherwise there. One that is gone is made anew.
     return record ? { key: textOf(record[keyName]), record: { ...own, BOUNDARY: record.BOUNDARY } } : { key: '' }
   },
@@ -84,7 +88,7 @@ export default {
     const now =
       key ||
       (typeof given === 'string' && given) ||
-      textOf((await stored(own, (one) => one.BOUNDARY === BOUNDARY))?.[keyName] ?? '')
+      textOf((await layerOf(own)).find((one) => one.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = own
     const keys = { GUID, SPATIALID, [keyName]: now || own[keyName] }
     return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }

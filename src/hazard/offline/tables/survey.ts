@@ -81,12 +81,12 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     return { key, record: { ...there.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
   },
 
-  async sends(key, record, { own, known, author }) {
+  async sends(key, record, { own, known, author }, theirs) {
     const sjly = known ? textOf(own.SJLY) : NEW
     const family = familyOf(sjly)
     const body = known ? record : recordToSave(record, { sjly })
     if (!known && author) body.CREATEUSER ||= author.name
-    const sent = await saveOnServer(kind, family, key, body)
+    const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
     if (!sent.ok) throw sent.silence ? noAnswer() : new Trouble(sent.message || REFUSED)
     const keys = sent.keys.length ? sent.keys : [key]
     const source = family === 'project' && { SJLYID: keys[0] }
