@@ -127,13 +127,16 @@ test('odd messages, and very many at once, do not stop the talk', async ({ page,
     nick: '刘芳',
     payload,
   })
-  server.store.rows('imMessage').push(message('odd', { fileUrl: 'http://localhost/a', fileName: 5 }))
+  const file = (fileName: unknown) => message(`file ${fileName}`, { fileUrl: 'http://localhost/a', fileName })
+  server.store.rows('imMessage').push(file(5), file('报告\u202Efdp.exe'))
   let line: WebSocketRoute
   await page.routeWebSocket(/\/im$/, (opened) => void (line = opened).connectToServer())
   const hear = (data: unknown) => line.send(JSON.stringify({ event: 'message', data }))
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(talk(page).getByRole('button', { name: /5$/ })).toBeVisible()
+  // Drawn as it was sent it would end in "exe.pdf".
+  await expect(talk(page).getByRole('button', { name: /报告fdp\.exe$/ })).toBeVisible()
   line!.send('?')
   hear(null)
   hear([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])

@@ -11,3 +11,6 @@ export function fileKindOf(ext: string): 'picture' | 'play' | 'document' {
   if (PICTURES.includes(e)) return 'picture'
   return FILMS.includes(e) || SOUNDS.includes(e) ? 'play' : 'document'
 }
+
+/** Characters that reverse the direction hide where a name ends: an .exe can look like a .pdf. */
+export const drawnName = (name = ''): string => name.replace(/\p{Bidi_Control}/gu, '')

@@ -1,10 +1,11 @@
 import type { ImMessage } from '@/common/script/Im'
+import { drawnName } from '@/components/m-video/kinds'
 import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
 import { addressOf } from './chat'
 
 /** The name that the sender gave it, without any folders. */
-export const fileName = ({ payload }: ImMessage): string => payload.fileName?.split(/[\\/]/).at(-1) || '文件'
+export const fileName = ({ payload }: ImMessage): string => drawnName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
 /** Opens what somebody sent. It is fetched once; the copy goes by the message, since two files may have one name. */
 export async function openFile(page: Page, message: ImMessage): Promise<void> {
