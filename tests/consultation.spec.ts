@@ -79,12 +79,13 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await button(page, '添加参会人员').click()
   await top(page).getByRole('checkbox', { name: '周伟' }).click()
   await button(page, '确定（1）').click()
-  // Another member writes the announcement meanwhile.
+  // Another member writes the announcement meanwhile, and somebody is taken out.
   record.REMARKS = '七点在村口集合'
+  groups[0]!.members = groups[0]!.members.filter((member: string) => member !== idOf('shiji'))
   await button(page, '保存').click()
   await expect
     .poll(() => server.store.find('imGroup', 'groupID', record.CHATID)!.members)
-    .toEqual([idOf('diaocha'), idOf('shiji'), idOf('shengji')])
+    .toEqual([idOf('diaocha'), idOf('shengji')])
   expect(server.store.find('YJHS', 'HSNAME', '银杏街道撤离会商')).toMatchObject({ REMARKS: '七点在村口集合' })
   await expect(form.row('HSNAME').locator('input')).toHaveValue('银杏街道撤离会商')
   // What the server refuses has not ended.

@@ -96,8 +96,7 @@ export function newConsultation(): FormStore {
   }
 }
 
-/** `members`: who is in the group already. */
-export function knownConsultation(hsId: string, chatId: string, members: () => Person[]): FormStore {
+export function knownConsultation(hsId: string, chatId: string): FormStore {
   return {
     draft: `consultation:${hsId}`,
     async open() {
@@ -112,7 +111,13 @@ export function knownConsultation(hsId: string, chatId: string, members: () => P
       if (!outcome.ok || hasEnded(record)) return outcome
       const people = record.invited as Person[]
       await importAccounts(people)
-      const added = await changing((client) => client.addMembers(chatId, idsOf([...members(), ...people])))
+      const added = await changing(async (client) => {
+        // Somebody may have been taken out since the page was opened.
+        const there = await client.members(chatId)
+        return there.ok
+          ? client.addMembers(chatId, [...there.data.map(({ userID }) => userID), ...idsOf(people)])
+          : there
+      })
       return added.ok ? outcome : refused(added.message)
     },
   }
