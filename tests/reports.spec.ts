@@ -75,3 +75,26 @@ test('a pick answers the page that asked for it', async ({ page, app }) => {
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
 })
+
+test('the address of a first place does not stand beside the degrees of a second', async ({ page, app, server }) => {
+  const route = 'pages/application/disasterreport/adddisaster'
+  await app.signIn('field')
+  await app.open(route)
+  const form = formOn(page, route)
+  async function pick(y: number) {
+    await form.row('HAPPENPLACE').click()
+    const frame = await (await page.waitForSelector('iframe')).contentFrame()
+    await frame!.waitForFunction(() => window.map?.isRendered())
+    await expect(page.locator('.webview')).not.toHaveClass(/unseen/)
+    await page.touchscreen.tap(180, y)
+    await expect(page.frameLocator('iframe').locator('.css_animation')).toBeVisible()
+    await page.getByRole('button', { name: '确认' }).click()
+  }
+  await pick(400)
+  await expect(form.row('HAPPENPLACE')).toContainText('省')
+  const before = await form.row('LATITUDE').innerText()
+  server.fail('/api/address', { silent: true })
+  await pick(300)
+  await expect(form.row('LATITUDE')).not.toHaveText(before)
+  await expect(form.row('HAPPENPLACE')).not.toContainText('省')
+})
