@@ -75,10 +75,11 @@ test('a notice is published as it was typed, and stands among the news', async (
   const notice = formOn(page, 'pages/application/noticemessage/addnoticemessage')
   await notice.fill('F_FullHead', '<i>停电</i>通知')
   await notice.fill('F_AuthorName', '值班室')
-  await notice.fill('text', '<script>window.hurt = 1</script> & 注意')
+  await notice.fill('text', '<script>window.hurt = 1</script> & 注意\n七点停电\n九点恢复')
   await submit(page).click()
   await top(page).getByText('<i>停电</i>通知').click()
   await expect(page.getByText('<script>window.hurt = 1</script> & 注意')).toBeVisible()
+  expect(await top(page).locator('.rich-text').innerText()).toMatch(/注意\n七点停电\n九点恢复$/)
   expect(await page.evaluate(() => 'hurt' in window)).toBe(false)
 
   await app.open('pages/application/infoDisclosure/infoDisclosure')
