@@ -429,6 +429,45 @@ test('a shape drawn during a save is not taken for saved', async ({ page, app, s
   await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })
 
+test('whoever files the result of a check is asked about the range that he has drawn there', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/onCheck')
+  await view(page).getByRole('listitem').first().getByRole('button', { name: '详情' }).click()
+  await page.getByRole('tab', { name: '灾害点范围' }).click()
+  const map = page.frameLocator('.webview:visible iframe').last()
+  await expect(map.getByRole('button', { name: '保存', exact: true })).toBeEnabled()
+  await map.getByRole('button', { name: '多边形', exact: true }).click()
+  for (const [x, y] of TRIANGLE) await page.touchscreen.tap(x!, y!)
+  await map.getByRole('button', { name: '结束画图', exact: true }).click()
+  await page.getByRole('tab', { name: '核查' }).click()
+  const submit = top(page).getByRole('button', { name: '提交', exact: true })
+  await submit.click()
+  await expect(page.getByText('请选择核查结果！')).toBeVisible()
+  await page.getByText('通过', { exact: true }).first().click()
+  await page.getByRole('textbox', { name: '核查意见' }).fill('范围已重画')
+
+  const results = () => server.calls('AuditHcGL').length
+  const ranges = () => keptValues(page, 'draft:').then((all) => all.filter((text) => text.includes('LAYERID')).length)
+  await submit.click()
+  await page.getByRole('button', { name: '继续画图' }).click()
+  await expect(submit).toBeEnabled()
+  expect(results()).toBe(0)
+  // It is given up with the accepted result, not before.
+  server.fail('AuditHcGL', { status: 500, times: 1 })
+  await submit.click()
+  await page.getByRole('button', { name: '不保存' }).click()
+  await expect(page.getByText('提交失败！')).toBeVisible()
+  expect(await ranges()).toBe(1)
+  await submit.click()
+  await page.getByRole('button', { name: '不保存' }).click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  await expect.poll(ranges).toBe(0)
+})
+
 test('after a session that has run out the drawing waits for its person', async ({ page, app, server }) => {
   await openRanges(page, app)
   await draw(page)

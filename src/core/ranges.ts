@@ -23,3 +23,9 @@ export interface RangeHost {
   /** Puts ranges that were read from the server onto the phone, as a download would. false: it did not work. */
   takeAlong(ranges: Row[]): Promise<boolean>
 }
+
+/** What the map does for that page, which finds it as `drawing` in the options of the web-view. */
+export interface RangeDrawing {
+  /** Asks about what is not saved. false: the person goes on drawing; otherwise what gives it up. */
+  leave(): Promise<false | (() => Promise<void>)>
+}

@@ -1,6 +1,6 @@
 /* The drawing of one layer of ranges, from its loading to its save; what is not saved yet outlives the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
-import { rangeLayers, type RangeHost, type RangeLayer } from '@/core/ranges'
+import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NOBODY_KNOWS } from '@/core/unheard'
 import type { FrameBridge } from '@/platform/types'
 import { rest, stateOf, type VectorEditor } from '../editor/editor'
@@ -196,6 +196,21 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
 
   const leaveUnsaved = async (text: string) =>
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
+
+  /** For a page that is about to close with its map. What it gets gives up the drawing as it is now, and no later shape. */
+  async function leave() {
+    // A save goes on by itself.
+    const isSaving = state.value === 'saving'
+    if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
+    const given = drawnNow()
+    return async () => {
+      if (isSaving || state.value === 'saving' || !sameShapes(given, drawnNow())) return
+      const dropped = draft.drop()
+      bridge.finish(dropped)
+      await dropped
+    }
+  }
+  bridge.self.options.drawing = { leave } satisfies RangeDrawing
 
   async function change(layer: RangeLayer) {
     if (state.value === 'saving' || asking) return

@@ -10,6 +10,8 @@ import type { RecordForm } from './useForm'
 
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
+  /** Asked once the form is complete, before anything is sent; false: nothing is. */
+  before?: () => Promise<boolean>
   /** So many pages back after a save. */
   back?: (saved: Saved) => number
   /** In place of leaving the page. */
@@ -34,7 +36,7 @@ export async function openAnew(page: Page, text: string): Promise<void> {
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
-  { back = () => 1, then }: FormPageSettings = {},
+  { before, back = () => 1, then }: FormPageSettings = {},
 ) {
   const page = usePage()
   const { words } = form
@@ -45,20 +47,22 @@ export function useFormPage(
   page.expose({ isSaved: () => saved })
   page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
-  async function save(): Promise<void> {
+  /** `asked`: it is the same save, which goes on without a network. */
+  async function send(asked = false): Promise<void> {
     if (done) return page.toast(words.done || '保存成功！')
     if (form.state.value !== 'ready') return
     const { held } = form.opened.value
     if (held) return page.toast(held)
     const again = form.saving()
     if (!again && !complete()) return
+    if (!again && !asked && before && !(await before())) return
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
       if (outcome.overtaken) return openAnew(page, outcome.message)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
-        return save()
+        return send(true)
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
     saved = true
@@ -79,5 +83,5 @@ export function useFormPage(
     form.table.drafts === 'returned'
       ? () => page.back()
       : askBeforeLeaving(() => !done && form.unsaved(), form.forget, form.saving)
-  return { save, leave }
+  return { save: () => send(), leave }
 }
