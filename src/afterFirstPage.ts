@@ -8,6 +8,7 @@ import { session } from './common/script/session'
 import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
 import { installMembers } from './members'
+import { bus } from './platform/bus'
 import { messages } from './platform/messages'
 import { pages } from './platform/pages'
 import { useAddressService } from './platform/device'
@@ -26,6 +27,18 @@ async function sendWhatWaits(): Promise<void> {
   await bindLeft(messages)
 }
 
+/** Two windows are one phone: who has signed in last is meant in both. */
+function watchOtherWindows(): void {
+  const look = () => {
+    if (!session.changedHands(pages.stack.map(({ route }) => route))) return
+    bus.emit('changedHands')
+    location.reload()
+  }
+  addEventListener('storage', look)
+  // A window that was asleep has heard nothing.
+  document.addEventListener('visibilitychange', () => document.hidden || look())
+}
+
 /** A page has come to rest when somebody has looked at it for so long. */
 const REST = 1500
 
@@ -37,6 +50,7 @@ interface Style {
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
+  watchOtherWindows()
   // What a sign-out does is there without a network, too: nothing is left to the next person.
   import('./common/script/papers').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)

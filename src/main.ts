@@ -46,6 +46,7 @@ startPages({
   allows: (route) => isOutside(route) || session.isOpen(),
   before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
   fresh: session.begin,
+  instead: (routes) => (session.changedHands(routes) ? 'pages/index' : undefined),
   restored: () => void session.comeBack(),
   staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
 })

@@ -96,6 +96,37 @@ test('whoever has to sign in again finds what he had typed, until he leaves it',
   await expect(address).not.toHaveValue('新街 8 号')
 })
 
+test('when another window has signed in somebody else, this one is his, and what was typed here waits for its writer', async ({
+  page,
+  app,
+  server,
+}) => {
+  const profile = 'pages/user/userInfo/userInfo'
+  const address = page.getByLabel('详细地址')
+  const here = page.locator('.page')
+  await app.signIn('trainee')
+  await app.open('pages/index')
+  await page.evaluate((to) => void (location.hash = `#/${to}`), profile)
+  await expect(address).toBeEditable()
+  await address.fill('新街 8 号')
+
+  const other = await page.context().newPage()
+  await other.goto(`${server.origin}/#/pages/index`)
+  await other.getByRole('button', { name: '在此使用' }).click()
+  await signOut(other)
+  await signIn(other, 'diaocha', '登录')
+  await other.close()
+  await expect(here).toHaveAttribute('data-route', 'pages/index')
+  await expect(page.locator('.menu-bar button')).toHaveCount(5)
+  await page.reload()
+  await expect(here).toHaveAttribute('data-route', 'pages/index')
+
+  await signOut(page)
+  await signIn(page, 'xueyuan', '登录')
+  await page.evaluate((to) => void (location.hash = `#/${to}`), profile)
+  await expect(address).toHaveValue('新街 8 号')
+})
+
 test('a registration broken off at the camera leaves nothing for the next person', async ({ page, app }) => {
   const identity = '51018120010203451X'
   await app.open('pages/register/register')

@@ -11,6 +11,7 @@ import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
 import { newcomers } from './newcomers'
+import { isOutside } from './outside'
 import { userLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 
@@ -52,7 +53,11 @@ function setMode(mode: 1 | 2 | ''): void {
 
 /** Stands for the last sign-in, in whichever window it was. */
 const SIGNED_IN = 'signedIn'
+/** Whose pages lie in this window. Like them it outlives the app. */
+const PERSON = 'app:person'
+const claim = () => sessionStorage.setItem(PERSON, String(storage.get('user_id')))
 function signedIn(): void {
+  claim()
   storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
   storage.remove(LEAVING)
 }
@@ -197,7 +202,13 @@ export const session: Session = {
     if (storage.get(LEAVING)) close()
   },
 
+  changedHands(routes) {
+    const person = sessionStorage.getItem(PERSON)
+    return !!person && person !== String(storage.get('user_id')) && !routes.every(isOutside)
+  },
+
   begin() {
+    claim()
     if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
     else lock()
   },
@@ -214,6 +225,7 @@ export const session: Session = {
   },
 
   async comeBack() {
+    claim()
     // Only the home page looks for the network anew: an open form stays in the mode in which it was begun.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
     if (atHome && stillValid(accessToken())) await chooseMode()

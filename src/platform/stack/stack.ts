@@ -35,6 +35,8 @@ export interface StartOptions {
   before?: (route: string) => Promise<unknown> | undefined
   /** Nothing is there from before: called before the first page is chosen. */
   fresh?: () => void
+  /** Where to start when the pages from before a reload, with these routes, are not to come back. */
+  instead?: (routes: string[]) => string | undefined
   /** The pages from before a reload are back. */
   restored?: () => void
   /** Back was pressed on the first page, and only the next press closes the app. */
@@ -362,7 +364,11 @@ export function startPages(given: StartOptions) {
   const address = location.hash.slice(1)
   const before = history.restore()
   if (!before) given.fresh?.()
-  const kept = before?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
+  // What comes in their place is another page to the history.
+  lastId = Math.max(0, ...(before ?? []).map(({ id }) => id))
+  const instead = before && given.instead?.(before.map(({ route }) => route))
+  const wanted = instead ? [{ id: ++lastId, route: instead, query: {} }] : before
+  const kept = wanted?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
   if (!kept?.length) return change([makeEntry(...(fromOutside(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []
