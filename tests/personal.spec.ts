@@ -175,7 +175,7 @@ test('signing out takes along what opens a session and what was put on the phone
   // What clears the phone is there by now: the network may have gone.
   await page.route('**/assets/*', (route) => route.abort())
   await button(page, '退出登录').click()
-  await expect(page.getByRole('alertdialog')).toContainText('手机上还有 1 条数据没有上传')
+  await expect(page.getByRole('alertdialog')).toContainText('手机上还有 1 项数据没有上传')
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'refresh_token')).toBe('')
