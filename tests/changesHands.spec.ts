@@ -51,6 +51,35 @@ test('who signs in offline is shown and meant, not the last one online; signed o
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
+test('who signed in by SMS code is told in time that this phone lacks his password, and makes it known on the way', async ({
+  page,
+  app,
+}) => {
+  const field = (name: string) => top(page).getByPlaceholder(name)
+  await app.open('pages/login/login')
+  await button(page, '手机登录').click()
+  await field('请输入手机号').fill('13800000004')
+  await field('请输入验证码').fill('123456')
+  await button(page, '登录').click()
+  await expect(page.locator('.menu-bar button')).toHaveCount(5)
+  await page.evaluate(() => void (location.hash = '#/pages/application/downLoad/downLoad'))
+  await localRows(page, 'select 1')
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  await button(page, '编辑').click()
+  await top(page).getByRole('listitem').first().click()
+  const download = top(page).locator('.action-bar').getByRole('button', { name: '下载' })
+  await download.click()
+  await expect(page.getByRole('alertdialog')).toContainText('还不知道您的密码')
+  await page.getByRole('button', { name: '去登录', exact: true }).click()
+  await expect(field('请输入用户名或手机号')).toHaveValue('diaocha')
+  await field('请输入密码').fill('demo@2024')
+  await field('请输入验证码').fill('1234')
+  await button(page, '登录').click()
+  // What was chosen is still ticked.
+  await download.click()
+  await expect(top(page).getByText('下载完成')).toBeVisible()
+})
+
 test('a sign-in that is answered late leaves alone who went on without a network meanwhile', async ({
   page,
   app,

@@ -110,6 +110,9 @@ test('a sign-in without any answer names the network and leads on to the offline
   await offered.getByRole('button', { name: '离线登录' }).click()
   await expect(button(page, '离 线 登 录')).toBeVisible()
   await expect(page.locator('.page:not([inert])').getByPlaceholder('请输入用户名或手机号')).toHaveValue('xueyuan')
+  await field(page, '请输入密码').fill('demo@2024')
+  await button(page, '离 线 登 录').click()
+  await expect(page.getByText(/账户不存在！.*还不知道任何人的密码/)).toBeVisible()
   await page.goBack()
   // The server is back, and refuses: that is no matter of the network.
   await signIn(page, 'xueyuan', 'demo@2025')

@@ -7,6 +7,7 @@ import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { storage } from '@/platform/storage'
+import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
@@ -50,6 +51,8 @@ function setMode(mode: 1 | 2 | ''): void {
   storage.set('isOnline', mode)
   changes.value++
 }
+
+const isSamePerson = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
 
 /** Stands for the last sign-in, in whichever window it was. */
 const SIGNED_IN = 'signedIn'
@@ -162,11 +165,16 @@ export const session: Session = {
 
   async start(reply, { by, hash, typed = reply.account } = {}) {
     const somebodyBefore = Boolean(storage.get('user_id'))
+    // Over his own pages somebody only makes his password known to this phone.
+    const beneath = by?.below()?.route
+    const isAtWork =
+      !!beneath && !isOutside(beneath) && session.mode === 'online' && session.isOpen() && isSamePerson(reply)
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // From here on the session is complete; what follows only adds to it.
       setMode(1)
       signedIn()
+      storage.set('byCode', !hash)
       keepUser({ ...reply })
     } catch (error) {
       storage.remove('access_token')
@@ -194,7 +202,8 @@ export const session: Session = {
     if (before && !session.user().token) keepUser({ ...reply, ...before })
     // The person may have opened another page meanwhile, such as the registration: that one stays.
     const from = by?.ref.alive ? by : pages
-    from.relaunch(HOME)
+    if (isAtWork) by?.back()
+    else from.relaunch(HOME)
     setTimeout(() => bus.emit('sessionOpen'), 500)
   },
 
