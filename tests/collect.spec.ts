@@ -497,6 +497,9 @@ test.describe('without a network', () => {
     await expect(page.getByText('新增成功！')).toBeVisible()
     await openList()
     await expect(rows(page)).toHaveText([/离线滑坡/])
+    await rows(page).getByRole('button', { name: '删除' }).click()
+    await expect(page.getByText('这条数据还没有上传，删除后无法恢复。确定删除？')).toBeVisible()
+    await answer(page, '取消')
 
     await rows(page).getByRole('button', { name: '范围' }).click()
     await mapReady(page)

@@ -1,9 +1,13 @@
 /* What lies on the phone of hazard points, tasks and checks, and how it goes. */
 import { textOf } from '@/common/script/db/db'
+import { AUTHOR } from '@/common/script/db/localRecords'
+import { session } from '@/common/script/session'
 import { dropLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { kindOf } from './kinds'
+import { notInStep } from './offline/beside'
+import { watchChanges } from './offline/downloaded'
 
 const drop = (from: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${from} where ${column} = ?`,
@@ -21,6 +25,23 @@ async function dropWith(records: string[], rows: Statement[]): Promise<boolean> 
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
   const found = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
   return found.ok ? found.rows.map((row) => row.GUID) : undefined
+}
+
+/** The survey of a point that the server has never got, or that somebody else has changed since. */
+export async function unsentPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<{ author?: string } | undefined> {
+  const table = kindOf(DISASTERTYPE)?.localTable
+  if (!table) return undefined
+  await database.batch(watchChanges(table))
+  const found = await database.run({
+    sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
+        (select json from local_extra where tbl = ? and guid = t.GUID) as author
+      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notInStep}`,
+    values: [table, AUTHOR, textOf(UNIFIEDCODE || GUID)],
+  })
+  const [survey] = found.ok ? found.rows : []
+  const { id, name } = JSON.parse(survey?.author ?? '{}')
+  const isOthers = id && id !== session.userId()
+  return survey && (isOthers || !survey.known) ? { author: isOthers ? name : undefined } : undefined
 }
 
 /** The point with its survey record, its ranges and its files, or nothing of it. */

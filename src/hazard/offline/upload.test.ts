@@ -54,7 +54,7 @@ const { creationOf, tableDefinitions } = await import('@/common/script/db/tableD
 const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
-const { deleteWork } = await import('../localPoints')
+const { deleteWork, unsentPoint } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
 const PATROLS = 'tbl_xc_record'
@@ -230,6 +230,26 @@ it('takes a range along to the new code of its point', async () => {
   await database.run({ sql: `update ${RANGES} set SUBCODE = 'n', SJLYID = 'n', BOUNDARY = '[2]', ISUPLOAD = '3'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(there.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
+})
+
+it('knows which survey is nowhere else', async () => {
+  const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
+  const table = 'tbl_landslip_history'
+  expect(await unsentPoint(point)).toBeUndefined()
+  await localRecords.save(table, point)
+  expect(await unsentPoint(point)).toEqual({ author: undefined })
+  Object.assign(who, { id: '77', name: '周伟' })
+  expect(await unsentPoint(point)).toEqual({ author: '何敏' })
+
+  // Once it is on the server, only what somebody else has changed is.
+  await database.batch([markDownloaded(table, 'u'), { sql: 'delete from local_extra' }])
+  expect(await unsentPoint(point)).toBeUndefined()
+  await localRecords.save(table, { ...point, TEAM: '1' }, point)
+  expect(await unsentPoint(point)).toBeUndefined()
+  Object.assign(who, { id: '12', name: '何敏' })
+  expect(await unsentPoint(point)).toEqual({ author: '周伟' })
+  await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
+  expect(await unsentPoint(point)).toBeUndefined()
 })
 
 it('keeps nothing back of a task that was deleted', async () => {
