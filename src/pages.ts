@@ -236,6 +236,8 @@ interface SurveyQuery {
   sjly?: string
   sjlyid?: string
   UNIFIEDCODE?: string
+  /** 'off': the record on the phone. */
+  loginStatus?: 'off'
   /** '': a point outside of projects. */
   projectType?: string
   PROJECTID?: string

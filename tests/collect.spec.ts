@@ -452,6 +452,38 @@ test.describe('upload', () => {
     await expect(rows(page)).toHaveCount(1)
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
+
+  test('a new point that the server has refused is corrected with a network, and goes', async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    const place = { PROVINCE: '51', CITY: '5101', TOWN: '510181001', TOWNNAME: '灌口街道', LOCATION: '灌口街道' }
+    const told = { LONGITUDE: '130.6', LATITUDE: '31', DISASTERLEVEL: 'C', THREATENPEOPLE: '3', THREATENASSETS: '5' }
+    const own = { ...point, ...place, LONGITUDE: told.LONGITUDE, LATITUDE: told.LATITUDE }
+    await insert(page, 'tbl_landslip_history', { ...own, ...told, COUNTYCODE: '510181', DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
+    const refusal = { Success: true, Result: { type: 0, message: '经纬度不在本县范围内' } }
+    server.fail('SaveBySH', { json: refusal, times: 1 })
+    await start(page)
+    await tapSheet(page, '关闭')
+    await expect(rows(page).first()).toContainText('未上传，经纬度不在本县范围内')
+
+    await rows(page).getByRole('button', { name: '编辑' }).click()
+    await expect(row(page, 'LONGITUDE').locator('input')).toHaveValue('130.6')
+    await fill(page, 'LONGITUDE', '103.6')
+    await tap(page, '保存')
+    await expect(rows(page).first()).toBeVisible()
+    await expect(rows(page).first()).not.toContainText('经纬度')
+    await start(page)
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => GUID === 'u1')).toMatchObject([
+      { LONGITUDE: '103.6', DISASTERUNITNAME: '离线滑坡' },
+    ])
+  })
 })
 
 test.describe('without a network', () => {

@@ -6,7 +6,7 @@
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR, localRecords, planTaken } from '@/common/script/db/localRecords'
+import { AUTHOR, localRecords, planTaken, REASON } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
@@ -19,7 +19,7 @@ import { changesIn, merge } from '@/record/merge'
 import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import { Trouble, type Sending, type UploadTable } from './uploadTable'
-import { findItems, REASON, type Item } from './waiting'
+import { findItems, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
 const SENT = 'sent'

@@ -1,6 +1,6 @@
 /* What lies on the phone and has not gone to the server, in the order in which it goes. */
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR } from '@/common/script/db/localRecords'
+import { AUTHOR, REASON } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
@@ -19,9 +19,6 @@ for (let rest = Object.values(found).flat(); rest.length;) {
   tables.push(...next)
   rest = rest.filter((table) => !next.includes(table))
 }
-
-/** Why a row stayed when it was last tried. */
-export const REASON = 'reason'
 
 const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
 const waits = ({ filesOf }: UploadTable) => (filesOf ? `(${notInStep} or ${hasFiles})` : notInStep)

@@ -77,7 +77,7 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
       const code = textOf(given.UNIFIEDCODE)
       if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangesFollow(loaded.UNIFIEDCODE, code))
     }
-    return { guid, statements: [...statements, authored(guid)] }
+    return { guid, statements: [...statements, authored(guid), corrected(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
@@ -110,6 +110,13 @@ export const authored = (guid: string): Statement => {
     values: [AUTHOR, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
   }
 }
+
+/** Why a row was not sent when it was last tried: that holds no more once it was changed. */
+export const REASON = 'reason'
+const corrected = (guid: string): Statement => ({
+  sql: 'delete from local_extra where tbl = ? and guid = ?',
+  values: [REASON, guid],
+})
 
 /** Puts what the server has over a row, whole. That is no change of this phone's: nobody's name or time is noted. */
 export function planTaken(table: string, record: Row, before: Row): Statement[] {
