@@ -303,6 +303,8 @@ test('a task that a colleague has answered meanwhile keeps one record, and what 
   await said(page, /^唐敏已经填写了这条任务/)
   await ask(page, '打开')
   await ask(page, '恢复')
+  await page.getByRole('radio', { name: /裂缝加宽/ }).click()
+  await ask(page, '恢复')
   await expect(form.row('XCPEOPLE').locator('input')).toHaveValue('唐敏')
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')

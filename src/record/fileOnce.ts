@@ -1,7 +1,7 @@
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { add, nothing, type Achieved } from './form/saving'
+import { achievedBefore, add, keyOf } from './form/saving'
 import type { Outcome, Sent, Way } from './form/store'
 
 /** Signed out, it belongs to the phone: whoever registers is nobody yet. */
@@ -13,8 +13,8 @@ const placeOf = (name: string) => `filing:${session.isOpen() ? session.userId() 
  */
 export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
   const place = placeOf(name)
-  const achieved: Achieved = { ...nothing(), ...(await kept.get<Achieved>(place)) }
-  const before = achieved.record
+  const achieved = achievedBefore(await kept.get(place))
+  const before = achieved.tries.at(-1)
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -35,11 +35,11 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
   const late = !outcome.ok && !outcome.silence && before && (await way.find?.(before))
   if (!outcome.ok && !late) return outcome
   await kept.remove(place)
-  return late ? { ok: true, keys: [late] } : outcome
+  return late ? { ok: true, keys: [keyOf(late)] } : outcome
 }
 
 /** What was sent under this name and never answered. */
 export const unanswered = async (name: string): Promise<Sent | undefined> =>
-  (await kept.get<Achieved>(placeOf(name)))?.record
+  achievedBefore(await kept.get(placeOf(name))).tries.at(-1)
 /** It was found to have arrived. */
 export const settled = (name: string) => kept.remove(placeOf(name))

@@ -26,30 +26,44 @@ export interface Merged {
   clashes: string[][]
 }
 
+/** Keys and stamps: a save takes them as they stand. */
+export const isLeftOut = (field: string): boolean => [...OF_THE_ROW, ...STAMPS].includes(field)
 /** Fields in which a record differs, other than by its stamps. */
 export const changesIn = (record: Row, base: Row): string[] =>
-  Object.keys(record).filter(
-    (field) => !OF_THE_ROW.includes(field) && !STAMPS.includes(field) && !same(record[field], base[field]),
-  )
+  Object.keys(record).filter((field) => !isLeftOut(field) && !same(record[field], base[field]))
 
-/** `own`: as it lies on the phone; `came`: as it was when the phone last heard of it. */
-export function merge(own: Row, came: Row, theirs: Row, { always = [], ifNew = [] }: Together = {}): Merged {
+const unitsOf = ({ always = [], ifNew = [] }: Together, came: Row, own: Row, theirs: Row): string[][] => [
+  ...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, theirs))),
+  ...ifNew.filter((fields) => fields.every((field) => same(came[field], ''))),
+]
+
+/** These fields and all that may go with them, whatever others write, as they stand in a record. */
+export function withUnits(fields: string[], of: Row, came: Row, together: Together): Row {
+  const whole = unitsOf(together, came, of, {}).filter((unit) => unit.some((one) => fields.includes(one)))
+  return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, of[one]]))
+}
+
+/**
+ * `own`: as it lies on the phone; `came`: as it was when the phone last heard of it; `tried`: what was changed with each
+ * save that got no answer. What the server has of these is no colleague's word: the last one from here goes over it.
+ */
+export function merge(own: Row, came: Row, theirs: Row, together: Together = {}, tried: Row[] = []): Merged {
   const record = { ...theirs }
   const base = { ...theirs }
   const clashes: string[][] = []
-  const isNew = (fields: string[]) => fields.every((field) => same(came[field], ''))
-  const units = [...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, theirs))), ...ifNew.filter(isNew)]
+  const units = unitsOf(together, came, own, theirs)
 
   const changed = changesIn(own, came)
   const done = new Set<string>()
-  for (const field of changed) {
+  for (const field of [...changed, ...tried.flatMap((one) => changesIn(one, came))]) {
     if (done.has(field)) continue
     const unit = units.find((fields) => fields.includes(field)) ?? [field]
     unit.forEach((one) => done.add(one))
     const differing = unit.filter((one) => one in own && !same(own[one], theirs[one]))
-    const changedThere = unit.some((one) => !same(theirs[one], came[one]))
-    if (differing.length && changedThere) clashes.push(differing)
-    else for (const one of differing) record[one] = own[one]
+    const isAsIn = (row: Row) => unit.every((one) => same(theirs[one], one in row ? row[one] : came[one]))
+    const isTheirs = !isAsIn(came) && !tried.some(isAsIn)
+    if (!isTheirs) for (const one of differing) record[one] = own[one]
+    else if (differing.length && unit.some((one) => changed.includes(one))) clashes.push(differing)
     // An earlier upload may have got there without an answer: it still counts as a change of this phone.
     if (!differing.length) for (const one of unit) base[one] = came[one]
   }
@@ -58,8 +72,8 @@ export function merge(own: Row, came: Row, theirs: Row, { always = [], ifNew = [
 }
 
 /** What is saved with a network: it keeps what others changed meanwhile, and where both did, this person's word stands. */
-export function overTheirs(own: Row, came: Row, theirs: Row, together: Together): Row {
-  const { record, clashes } = merge(own, came, { ...came, ...theirs }, together)
+export function overTheirs(own: Row, came: Row, theirs: Row, together: Together, tried: Row[] = []): Row {
+  const { record, clashes } = merge(own, came, { ...came, ...theirs }, together, tried)
   const ours = [...OF_THE_ROW, ...STAMPS, ...clashes.flat()].filter((field) => field in own)
   return { ...own, ...record, ...Object.fromEntries(ours.map((field) => [field, own[field]])) }
 }

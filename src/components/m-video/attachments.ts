@@ -202,9 +202,9 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     if (done.success) drop(file)
   }
 
-  /** Binds what was added to a saved record and sends the removals again. */
-  async function bind(owner: string): Promise<boolean> {
-    const mine = added.filter((file) => !taken.has(file))
+  /** Binds what was added, or some of it, to a saved record and sends the removals again. */
+  async function bind(owner: string, only: (file: WaitingFile) => boolean = () => true): Promise<boolean> {
+    const mine = added.filter((file) => !taken.has(file) && only(file))
     if (!mine.length && !removed.length) return true
     // One save may have made several records, and all of them take the files.
     queueMicrotask(() => mine.forEach((file) => taken.add(file)))

@@ -1,30 +1,33 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
-import type { WaitingFile } from '@/components/m-video/attachments'
+import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
-import type { Page, PageRef, Row } from '@/platform/types'
-import type { Achieved } from './saving'
+import type { Page, PageRef } from '@/platform/types'
+import type { Typed } from './engine'
+import type { Waiting } from './files'
 
-/** `of`: field that names its record, in a form of several. */
-export type Waiting = WaitingFile & { of?: string }
-
-export interface Draft {
+export interface Draft extends Typed {
   /** Key of a new record: photos are kept under it. */
   id?: string
-  /** Of a new record what the form had set by itself: the time of the first opening is the one that counts. */
-  first?: Row
-  /** Only what differs from the record that was opened. */
-  fields: Row
+  /** When something was typed last. */
+  at?: string
   /** On the server, but not bound to a record. */
   files?: Waiting[]
-  achieved?: Achieved
+}
+
+/** "今天 16:05", "3月17日 16:05". */
+export function whenTyped(at: string): string {
+  const [day = '', time = ''] = at.split(' ')
+  const date = localDate(day)
+  const named = day === timeText().slice(0, 10) ? '今天' : date && `${date.getMonth() + 1}月${date.getDate()}日`
+  return `${named ?? ''} ${time.slice(0, 5)}`.trim()
 }
 
 /** Nothing: the page has closed. */
-async function askToRestore(page: Page): Promise<boolean | undefined> {
+async function askToRestore(page: Page, at?: string): Promise<boolean | undefined> {
   const title = '提示'
-  const text = '上次填写的内容没有保存，是否恢复？'
+  const text = `上次填写的内容没有保存，是否恢复？${at ? `（${whenTyped(at)}）` : ''}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
   // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
@@ -32,50 +35,101 @@ async function askToRestore(page: Page): Promise<boolean | undefined> {
   const given = await page.dialog(sure)
   return given === 'dismissed' ? undefined : given === 'cancel'
 }
-/** The forms of one page share one question. */
-const asked = new WeakMap<PageRef, Promise<boolean | undefined>>()
-export function asksToRestore(page: Page) {
-  const answer = asked.get(page.ref) ?? askToRestore(page)
-  asked.set(page.ref, answer)
-  return answer
+/** The forms of one page share a question. */
+const asked = new WeakMap<PageRef, Promise<boolean | undefined>[]>()
+/** `n`: which of several drafts. */
+export function asksToRestore(page: Page, n: number, at?: string) {
+  const answers = asked.get(page.ref) ?? []
+  asked.set(page.ref, answers)
+  return (answers[n] ??= askToRestore(page, at))
+}
+
+/** Saves of this app that are on their way; their page may have closed. */
+const underWay = new Set<string>()
+/** The form that writes at a place: the last one that has taken up what lies there. */
+const writers = new Map<string, object>()
+
+/** A draft and where it lies. */
+export interface Offer {
+  place: string
+  draft: Draft
+  /** It is on its way up. */
+  saving: boolean
 }
 
 /**
- * The draft of one form, under the form's own name: two forms never share one. `describe` gives what there is to keep.
- * Until `begin` nothing is written: a draft lies untouched while its person is asked about it.
+ * The drafts of one form, under the form's own name: two forms never share one. A record that is there has one draft,
+ * each new one has its own. `describe` gives what there is to keep. Until `begin` nothing is written: a draft lies
+ * untouched while its person is asked about it.
  */
-export function draftOf(form: string, record: string, describe: () => Draft | undefined) {
+export function draftsOf(form: string, describe: () => Draft | undefined) {
+  const me = {}
   const placeOf = (record: string) => `draft:${session.userId()}:${form}:${record}`
-  const writerAt = (record: string) => keepWriting(placeOf(record), describe)
-  let place = record
-  let writer = writerAt(record)
-  let asleep = true
+  const newOf = (record: string) => `${placeOf(record)}:new:`
+  let place = ''
+  let writer: ReturnType<typeof keepWriting> | undefined
+  const isMine = () => !!writer && writers.get(place) === me
+  const now = async () => void (isMine() && (await writer!.now()))
+  function writeAt(next: string) {
+    place = next
+    writers.set(place, me)
+    writer = keepWriting(place, describe)
+  }
+
   return {
-    async last(): Promise<Draft | undefined> {
-      // Drafts of an earlier build lie under the record's name, without the form's.
-      const before = `draft:${session.userId()}:${place}`
-      const old = await kept.get<Draft>(before)
-      if (old && (await kept.set(placeOf(place), old))) await kept.remove(before)
-      return old ?? kept.get<Draft>(placeOf(place))
+    /** What was left for this record, the newest last. `older`: names that it had in earlier builds. */
+    async offers(record: string, older: string[] = []): Promise<Offer[]> {
+      const before = [...older.map(placeOf), `draft:${session.userId()}:${record}`]
+      const places = [...before, placeOf(record), ...(await kept.keys(newOf(record)))]
+      const found = await Promise.all(places.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
+      return (
+        found
+          .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: underWay.has(place) }] : []))
+          // What was typed into a new record after its save has no record that could be found again.
+          .map(({ draft: { before, ...draft }, ...offer }) => ({
+            ...offer,
+            draft: !draft.gone && offer.place.startsWith(newOf(record)) ? draft : { ...draft, before },
+          }))
+          .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
+      )
     },
-    begin: () => void (asleep = false),
-    changed: () => void (asleep || writer.changed()),
+    /** From here on what is typed is kept. `id`: of a new record; `from`: a draft that goes on in this one. */
+    async begin(record: string, id: string, from = ''): Promise<void> {
+      writeAt(id ? newOf(record) + id : placeOf(record))
+      if (!from || from === place) return
+      await now()
+      // A full phone keeps the old one.
+      if (!describe() || (await kept.get(place))) await kept.remove(from)
+    },
+    changed: () => void (isMine() && writer!.changed()),
     /** Resolves when it is on the disk. */
-    now: async () => void (asleep || (await writer.now())),
-    /** The record is known by another name from here on. */
-    async moveTo(record: string): Promise<void> {
-      if (record === place) return
-      const before = writer
-      place = record
-      writer = writerAt(record)
-      if (asleep) return
-      await writer.now()
-      await before.drop()
+    now,
+    /** Until that is over, nobody is asked about what is on its way. */
+    async during<T>(save: Promise<T>): Promise<T> {
+      const at = place
+      if (at) underWay.add(at)
+      return save.finally(() => underWay.delete(at))
     },
-    /** Adds fields to the draft of another record: they are offered when this form opens it. */
-    async offerTo(record: string, fields: Row): Promise<void> {
-      const before = await kept.get<Draft>(placeOf(record))
-      await kept.set(placeOf(record), { ...before, fields: { ...before?.fields, ...fields } } satisfies Draft)
+    drop: (at: string) => kept.remove(at),
+    /** The record is known by another name from here on. */
+    async moveTo(record: string, id: string): Promise<void> {
+      const before = { place, writer }
+      if (!before.writer || (id ? newOf(record) + id : placeOf(record)) === place) return
+      writeAt(id ? newOf(record) + id : placeOf(record))
+      await now()
+      await before.writer.drop()
+    },
+    /** Adds to the draft of another record: it is offered when this form opens that. */
+    async offerTo(record: string, { fields, before, files = [], at = timeText() }: Draft): Promise<void> {
+      const there = await kept.get<Draft>(placeOf(record))
+      const stood = before || there?.before ? { before: { ...before, ...there?.before } } : {}
+      await kept.set(placeOf(record), {
+        ...there,
+        ...stood,
+        at,
+        fields: { ...there?.fields, ...fields },
+        files: [...(there?.files ?? []), ...files],
+      } satisfies Draft)
     },
   }
 }

@@ -1,12 +1,14 @@
 /* A form as a record being filled in, without a page or a component around it. */
-import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
+import { reactive, ref, shallowReactive, shallowRef, triggerRef, watch } from 'vue'
 import type { Option } from '@/core/options'
-import { timeText } from '@/core/dates'
+import { dayText, timeText } from '@/core/dates'
+import { NewGuid } from '@/core/ids'
 import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
+import { isLeftOut, merge, withUnits } from '../merge'
 import { changes } from './changes'
-import { add, hasAny, nothing, stepsOf, withTheirs, type Achieved } from './saving'
-import type { FormStore, OpenedForm, Outcome, Saving, Way } from './store'
+import { achievedBefore, add, change, GONE, hasAny, nothing, stepsOf, type Achieved, type Try } from './saving'
+import { stopped, type FormStore, type OpenedForm, type Outcome, type Saving, type Way } from './store'
 import { allRows, fieldsOf, optionsOf, repeatedIn, rowsFilled } from './table'
 import type { AskedList, Check, Fold, Group } from './table'
 import type { FieldRow, FormState, FormTable, RowSettings, Source } from './table'
@@ -21,9 +23,28 @@ export interface SaveHow {
   keep?: () => Promise<unknown>
   /** Asks whether to send another one. */
   another?: () => Promise<boolean>
+  /** Asks whether a record that was begun on an earlier day is of today. Nothing: the person has not said. */
+  isOfToday?: (begun: string) => Promise<boolean | undefined>
+  /** Names of the files that wait for the record. */
+  files?: () => string[]
+  /** An earlier try stands by itself under this key, with the files that it had. */
+  parted?: (key: string, files: string[]) => Promise<unknown>
   /** Another way than the form's own store, for a page that saves several records in one go. */
   way?: Way
 }
+/** What was typed and not saved, as it outlives the form. */
+export interface Typed {
+  /** What differs from the record that was opened, and what stood there. */
+  fields: Row
+  before?: Row
+  /** Of a new record what the form had set by itself: the time of the first opening is the one that counts. */
+  first?: Row
+  achieved?: Achieved
+  /** Its record is there no more. */
+  gone?: boolean
+}
+/** Whose word stands where somebody else has changed the same fields: those that do not stay as they are there. */
+export type Choose = (clashes: string[][], mine: Row, theirs: Row, came: Row) => Promise<Row | undefined>
 /** A disk that does not answer holds no save up for longer. */
 const DISK = 2000
 const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
@@ -90,7 +111,10 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       { flush: 'sync' },
     )
 
-  async function load(id: string): Promise<void> {
+  /** Key of a new record, for fields that name it. */
+  let id = ''
+  async function load(key: string): Promise<void> {
+    id = key
     state.value = 'loading'
     const [found] = await Promise.all([store.open(id), ...[...asked.values()].map(ask)])
     if (!found || found.refused) {
@@ -122,10 +146,10 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   }
 
   /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
-  async function moveTo(next: FormStore, id: string): Promise<boolean> {
+  async function moveTo(next: FormStore): Promise<boolean> {
     const found = await next.open(id)
     if (!found?.record || found.refused || !found.isNew !== !opened.value.isNew) return false
-    const [typed, first] = [changes(record, base), base]
+    const [typed, first] = [changed(), base]
     store = next
     take(found)
     if (found.isNew) setBack(first, true)
@@ -150,20 +174,68 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- saving
   let achieved = nothing()
+  /** What was typed belongs to a record that is there no more. */
+  let gone = false
   const together = {
     always: table.together,
     ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
-  /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
-  function mergesWith({ isNew, onPhone }: OpenedForm): (() => Promise<OpenedForm | undefined>) | undefined {
-    if (isNew || onPhone) return undefined
-    return store.again ?? (() => store.open(''))
+  /** What differs from what was opened, and what a save without an answer may have changed there. */
+  function changed(): Row {
+    const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changes(typed, record)))
+    return { ...Object.fromEntries(sent.map((field) => [field, record[field]])), ...changes(record, base) }
   }
 
-  async function save({ keep: write = async () => {}, another = async () => true, way = store }: SaveHow = {}) {
+  /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
+  function againOf({ isNew, onPhone, record: came }: OpenedForm) {
+    if (isNew || onPhone) return undefined
+    return async () => {
+      const there = await (store.again ?? (() => store.open('')))()
+      const isThere = there?.record && !(there as OpenedForm).isNew
+      const gone = !!came && !isThere && (!store.again || !!(there as OpenedForm | undefined)?.isNew)
+      return there && { ...there, gone, record: isThere ? prepared(there.record) : undefined }
+    }
+  }
+
+  // ---- a new record and its day
+  const stamped = rows.flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
+  const isOwnTime = (field: string) => !isBlank(base[field]) && base[field] === record[field]
+  const set = (field: string, value: unknown) => (base[field] = record[field] = value)
+  /** It is another record from here on: with a key of its own, and of this moment where the form had set the time. */
+  function renew(): void {
+    const key = NewGuid()
+    for (const field in record) if (id && record[field] === id) set(field, key)
+    if (opened.value.key === id) opened.value.key = key
+    triggerRef(opened)
+    id = key
+    for (const field of [...stamped, ...(table.time ? [table.time] : [])])
+      if (isOwnTime(field)) set(field, String(base[field]).length > 10 ? timeText() : dayText())
+  }
+  /** When a new record was begun that may be of today as well. */
+  function begunEarlier(): string | undefined {
+    const { time } = table
+    const asks = time && opened.value.isNew && isOwnTime(time) && dayText(record[time]) !== dayText()
+    return asks ? record[time] : undefined
+  }
+  function dated(ofToday: boolean): void {
+    // Said once: it counts as typed.
+    if (!ofToday) return void (base[table.time!] = '')
+    renew()
+    for (const tried of achieved.tries) tried.other = true
+  }
+
+  async function save(how: SaveHow = {}): Promise<Outcome> {
+    const { keep: write = async () => {}, another = async () => true, way = store } = how
     const keep = () => within(DISK, write())
+    if (gone) return stopped(GONE)
+    const begun = begunEarlier()
+    if (begun && how.isOfToday) {
+      const ofToday = await how.isOfToday(begun)
+      if (ofToday === undefined) return stopped('')
+      dated(ofToday)
+    }
     const found = opened.value
-    const typed = copy(record)
+    let typed = copy(record)
     const savingOf = (made = '', at = timeText()): Saving => ({
       opened: found,
       made,
@@ -171,23 +243,30 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       step: stepsOf(achieved, keep),
       options,
     })
-    let whole = typed
-    const again = mergesWith(found)
-    if (again) {
-      const read = async () => {
-        const there = await again()
-        return there && { ...there, record: there.record && !there.isNew ? prepared(there.record) : undefined }
+    const fresh = () => ({ record: (typed = copy(record)), typed: changes(typed, base), files: how.files?.() })
+    async function second(key: string, { other, files = [] }: Try) {
+      if (!other) {
+        if (!(await another())) return false
+        renew()
       }
-      const merged = await withTheirs(typed, prepared(found.record), read, together)
-      if ('stands' in merged) return merged.stands
-      whole = merged.record
+      await how.parted?.(key, files)
+      return fresh()
     }
-    const outcome: Outcome = found.isNew
-      ? await add(way, { record: whole, typed: changes(typed, base) }, savingOf, achieved, keep, another)
-      : await way.save(whole, savingOf())
+    const again = againOf(found)
+    const outcome = found.isNew
+      ? await add(way, fresh(), savingOf, achieved, keep, second, together)
+      : again
+        ? await change(
+            way,
+            { record: typed, came: prepared(found.record), again, together },
+            savingOf(),
+            achieved,
+            keep,
+          )
+        : await way.save(typed, savingOf())
     if (!outcome.ok) return outcome
     achieved = nothing()
-    const saved = { ...whole, ...outcome.record }
+    const saved = { ...typed, ...outcome.record }
     // Forms with drafts of that kind hand their record to the next page, which saves it: here it still counts as typed.
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
@@ -197,6 +276,59 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       Object.assign(record, saved, since)
     }
     return { ...outcome, added: !!found.isNew }
+  }
+
+  // ---- what outlives the form
+  /** Nothing: all is saved. */
+  function typedSoFar(): Typed | undefined {
+    const fields = Object.keys(changed())
+    const isNew = !!opened.value.isNew && !gone
+    if (!fields.length && !hasAny(achieved)) return undefined
+    return {
+      fields: isNew ? changed() : withUnits(fields, record, base, together),
+      ...(isNew ? { first: { ...base } } : { before: withUnits(fields, base, base, together) }),
+      achieved: hasAny(achieved) ? achieved : undefined,
+      ...(gone && { gone }),
+    }
+  }
+  /** What stood there when a draft of this record was begun, which may have been a new one then. */
+  const stoodThere = ({ before, first }: Typed) => (opened.value.isNew ? undefined : (before ?? first))
+  /** A draft of a record that is there, laid over what it is by now. */
+  function laidOver({ fields, achieved }: Typed, stood: Row) {
+    const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stood[field]]))
+    const there = copy(record)
+    const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
+    const tried = achievedBefore(achieved).tries.map(({ typed }) => typed)
+    const { record: merged, clashes } = merge(mine, came, there, together, tried)
+    // The merge leaves keys and stamps to the save.
+    const rest = Object.keys(fields).filter(isLeftOut)
+    for (const field of rest) merged[field] = mine[field]
+    return { merged, clashes, ask: (choose: Choose) => choose(clashes, mine, there, came) }
+  }
+  /**
+   * What was typed at another time goes over what was opened; of a new record what had been set by itself then, too.
+   * Where somebody else has changed the same since, `choose` tells the fields that stay as they were typed. false: the
+   * person has not said, and nothing was touched.
+   */
+  async function restore(typed: Typed, choose?: Choose): Promise<boolean> {
+    const { fields, before, first = {} } = typed
+    let own = fields
+    gone = !!opened.value.isNew && (!!typed.gone || !!before)
+    const stood = stoodThere(typed)
+    if (stood) {
+      const { merged, clashes, ask } = laidOver(typed, stood)
+      const chosen = clashes.length && choose ? await ask(choose) : {}
+      if (!chosen) return false
+      own = changes({ ...merged, ...chosen }, record)
+    }
+    if (!stood) setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
+    achieved = achievedBefore(typed.achieved)
+    Object.assign(record, own)
+    // What is there as it stands here has arrived, or nobody wants it any more.
+    if (!opened.value.isNew)
+      for (const { typed } of achieved.tries) for (const field in typed) if (!(field in own)) delete typed[field]
+    count(false)
+    return true
   }
 
   return {
@@ -218,21 +350,21 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     missing,
     doubts,
     save,
-    changed: (): Row => changes(record, base),
+    changed,
     setBack: (fields: Row) => setBack(fields),
-    /** What the form had set by itself before anything was typed. */
-    first: (): Row => ({ ...base }),
-    /** What was typed at another time goes over what was opened; of a new record what had been set by itself then, too. */
-    restore(fields: Row, before?: Achieved, first: Row = {}) {
-      const set = Object.entries(first).filter(([, value]) => !isBlank(value))
-      // Somebody may have filed it since.
-      if (opened.value.isNew) setBack(Object.fromEntries(set))
-      Object.assign(record, fields)
-      achieved = { ...nothing(), ...before }
-      count(false)
+    /** Saves that got no answer. */
+    tries: () => achieved.tries,
+    /** Key of a new record. */
+    id: () => id,
+    typedSoFar,
+    restore,
+    /** Whether a draft would change anything in what was opened. */
+    adds: (typed: Typed): boolean => {
+      const stood = stoodThere(typed)
+      if (!stood) return true
+      const { merged, clashes } = laidOver(typed, stood)
+      return clashes.length > 0 || Object.keys(changes(merged, record)).length > 0
     },
-    /** What earlier tries of a save have stored or sent; nothing: none did. */
-    achieved: () => (hasAny(achieved) ? achieved : undefined),
   }
 }
 export type Form = ReturnType<typeof createForm>

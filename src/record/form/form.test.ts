@@ -101,10 +101,10 @@ it('a save of several steps goes on at the first that is missing, also after the
   }
   const first = await open({ NAME: 'a', NAME1: 'x' }, { save })
   expect(await first.save()).toEqual({ ok: false, message: '满' })
-  const kept = JSON.parse(JSON.stringify({ fields: first.changed(), achieved: first.achieved() }))
+  const kept = JSON.parse(JSON.stringify(first.typedSoFar()))
 
   const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
-  again.restore(kept.fields, kept.achieved)
+  await again.restore(kept)
   await again.save()
   // What a step was about has changed: it changes what it made, and makes no second.
   again.record.NAME1 = 'y'

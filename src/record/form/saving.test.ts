@@ -87,9 +87,9 @@ test('a new record whose answer was lost is changed by the next try, also after 
   state.reachable = false
   expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
 
-  const kept = JSON.parse(JSON.stringify({ fields: form.changed(), achieved: form.achieved() }))
+  const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
   const again = await formOver(store)
-  again.restore(kept.fields, kept.achieved)
+  await again.restore(kept)
   Object.assign(state, { answer: 'done', reachable: true })
   again.record.NAME = 'b'
   expect(await again.save()).toMatchObject({ ok: true, keys: ['k0'], added: true })
@@ -154,7 +154,7 @@ test('what comes late fills blanks; of a draft the first opening counts', async 
   expect(first.changed()).toEqual({ TEL: '1' })
 
   const evening = await formOver({ open: open('20:00') })
-  evening.restore(first.changed(), undefined, first.first())
+  await evening.restore(first.typedSoFar()!)
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
   expect(evening.changed()).toEqual({ TEL: '1' })
 })

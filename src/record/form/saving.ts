@@ -4,13 +4,14 @@
  */
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { overTheirs, type Together } from '../merge'
+import { overTheirs, withUnits, type Together } from '../merge'
 import { changes } from './changes'
 import {
   overtaken,
   refused,
   stopped,
   unsent,
+  type Found,
   type OpenedForm,
   type Outcome,
   type Saving,
@@ -18,37 +19,69 @@ import {
   type Way,
 } from './store'
 
+/** A save that got no answer. */
+export interface Try extends Sent {
+  /** What the person had changed. */
+  typed: Row
+  /** Files that waited for the record by then. */
+  files?: string[]
+  /** The person has said that the record of now is another one. */
+  other?: true
+}
 /** What tries to save have achieved so far. */
 export interface Achieved {
   steps: { [name: string]: { data: string; result: unknown } }
   /** Sent and not answered, by the name of the step. */
-  sent: { [name: string]: Sent<never> }
-  /** The record itself, and what the person had typed of it. */
-  record?: Sent & { typed: Row }
+  sent: { [name: string]: Sent<never>[] }
+  /** The record itself. */
+  tries: Try[]
 }
-export const nothing = (): Achieved => ({ steps: {}, sent: {} })
-export const hasAny = ({ steps, sent, record }: Achieved): boolean =>
-  !!record || Object.keys(steps).length > 0 || Object.keys(sent).length > 0
+export const nothing = (): Achieved => ({ steps: {}, sent: {}, tries: [] })
+export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
+  [steps, sent, tries].some((one) => Object.keys(one).length > 0)
+
+/** An earlier build kept the last try only. */
+type Noted = Partial<Omit<Achieved, 'sent'>> & { sent?: { [name: string]: Sent<never> | Sent<never>[] }; record?: Try }
+export const achievedBefore = ({ steps = {}, sent = {}, tries, record }: Noted = {}): Achieved => ({
+  steps,
+  sent: Object.fromEntries(Object.entries(sent).map(([name, tried]) => [name, [tried].flat()])),
+  tries: tries ?? (record ? [record] : []),
+})
 
 /** Notes what was achieved where it outlives the app; what is awaited is known even if the app ends with the request. */
 type Keep = () => Promise<unknown>
+
+/** The newest of these that has arrived, with what it was found as; false: none. Nothing: no answer. */
+export async function arrived<S, F>(
+  tries: S[],
+  find: ((sent: S) => Promise<F | false | undefined>) | undefined,
+): Promise<{ sent: S; found: F } | false | undefined> {
+  for (const sent of find ? tries.toReversed() : []) {
+    const found = await find!(sent)
+    if (found !== false) return found && { sent, found }
+  }
+  return false
+}
 
 export const stepsOf =
   (achieved: Achieved, keep: Keep): Saving['step'] =>
   async (name, data, run, find) => {
     const now = JSON.stringify(data ?? null)
     const last = achieved.steps[name]
-    if (last?.data === now) return last.result as never
-    const asked = achieved.sent[name]
-    let result = find && asked ? await find(asked) : false
-    if (result === undefined) return undefined
-    if (result === false) {
+    const tries = achieved.sent[name] ?? []
+    if (last?.data === now && !tries.length) return last.result as never
+    const there = await arrived(tries, find)
+    if (there === undefined) return undefined
+    let result = there ? there.found : (last?.result as never)
+    // What has arrived may be an earlier wording.
+    if (!there || JSON.stringify(there.sent.data ?? null) !== now) {
       if (find) {
-        achieved.sent[name] = { data, at: timeText() } as Sent<never>
+        achieved.sent[name] = [...tries, { data, at: timeText() } as Sent<never>]
         await keep()
       }
-      result = await run(last?.result as never)
-      if (result === undefined) return undefined
+      const made = await run(result)
+      if (made === undefined) return undefined
+      result = made
     }
     delete achieved.sent[name]
     achieved.steps[name] = { data: now, result }
@@ -56,52 +89,101 @@ export const stepsOf =
     return result as never
   }
 
-/** The record with what others have changed of it meanwhile; where both did, this person's word stands. */
-export async function withTheirs(
-  record: Row,
-  came: Row,
-  again: () => Promise<OpenedForm | undefined>,
-  together: Together,
-): Promise<{ record: Row } | { stands: Outcome }> {
-  const there = await again()
-  if (!there) return { stands: unsent }
-  if (there.refused) return { stands: refused(there.refused) }
-  if (there.held) return { stands: overtaken(there.held) }
-  return { record: there.record ? overTheirs(record, came, there.record, together) : record }
-}
-
-const same = (a: Row, b: Row) => !Object.keys(changes(a, b)).length && !Object.keys(changes(b, a)).length
-
-/**
- * Sends a new record. An earlier try may have arrived unanswered: then that one is changed. Where it can't be changed any
- * more, `another` asks the person whether to send a second one.
- */
-export async function add(
-  way: Way,
-  { record, typed }: { record: Row; typed: Row },
-  savingOf: (made: string, at: string) => Saving,
-  achieved: Achieved,
-  keep: Keep,
-  another: () => Promise<boolean>,
-): Promise<Outcome> {
-  const last = achieved.record
-  const found = last && way.find ? await way.find(last) : false
-  if (found === undefined) return unsent
-  if (found !== false && way.onlyAdds) {
-    if (same(typed, last!.typed)) return { ok: true, keys: [found] }
-    if (way.onlyAdds === 'many' && !(await another())) return stopped('')
-  }
-  const made = way.onlyAdds ? '' : found || ''
-  const at = timeText()
-  if (way.find) {
-    achieved.record = { data: record, typed, at }
-    await keep()
-  }
-  const outcome = await way.save(record, savingOf(made, at))
-  // Refused, so not stored: the next try need not look for it. But one that an earlier try has made (`made`) is there.
-  if (!outcome.ok && !outcome.silence && !made) {
-    delete achieved.record
+/** Sends what is noted as a try until the answer tells what has become of it. */
+async function send(one: Try, achieved: Achieved, keep: Keep, save: () => Promise<Outcome>): Promise<Outcome> {
+  achieved.tries.push(one)
+  await keep()
+  const outcome = await save()
+  if (!outcome.ok && outcome.silence !== 'sent') {
+    achieved.tries = achieved.tries.filter((tried) => tried !== one)
     void keep()
   }
   return outcome
+}
+/** The outcome brings the whole record as it was saved. */
+const savedAs = (record: Row, outcome: Outcome): Outcome =>
+  outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
+
+export const GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
+
+/** How a record that is there already is changed. */
+export interface Change {
+  record: Row
+  came: Row
+  /** The record as it is by now. `gone`: it was there when it was opened. */
+  again(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
+  together: Together
+}
+
+/** Sends the record with what others have changed of it meanwhile; where both did, this person's word stands. */
+export async function change(
+  way: Way,
+  { record, came, again, together }: Change,
+  saving: Saving,
+  achieved: Achieved,
+  keep: Keep,
+): Promise<Outcome> {
+  const there = await again()
+  if (!there) return unsent
+  if (there.refused) return refused(there.refused)
+  if (there.held) return overtaken(there.held)
+  if (there.gone) return stopped(GONE)
+  const tried = achieved.tries.map(({ typed }) => typed)
+  const whole = there.record ? overTheirs(record, came, there.record, together, tried) : record
+  const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
+  const outcome = await send({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(whole, saving))
+  return savedAs(whole, outcome)
+}
+
+const same = (a: Row, b: Row) => !Object.keys(changes(a, b)).length && !Object.keys(changes(b, a)).length
+export const keyOf = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
+const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
+
+/** A new record, and what of it the person has typed. */
+export interface New {
+  record: Row
+  typed: Row
+  /** Names of the files that wait for it. */
+  files?: string[]
+}
+
+/**
+ * Sends a new record. An earlier try may have arrived unanswered: then that one is changed, and keeps what others have
+ * written into it. Where it can't be changed any more, `another` asks the person whether to send a second one, and gives
+ * that.
+ */
+export async function add(
+  way: Way,
+  fresh: New,
+  savingOf: (made: string, at: string) => Saving,
+  achieved: Achieved,
+  keep: Keep,
+  another: (key: string, first: Try) => Promise<New | false>,
+  together: Together = {},
+): Promise<Outcome> {
+  const there = await arrived(achieved.tries, way.find)
+  if (there === undefined) return unsent
+  let made = there ? keyOf(there.found) : ''
+  let { record } = fresh
+  if (there && way.onlyAdds) {
+    if (!there.sent.other && same(fresh.typed, there.sent.typed)) return { ok: true, keys: [made] }
+    if (way.onlyAdds === 'many') {
+      const next = await another(made, there.sent)
+      if (!next) return stopped('')
+      fresh = next
+      record = next.record
+      // The first is done with.
+      achieved.tries = []
+    }
+    made = ''
+  } else if (there) {
+    const theirs = recordIn(there.found)
+    const tried = achieved.tries.map(({ data }) => data)
+    if (theirs) record = overTheirs(record, tried[0]!, theirs, together, tried)
+  }
+  const at = timeText()
+  const one: Try = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
+  const save = () => way.save(record, savingOf(made, at))
+  if (!way.find) return savedAs(record, await save())
+  return savedAs(record, await send(one, achieved, keep, save))
 }

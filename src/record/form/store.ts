@@ -51,6 +51,12 @@ export interface Sent<T = Row> {
 /** The key of what was sent; false: it is not there. Nothing: no answer. */
 export type Find<T, K = string> = (sent: Sent<T>) => Promise<K | false | undefined>
 
+/** A record that was found, as it is there by now: what others have written into it stays. */
+export interface Found {
+  key: string
+  record: Row
+}
+
 /** What a save knows besides the record. */
 export interface Saving {
   /** As it came or was saved last. */
@@ -77,8 +83,8 @@ export interface Saving {
 /** How a record gets there. */
 export interface Way {
   save(record: Row, saving: Saving): Promise<Outcome>
-  /** For a record whose key the server gives: looks for one whose answer was lost. */
-  find?: Find<Row>
+  /** Looks for a new record whose answer was lost; brings it as it is, where it can be changed. */
+  find?: Find<Row, string | Found>
   /** What was saved can't be changed from here any more. 'one': and there can be no other. */
   onlyAdds?: 'many' | 'one'
 }

@@ -201,6 +201,11 @@ export interface FormTable {
    * when the phone has closed the app.
    */
   drafts?: 'offered' | 'returned'
+  /**
+   * Field that tells of when a new record is, as the form sets it by itself. What was begun on an earlier day is of that
+   * day or of today: the person is asked.
+   */
+  time?: string
   /** Fields that only make sense in one hand, when a colleague has changed the record as well. */
   together?: Unit[]
 }

@@ -1,35 +1,15 @@
 /* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
-import { computed, inject, nextTick, onBeforeUnmount, provide, reactive, ref, watch, type InjectionKey } from 'vue'
-import { keepTyped, whenHidden } from '@/common/script/leaving'
-import { post, type KeptFile } from '@/common/script/outbox'
+import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
 import { session } from '@/common/script/session'
 import { DOUBTS } from '@/components/form/fields'
-import type { WaitingFile } from '@/components/m-video/attachments'
-import {
-  asWaiting,
-  dropLocalMedia,
-  dropWaiting,
-  forgetRows,
-  localMedia,
-  takeOver,
-} from '@/components/m-video/localMedia'
-import { NewGuid } from '@/core/ids'
-import type { Row } from '@/platform/types'
-import { placeAt } from '../store'
-import { asksToRestore, draftOf, type Draft, type Waiting } from './draft'
-import { createForm, type Form, type FormHow } from './engine'
-import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
-import { allRows, type FormTable, type SaveWords } from './table'
 import { usePage } from '@/platform/pages'
-
-/** The files of the record, which a component of their own looks after. */
-export interface RecordFiles {
-  bind(key: string): void
-  /** What waits for a record to belong to; on the phone it is kept already. */
-  waiting(): number
-  waitingOnline(): WaitingFile[]
-  resume(files: WaitingFile[]): void
-}
+import { placeAt } from '../store'
+import { whenTyped } from './draft'
+import { createForm, type Form, type FormHow } from './engine'
+import { filesOf, type RecordFiles } from './files'
+import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
+import type { FormTable, SaveWords } from './table'
+import { keepsTyping } from './typing'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** The form that a row stands in. */
@@ -44,8 +24,13 @@ const ANOTHER = {
   cancel: '取消',
 }
 
+export interface RecordFormHow extends FormHow {
+  /** Names under which earlier builds kept the drafts of this record. */
+  older?: () => string[]
+}
+
 /** `places`: the record's store, or the one to take with and without a network; then the form follows the session. */
-export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow = {}) {
+export function useRecordForm(table: FormTable, places: FormPlaces, { older, ...how }: RecordFormHow = {}) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const beganOnline = isOnline()
@@ -60,139 +45,11 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
   choose()
-  /** The files are kept on the phone at once, as those of this kind of record; '': they go to the server. */
+  /** '': the files go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
-  /** By the field that names their record. */
-  const lists = new Map<string, RecordFiles>()
-  const files = {
-    waiting: () => [...lists.values()].reduce((sum, list) => sum + list.waiting(), 0),
-    waitingOnline: (): Waiting[] =>
-      [...lists].flatMap(([of, list]) => list.waitingOnline().map((file) => (of ? { ...file, of } : file))),
-    resume: (waiting: Waiting[]) =>
-      lists.forEach((list, name) =>
-        list.resume(waiting.flatMap(({ of = '', ...file }) => (of === name ? [file] : []))),
-      ),
-    bind: (keys: string[], saved: Row) =>
-      lists.forEach((list, name) =>
-        (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.bind(key)),
-      ),
-  }
-  const mediaKey = ref('')
-
-  // ---- what was typed outlives the page
-  let id = ''
-  /** Files of a draft that are not back in their lists yet. */
-  let awaited: Waiting[] = []
-  /** The draft is to be written: there may be something that is neither saved nor thrown away. */
-  let keeping = false
-  /** A save waits for the photos of the draft. */
-  let restored: Promise<void> | undefined
-
-  function describe(): Draft | undefined {
-    if (!keeping) return undefined
-    const fields = form.changed()
-    const waiting = [...awaited, ...files.waitingOnline()]
-    const achieved = form.achieved()
-    const isNew = !!opened.value.isNew
-    // On the phone the photos of a new record are kept under its key alone.
-    const photos = isNew && onPhone() && files.waiting() > 0
-    if (!waiting.length && !Object.keys(fields).length && !achieved && !photos) return undefined
-    return { ...(isNew && { id, first: form.first() }), fields, files: waiting, achieved }
-  }
-  const offered = table.drafts !== 'returned' && !!store.draft
-  const draft = offered ? draftOf(table.name ?? page.ref.route, store.draft, describe) : undefined
-  const keepDraft = () => draft?.changed()
-  if (draft) {
-    watch(record, keepDraft)
-    whenHidden(() => draft.now())
-    onBeforeUnmount(() => draft.now())
-  } else if (table.drafts === 'returned') {
-    const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
-    keepTyped({
-      form: {
-        get value() {
-          return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
-        },
-        // The server may answer before or after this: what was typed goes over its answer in either case.
-        set value(typed) {
-          const restore = () => {
-            if (state.value !== 'ready') return
-            form.restore(typed)
-            void nextTick(() => stop())
-          }
-          const stop = watch(state, restore, { immediate: true })
-        },
-      },
-    })
-  }
-
-  async function goOnWith(last: Draft | undefined) {
-    const restores = last && (await asksToRestore(page))
-    // The page closed before the person answered: the draft stays as it is, for the next time.
-    if (last && restores === undefined) return
-    draft?.begin()
-    if (last && restores) {
-      form.restore(last.fields, last.achieved, last.first)
-      awaited = last.files ?? []
-      keeping = true
-      await nextTick()
-      await resumeFiles(awaited)
-    } else if (last) await forget(last)
-    keeping = true
-    keepDraft()
-  }
-  /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: Waiting[], keptUnder = opened.value.isNew ? id : '') {
-    const { key: owner } = opened.value
-    if (onPhone()) {
-      if (waited.length) await takeOver(waited, owner || id)
-      awaited = []
-      return
-    }
-    files.resume(waited)
-    awaited = []
-    const there = keptUnder ? (await localMedia(keptUnder)).map(asWaiting) : []
-    if (!there.length) return
-    files.resume(there)
-    // Noted in the draft before the phone's own table forgets them.
-    await draft?.now()
-    await forgetRows(keptUnder)
-  }
-  /** Photos that stand in the record itself. */
-  const dropPhotos = (fields: Row) =>
-    dropWaiting(
-      allRows(table).flatMap((row) =>
-        row.kind === 'photos'
-          ? ((fields[row.field] ?? []) as KeptFile[]).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))
-          : [],
-      ),
-    )
-  /** The person does not want it any more. */
-  async function forget(last?: Draft) {
-    keeping = false
-    await dropPhotos(last?.fields ?? record)
-    await dropWaiting([...(last?.files ?? []), ...files.waitingOnline()])
-    await draft?.now()
-    if (opened.value.isNew) await dropLocalMedia(id)
-  }
-
-  async function load() {
-    const last = await draft?.last()
-    id = last?.id || id || NewGuid()
-    await form.load(id)
-    if (state.value !== 'ready') return
-    choose()
-    restored = form.locked() ? undefined : goOnWith(last)
-    await restored
-    mediaKey.value = opened.value.key ?? ''
-  }
-  /** A form that is filled in again and again: the next record. */
-  async function startAnew() {
-    keeping = false
-    await draft?.now()
-    id = ''
-    await load()
-  }
+  const files = filesOf(table, record)
+  const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, older })
+  const load = () => typing.load(choose)
 
   // ---- the network goes or comes back while the form is open
   let moving: Promise<unknown> = Promise.resolve()
@@ -215,25 +72,16 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     return moved
   }
   async function move(next: FormStore): Promise<boolean> {
-    await restored
+    await typing.restored()
     const waiting = files.waitingOnline()
-    const keptUnder = onPhone() ? opened.value.key : ''
+    const keptUnder = onPhone() ? (opened.value.key ?? '') : ''
     const isOpen = state.value === 'ready'
     if (!isOpen) form.openFrom(next)
-    else if (!(await form.moveTo(next, id))) return false
+    else if (!(await form.moveTo(next))) return false
     store = next
     choose()
-    await draft?.moveTo(next.draft)
-    if (!isOpen) {
-      await load()
-      return true
-    }
-    // The list of files is another one now.
-    mediaKey.value = ''
-    await nextTick()
-    await resumeFiles(waiting, keptUnder)
-    mediaKey.value = opened.value.key ?? ''
-    keepDraft()
+    if (isOpen) await typing.follow(waiting, keptUnder)
+    else await load()
     return true
   }
 
@@ -241,46 +89,42 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
   let saving: Promise<Outcome> | undefined
   /** What has still to come into the record before it can be saved, such as photos being made smaller. */
   const coming = new Set<Promise<unknown>>()
+  const hasTyped = () => Object.keys(form.changed()).length > 0
   const unsaved = () =>
-    keeping && (Object.keys(form.changed()).length > 0 || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
+    typing.isKeeping() && (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
-  const isSaved = () => stored && !Object.keys(form.changed()).length && (!!onPhone() || !files.waiting())
+  const isSaved = () => stored && !hasTyped() && (!!onPhone() || !files.waiting())
 
-  /** Photos that stand in the record are sent apart from it, by the outbox. */
-  const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
-  function wayOf(way: Way): Way {
-    const { photos } = store
-    if (!photos) return way
-    const without = (record: Row) =>
-      Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field)))
-    return { ...way, save: (record, saving) => way.save(without(record), saving) }
+  /** What was begun on an earlier day. Nothing: the person has not said. */
+  async function isOfToday(begun: string): Promise<boolean | undefined> {
+    const day = whenTyped(begun).split(' ')[0]
+    const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
+    return answer === undefined ? undefined : answer === 0
   }
-  async function sendPhotos([owner = '']: string[]) {
-    const chosen = store.photos ? photoFields.flatMap((field) => (record[field] ?? []) as KeptFile[]) : []
-    if (chosen.length) await post(chosen.map((file) => ({ file, owner, ...store.photos! })))
-  }
-
   async function run(given?: Way): Promise<Outcome> {
     // A host sets the key and saves in one go.
     await nextTick()
-    await restored
+    await typing.restored()
     await moving
     if (stranded.value) return stopped(NEEDS_NETWORK)
     if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
+    // The store of now: the network may have gone since the tap.
+    const way = given ?? store
     const outcome = await form.save({
-      // The store of now: the network may have gone since the tap.
-      way: wayOf(given ?? store),
-      keep: async () => draft?.now(),
+      way: store.photos ? files.without(way) : way,
+      keep: typing.now,
       another: async () => (await page.dialog(ANOTHER)) === 'ok',
+      isOfToday,
+      files: files.names,
+      parted: (key, names) => files.part(store.photos, key, names),
     })
     if (outcome.ok) {
-      await sendPhotos(outcome.keys)
+      await files.sendPhotos(store.photos, outcome.keys)
       store.stored?.()
-      keeping = false
       stored = true
-      void draft?.now()
+      typing.end()
       files.bind(outcome.keys, { ...record, ...outcome.record })
     }
     return outcome
@@ -294,22 +138,22 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     if (state.value !== 'ready') return refused()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      return await (saving = run(way))
+      return await (saving = typing.during(run(way)))
     } finally {
       saving = undefined
       release()
     }
   }
 
+  const { mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn } = typing
   const all = {
     ...form,
+    ...{ mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn },
     words,
     stranded,
-    offerTo: (next: FormStore, fields: Row) => draft?.offerTo(next.draft, fields),
     onPhone,
-    mediaKey,
     load,
-    startAnew,
+    startAnew: () => typing.startAnew(choose),
     follow,
     /** It can be saved on the phone when the network goes. */
     follows: typeof places === 'function',
@@ -320,15 +164,6 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
     Savedata,
     unsaved,
     isSaved,
-    /** The page stays after the save: what is typed from here on is kept again. */
-    goOn() {
-      keeping = true
-      keepDraft()
-    },
-    forget: () => forget(),
-    keepDraft,
-    /** The draft is back in the form, or given up. */
-    restored: () => restored,
     /** The save that is under way. */
     saving: () => saving,
     /** What comes belongs into the record; nothing: it did not come, and a save that waited for it stops. */
@@ -337,7 +172,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, how: FormHow
       void work.finally(() => coming.delete(work))
     },
     /** Whoever draws the files says where they are. */
-    withFiles: (of: string, list: RecordFiles) => void lists.set(of, list),
+    withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
   provide(FORM, all)
   provide(DOUBTS, form.doubts)

@@ -14,6 +14,7 @@ const turn = () => new Promise((done) => setTimeout(done))
 function write(input: HTMLInputElement, text: string): string {
   input.value = text
   input.dispatchEvent(new Event('input', { bubbles: true }))
+  input.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
   return input.value
 }
 const used = new WeakSet<Element>()

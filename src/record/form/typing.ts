@@ -1,0 +1,219 @@
+/* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
+import { nextTick, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
+import { keepTyped, whenHidden } from '@/common/script/leaving'
+import { asWaiting, dropLocalMedia, forgetRows, localMedia, takeOver } from '@/components/m-video/localMedia'
+import { NewGuid } from '@/core/ids'
+import { timeText } from '@/core/dates'
+import type { Page, Row } from '@/platform/types'
+import { choicesOf, type Choice, type Chosen } from '../choices'
+import { asksToRestore, draftsOf, type Draft, type Offer } from './draft'
+import type { Choose, Form } from './engine'
+import type { filesOf, Waiting } from './files'
+import type { FormStore } from './store'
+import { allRows, type FormTable } from './table'
+import { wordsOf } from './words'
+
+/** What only the person can say of a draft: whose words stay. */
+export interface Choosing {
+  choices: Choice[]
+  answer(chosen: Chosen): void
+}
+
+interface Around {
+  page: Page
+  table: FormTable
+  form: Form
+  files: ReturnType<typeof filesOf>
+  store(): FormStore
+  /** The files are kept on the phone at once, as those of this kind of record. */
+  onPhone(): string
+  /** Names under which earlier builds kept the drafts of this record. */
+  older?: () => string[]
+}
+
+export function keepsTyping({ page, table, form, files, store, onPhone, older }: Around) {
+  const { record, state, opened } = form
+  const mediaKey = ref('')
+  /** Files of a draft that are not back in their lists yet. */
+  let awaited: Waiting[] = []
+  /** The draft is to be written: there may be something that is neither saved nor thrown away. */
+  let keeping = false
+  /** A save waits for the photos of the draft. */
+  let restored: Promise<void> | undefined
+
+  /** When the typed words became what they are. */
+  let last = { words: '', at: '' }
+  function describe(): Draft | undefined {
+    if (!keeping) return undefined
+    const typed = form.typedSoFar()
+    const waiting = [...awaited, ...files.waitingOnline()]
+    const isNew = !!opened.value.isNew
+    // On the phone the photos of a new record are kept under its key alone.
+    const photos = isNew && onPhone() && files.waiting() > 0
+    if (!waiting.length && !typed && !photos) return undefined
+    const words = JSON.stringify([typed?.fields, waiting.length])
+    if (words !== last.words) last = { words, at: timeText() }
+    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, at: last.at }
+  }
+  const offered = table.drafts !== 'returned' && !!store().draft
+  const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe) : undefined
+  const keepDraft = () => drafts?.changed()
+  if (drafts) {
+    watch(record, keepDraft)
+    whenHidden(() => drafts.now())
+    onBeforeUnmount(() => drafts.now())
+  } else if (table.drafts === 'returned') {
+    const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
+    keepTyped({
+      form: {
+        get value() {
+          return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
+        },
+        // The server may answer before or after this: what was typed goes over its answer in either case.
+        set value(typed) {
+          const restore = () => {
+            if (state.value !== 'ready') return
+            void form.restore({ fields: typed as Row })
+            void nextTick(() => stop())
+          }
+          const stop = watch(state, restore, { immediate: true })
+        },
+      },
+    })
+  }
+
+  // ---- somebody else has changed the same since
+  const choosing = shallowRef<Choosing>()
+  const choose: Choose = async (clashes, mine, theirs, came) => {
+    const choices = choicesOf(clashes, mine, theirs, came, wordsOf(table))
+    const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
+    choosing.value = undefined
+    const own = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)
+    return Object.fromEntries(own.map((field) => [field, mine[field]]))
+  }
+
+  /** Whether the draft is back in the form. Nothing: the person has not said, and it stays as it is. */
+  async function takesUp({ draft, saving }: Offer, n: number): Promise<boolean | undefined> {
+    const hasFiles = !!draft.files?.length || !!(opened.value.isNew && onPhone())
+    // It has arrived after all.
+    if (!hasFiles && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
+    const restores = saving || (await asksToRestore(page, n, draft.at))
+    if (!restores) return restores
+    if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
+    return (state.value === 'ready' && (await form.restore(draft, choose))) || undefined
+  }
+  async function goOnWith(offers: Offer[]): Promise<void> {
+    let from: Offer | undefined
+    for (const [n, offer] of offers.entries()) {
+      const taken = await takesUp(offer, n)
+      // The page closed before the person answered: the drafts stay as they are, for the next time.
+      if (taken === undefined) return
+      if (taken) {
+        from = offer
+        break
+      }
+      await forget(offer)
+    }
+    const { isNew } = opened.value
+    if (from) {
+      awaited = from.draft.files ?? []
+      last = { words: JSON.stringify([form.typedSoFar()?.fields, awaited.length]), at: from.draft.at ?? timeText() }
+    } else if (isNew && offers.length) {
+      // Under the key of what was given up there may be a record.
+      await form.load(NewGuid())
+    }
+    keeping = true
+    await drafts?.begin(store().draft, isNew ? form.id() : '', from?.place)
+    if (!from) return
+    await nextTick()
+    await resumeFiles(awaited)
+    keepDraft()
+  }
+  /** The files may have been taken with a network and are needed without one, or the other way round. */
+  async function resumeFiles(waited: Waiting[], keptUnder = opened.value.isNew ? form.id() : '') {
+    const { key: owner } = opened.value
+    if (onPhone()) {
+      if (waited.length) await takeOver(waited, owner || form.id())
+      awaited = []
+      return
+    }
+    files.resume(waited)
+    awaited = []
+    const there = keptUnder ? (await localMedia(keptUnder)).map(asWaiting) : []
+    if (!there.length) return
+    files.resume(there)
+    // Noted in the draft before the phone's own table forgets them.
+    await drafts?.now()
+    await forgetRows(keptUnder)
+  }
+  /** The person does not want it any more: what is in the form, or a draft. */
+  async function forget(offer?: Offer) {
+    if (!offer) {
+      keeping = false
+      await files.drop(record, files.waitingOnline())
+      await drafts?.now()
+      if (opened.value.isNew) await dropLocalMedia(form.id())
+      return
+    }
+    const { place, draft } = offer
+    await files.drop(draft.fields, draft.files ?? [])
+    if (draft.id) await dropLocalMedia(draft.id)
+    await drafts?.drop(place)
+  }
+
+  /** `came`: told as soon as the record is there. */
+  async function load(came = () => {}): Promise<void> {
+    const name = store().draft
+    let offers = (await drafts?.offers(name)) ?? []
+    const isFree = ({ saving }: Offer) => !saving
+    await form.load(offers.find(isFree)?.draft.id || NewGuid())
+    if (state.value !== 'ready') return
+    came()
+    // Some records tell only now what they are called.
+    const names = older?.() ?? []
+    if (drafts && (names.length || store().draft !== name)) offers = await drafts.offers(store().draft, names)
+    if (opened.value.isNew) offers = offers.filter(isFree)
+    restored = form.locked() ? undefined : goOnWith(offers)
+    await restored
+    mediaKey.value = opened.value.key ?? ''
+  }
+
+  return {
+    mediaKey,
+    choosing,
+    load,
+    /** A form that is filled in again and again: the next record. */
+    async startAnew(came: () => void) {
+      keeping = false
+      await drafts?.now()
+      await load(came)
+    },
+    keepDraft,
+    now: async () => drafts?.now(),
+    during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
+    forget: () => forget(),
+    /** Neither is there anything left to keep, nor is it wanted. */
+    end() {
+      keeping = false
+      void drafts?.now()
+    },
+    /** What is typed from here on is kept again. */
+    goOn() {
+      keeping = true
+      keepDraft()
+    },
+    isKeeping: () => keeping,
+    restored: () => restored,
+    offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.draft, draft),
+    /** The form has moved to another store, with the files that waited in the old one. */
+    async follow(waiting: Waiting[], keptUnder: string) {
+      await drafts?.moveTo(store().draft, opened.value.isNew ? form.id() : '')
+      // The list of files is another one now.
+      mediaKey.value = ''
+      await nextTick()
+      await resumeFiles(waiting, keptUnder)
+      mediaKey.value = opened.value.key ?? ''
+      keepDraft()
+    },
+  }
+}
