@@ -208,9 +208,22 @@ test('what is written without a network stays, outlives the app, and is sent onc
   await expect(page.getByText('图片发送失败！')).toBeVisible()
   await expect(button(page, '重新发送图片')).toBeVisible()
 
-  // Back again, the chat finds its text among the messages.
+  // Ended meanwhile, it is still there to be read.
+  await app.open(CHAT, { ...demo, STATUS: 1 })
+  await expect(talk(page).getByText('第二次读数：33.0')).toBeVisible()
+  await expect(input(page)).toHaveValue('')
+  await expect(input(page)).toHaveAttribute('placeholder', '已结束')
+  await button(page, '重新发送图片').click()
+  await expect(page.getByText('会商已结束，不能再发送')).toBeVisible()
+
+  // Back again, the chat finds its text among the messages, though others have said much since.
+  const sent = server.store.rows('imMessage').at(-1)!
+  for (let n = 1; n <= 20; n++)
+    server.store
+      .rows('imMessage')
+      .push({ ...sent, ID: `later ${n}`, key: '', from: idOf('shiji'), payload: { text: '收到' } })
   dead = false
-  await page.reload()
+  await app.open(CHAT, demo)
   await expect(talk(page).getByText('第二次读数：33.0')).toBeVisible()
   await expect(input(page)).toHaveValue('')
   await button(page, '重新发送图片').click()

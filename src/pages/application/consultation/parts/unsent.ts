@@ -7,28 +7,37 @@ import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept, keepWriting } from '@/platform/kept'
 
-export interface WaitingPicture extends KeptFile {
-  /** Under this name it is sent once, however often it is tried. */
+/** What was tried under a name of its own arrives once, however often it is sent. */
+interface Named {
   key: string
+  /** When it was tried first, by the clock of the service: it stands among the messages from then on. */
+  at?: number
+}
+export interface WaitingPicture extends KeptFile, Named {
   state: 'sending' | 'failed'
 }
-interface Try {
+interface Try extends Named {
   text: string
-  key: string
+  /** Nobody knows whether it has arrived. */
+  lost?: boolean
 }
 interface Kept {
   text: string
   tried?: Try
-  pictures: (KeptFile & { key: string })[]
+  pictures: (KeptFile & Named)[]
 }
 
 export interface Unsent {
   text: Ref<string>
   pictures: WaitingPicture[]
-  /** The name for this text: the same again as long as it is the same text. */
-  keyOf(text: string): string
+  /** The name for this text, which is sent now: the same again as long as it is the same text. */
+  keyOf(text: string, at: number): string
+  /** The text that was sent got no answer. */
+  lost(): void
   /** Own messages that the service has. */
   arrived(messages: ImMessage[]): void
+  /** Since when something waits that may have arrived; nothing: all of it is known. */
+  since(): Promise<number | undefined>
   drop(picture: WaitingPicture): void
   /** Resolves when it is on the disk. */
   keepNow(): Promise<void>
@@ -49,7 +58,7 @@ function open(place: string): Unsent {
     if (found) {
       // Quick fingers have begun already.
       text.value = found.text + text.value
-      tried ??= found.tried
+      tried ??= found.tried && { ...found.tried, lost: true }
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
     }
     read = true
@@ -73,16 +82,24 @@ function open(place: string): Unsent {
   function settle() {
     for (const picture of pictures.filter(({ key }) => there.has(key))) drop(picture)
     if (!tried || !there.has(tried.key)) return
-    // What was typed on meanwhile stays.
-    if (text.value.startsWith(tried.text)) text.value = text.value.slice(tried.text.length)
+    // What was typed on while it was on its way stays; later it may be a correction, which stays whole.
+    if (text.value === tried.text || (!tried.lost && text.value.startsWith(tried.text)))
+      text.value = text.value.slice(tried.text.length)
     tried = undefined
   }
   return {
     text,
     pictures,
-    keyOf(text) {
-      if (tried?.text !== text) tried = { text, key: NewGuid() }
+    keyOf(text, at) {
+      tried = tried?.text === text ? { ...tried, lost: false } : { text, key: NewGuid(), at }
       return tried.key
+    },
+    lost: () => void (tried &&= { ...tried, lost: true }),
+    async since() {
+      await reading
+      const waiting = [...pictures, ...(tried?.text === text.value ? [tried] : [])]
+      const times = waiting.flatMap(({ at }) => at ?? [])
+      return times.length ? Math.min(...times) : undefined
     },
     arrived(messages) {
       for (const { key } of messages) if (key) there.add(key)

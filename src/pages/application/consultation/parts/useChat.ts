@@ -47,9 +47,15 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     }
     const more = joined.gap || news(list.value, messages).length
     list.value = joined.list
-    unsent.arrived(messages.filter(({ from }) => from === me))
     state.value = 'ready'
     if (more) toEnd()
+    void look(messages)
+  }
+  /** Finds what had arrived without an answer, back to where it was tried first. */
+  async function look(messages: ImMessage[]) {
+    unsent.arrived(messages.filter(({ from }) => from === me))
+    const since = await unsent.since()
+    if (since !== undefined && (list.value[0]?.time ?? 0) >= since) void loadEarlier()
   }
 
   async function loadEarlier() {
@@ -64,6 +70,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     mark = next
     list.value = [...news(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
+    void look(messages)
   }
 
   async function leaveUnlessMember() {
@@ -93,19 +100,24 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   onBeforeUnmount(() => void unsent.keepNow())
 
   function maySend(): boolean {
-    if (muted) page.toast('禁言中!')
+    if (muted || ended) page.toast(muted ? '禁言中!' : '会商已结束，不能再发送')
     return !muted && !ended
   }
+  /** That of the latest message: the phone's own clock may be wrong. */
+  const latest = () => list.value.at(-1)?.time ?? Date.now() / 1000
 
   const sending = ref(false)
   async function say() {
     const said = text.value
     if (sending.value || !maySend() || !said) return
     sending.value = true
-    const key = unsent.keyOf(said)
+    const key = unsent.keyOf(said, latest())
     void unsent.keepNow()
     const sent = await im((client) => client.sendText(group, said, key)).finally(() => (sending.value = false))
-    if (!sent.ok) return page.toast(`发送失败！${sent.message}`)
+    if (!sent.ok) {
+      unsent.lost()
+      return page.toast(`发送失败！${sent.message}`)
+    }
     add([sent.data])
     unsent.arrived([{ ...sent.data, key }])
   }
@@ -127,7 +139,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (!chosen) return
     try {
       const { path, name, ext } = await files.keep(chosen, 'waiting')
-      pictures.push({ key: NewGuid(), path, name, ext, state: 'sending' })
+      pictures.push({ key: NewGuid(), at: latest(), path, name, ext, state: 'sending' })
     } catch {
       return page.toast('图片没有保存，请检查手机的存储空间')
     }
