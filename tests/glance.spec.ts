@@ -240,6 +240,21 @@ for (const [where, who, route, ready, query] of [
     await expect.poll(() => unreadable(page)).toEqual([])
   })
 
+test('the hub stays three to a row with text twice as large', async ({ page, app }) => {
+  await page.setViewportSize({ width: 320, height: 533 })
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  const names = page.getByRole('navigation', { name: '应用' }).getByRole('button').locator('span')
+  await expect(names.first()).toBeVisible()
+  await enlarge(page)
+  const ends = () =>
+    names.evaluateAll((all) => all.slice(0, 6).map((one) => Math.round(one.getBoundingClientRect().right)))
+  await expect.poll(async () => Math.max(...(await ends()))).toBeLessThan(320)
+  const [first, , third, fourth] = await ends()
+  expect(first).toBeLessThan(third!)
+  expect(fourth).toBe(first)
+})
+
 // ---- words
 
 test('a long warning says when it was given', async ({ page, app }) => {
