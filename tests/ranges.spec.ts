@@ -2,6 +2,7 @@
 import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
+import type { RangeHost } from '../src/core/ranges'
 import type { BridgeFrame } from '../src/platform/types'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
@@ -371,6 +372,18 @@ test('without a network the layers that were seen are there as they were, and of
   await draw(page, OTHER)
   await button(page, '保存').click()
   await expect(page.getByText('范围表新增成功！')).toBeVisible()
+
+  // Once uploaded it has the server's key beside its own; put on the phone again it is still one.
+  const rows = await frame.evaluate(async () => {
+    const { db, self } = (window.frameElement as BridgeFrame).bridge!
+    const table = 'tbl_spatialinfo_history'
+    await db.run({ sql: `update ${table} set SPATIALID = 'there', ISUPLOAD = '2' where SPATIALNAME = '威胁范围'` })
+    const range = { GUID: 'there', SPATIALID: 'there', SPATIALNAME: '威胁范围', BOUNDARY: '[]' }
+    await (self.options.host as RangeHost).takeAlong([range])
+    const found = await db.run({ sql: `select BOUNDARY from ${table} where SPATIALID = 'there'` })
+    return found.ok && found.rows
+  })
+  expect(rows).toEqual([{ BOUNDARY: '[]' }])
 })
 
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {

@@ -1,5 +1,5 @@
 /* A record that is open when the network goes is put on the phone as a download would have put it there. */
-import { basicInfo } from '@/common/script/db/localRecords'
+import { basicInfo, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { familyOf, type RecordSource } from '../records'
@@ -9,7 +9,14 @@ import { storeRow } from './storeRow'
 /** What lies on the phone already stays as it is when it holds changes that nobody else has. */
 export async function takeRangesAlong(ranges: Row[]): Promise<boolean> {
   const store = storeRow(async (_, loses) => !loses)
-  for (const row of plan({ 灾害点范围: ranges })) {
+  const known = await Promise.all(
+    ranges.map(async (range) => {
+      // One that was drawn on this phone has kept its own GUID.
+      const there = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
+      return { ...range, GUID: there?.GUID ?? range.GUID }
+    }),
+  )
+  for (const row of plan({ 灾害点范围: known })) {
     const end = await store(row)
     if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
   }
