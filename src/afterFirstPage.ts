@@ -5,12 +5,14 @@ import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
 import { session } from './common/script/session'
+import { isExaminer } from './common/tabs'
 import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
 import { installMembers } from './members'
 import { bus } from './platform/bus'
 import { messages } from './platform/messages'
 import { pages } from './platform/pages'
+import { storage } from './platform/storage'
 import { useAddressService } from './platform/device'
 
 /** Files of records that were saved earlier, declarations of patrols that are in, and ranges that follow their point. */
@@ -18,6 +20,10 @@ async function sendWhatWaits(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.hazardReady()
   void sendOutbox()
+  if (isExaminer(String(storage.get('role_name')))) {
+    const { offerSheets } = await import('./training/sentSheets')
+    void offerSheets(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
+  }
   if (!ready) return
   const { sendOwed } = await import('./common/hazard/handIn')
   void sendOwed()

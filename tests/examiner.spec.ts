@@ -207,6 +207,86 @@ test('whoever goes back while a sheet is being saved leaves it to arrive with it
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
+/** From the list over the face check to a sheet with a photo, signed by both. */
+async function signSheet(page: Page) {
+  await card(page, '何静', '安全用具使用').getByRole('button').click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await button(page, '开始验证').click()
+  const photo = await addPhoto(page)
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+  return photo
+}
+async function submit(page: Page) {
+  await button(page, '提交').click()
+  await confirm(page)
+}
+
+test('a signed sheet that got no answer stays whole until it has arrived', async ({ page, app, server }) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  const photo = await signSheet(page)
+  server.fail('saveMarkingSheet', { silent: true, times: 1 })
+  await submit(page)
+  await expect(page.getByText(/评分表已保留在手机上/)).toBeVisible()
+  // Another app comes to the front, and the phone closes this one.
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await page.reload()
+  await expect(top(page).getByAltText('已签字')).toHaveCount(2)
+  await expect(photo).toHaveCount(1)
+  // Nobody is held up: the next person waits.
+  await page.goBack()
+  await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
+
+  await app.open('pages/index')
+  await page.getByRole('button', { name: '稍后' }).click()
+  await page.getByRole('button', { name: '我的', exact: true }).click()
+  await button(page, '退出登录').click()
+  await expect(page.getByText(/何静.*退出后将被删除/)).toBeVisible()
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: '去提交' }).click()
+  await expect(top(page).getByAltText('已签字')).toHaveCount(2)
+  await submit(page)
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
+  expect(server.store.rows('markingSheet')).toHaveLength(1)
+})
+
+test('the list finds out that a sheet has arrived, and who was marked by a colleague leaves it', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await signSheet(page)
+  await page.route('**/saveMarkingSheet', async (route) => {
+    await route.fetch()
+    await route.abort()
+  })
+  await submit(page)
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  const theirs = server.store.find('examinee', 'id', 'sheet-3-8')!
+  const marks = { missed: ['1'], seconds: 90, score: 80, examinerSignature: '', examineeSignature: '' }
+  await page.goBack()
+  await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
+  await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
+
+  const other = card(page, theirs.name, theirs.subjectName)
+  await expect(other).toBeVisible()
+  theirs.score = 80
+  server.store.rows('markingSheet').push({ id: theirs.id, ...marks, savedTime: '2026-01-01 10:00:00' })
+  await other.getByRole('button').click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await button(page, '开始验证').click()
+  await expect(page).toHaveURL(/detailYPF/)
+  await page.goBack()
+  await expect(card(page, '冯军').first()).toBeVisible()
+  await expect(other).toHaveCount(0)
+})
+
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')

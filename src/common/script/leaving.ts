@@ -1,7 +1,7 @@
 import { onScopeDispose, watch } from 'vue'
 import { keepWriting, kept } from '@/platform/kept'
 import { openPages, usePage } from '@/platform/pages'
-import type { Row } from '@/platform/types'
+import type { Route, Row } from '@/platform/types'
 import { TYPED } from './halfDone'
 import { isOutside } from './outside'
 import { parseResult } from './request'
@@ -14,11 +14,24 @@ export function whenHidden(f: () => void): void {
   onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
 }
 
+const typedPlace = (route: string) => `${TYPED}${session.userId()}:${route}:`
+
+/** What this person has typed on pages of that route and not left behind. */
+export async function typedOn<T extends Row>(route: Route): Promise<{ place: string; query: Row; typed: T }[]> {
+  const places = await kept.keys(typedPlace(route))
+  const found = places.map(async (place) => ({
+    place,
+    query: parseResult<Row>(place.slice(typedPlace(route).length)) ?? {},
+    typed: { ...(await kept.get<T>(place)) } as T,
+  }))
+  return Promise.all(found)
+}
+
 /**
  * What was typed comes back with the page when the phone has thrown it away, and after a sudden end of the app with the
- * next page like it. Whoever leaves the page leaves it behind. Not for passwords.
+ * next page like it. Whoever leaves the page leaves it behind, unless it `stays`. Not for passwords.
  */
-export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
+export function keepTyped(typed: { [name: string]: { value: unknown } }, stays = () => false) {
   const page = usePage()
   const take = (found: Row) => {
     for (const name in typed) if (name in found) typed[name]!.value = found[name]
@@ -28,14 +41,14 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
   take(parseResult(given) ?? {})
   whenHidden(() => page.remember({ typed: values() }))
   // Signed out, a later page like it may be somebody else's.
-  if (isOutside(page.ref.route)) return
+  if (isOutside(page.ref.route)) return undefined
 
-  const key = `${TYPED}${session.userId()}:${page.ref.route}:${JSON.stringify(query)}`
+  const key = typedPlace(page.ref.route) + JSON.stringify(query)
   const writer = keepWriting(key, values)
   // The page's history is written only when another app comes to the front; the copy kept here may be newer.
   const opened = JSON.stringify(values())
   let ready = false
-  void kept.get<Row>(key).then((found) => {
+  const taken = kept.get<Row>(key).then((found) => {
     const untouched = JSON.stringify(values()) === opened
     if (found && untouched) take(found)
     ready = true
@@ -53,7 +66,14 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }): void {
     { immediate: true },
   )
   // The same when a link from another app has closed the page (`byAddress`).
-  page.onUnload((byAddress) => void (signingIn || byAddress ? writer.now() : writer.drop()))
+  page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
+  return {
+    /** What was kept is back. */
+    taken,
+    /** On the disk from here on, also when the page has closed. */
+    now: writer.now,
+    drop: writer.drop,
+  }
 }
 
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'

@@ -69,10 +69,15 @@ export async function bindLeft(says: Messages): Promise<void> {
   for (const place of await kept.keys(mine)) {
     const files = underway.has(place) ? undefined : await kept.get<WaitingFile[]>(place)
     if (!files || underway.has(place) || mine !== placeOf('')) continue
-    const media = useAttachments(() => {}, says)
-    media.resume(files)
-    await media.bind(place.slice(mine.length))
+    await bindWaiting(files, place.slice(mine.length), says)
   }
+}
+
+/** Files that waited for a record go to it, without a page. */
+export function bindWaiting(files: WaitingFile[], owner: string, says: Messages): Promise<boolean> {
+  const media = useAttachments(() => {}, says)
+  media.resume(files)
+  return media.bind(owner)
 }
 
 /** `changed`: what waits is to outlive the app, and here it changed. */
@@ -265,6 +270,8 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
   function resume(waited: WaitingFile[]) {
     for (const { kept: path = '', ...rest } of waited) {
       if (!path && !rest.fileKey) continue
+      // The page's history and what was kept of it may both bring it back.
+      if (added.some((one) => (path ? one.kept === path : one.fileKey === rest.fileKey))) continue
       const local = { path, name: rest.name, ext: rest.ext, type: '', size: 0 }
       const own = { id: ++made, imgsrc: path, bussinessGuid: '', imgBS: '' } as const
       const file: Attachment = reactive({ ...rest, ...own, kept: path, local })
