@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import type { Bus, Row } from '../src/platform/types'
 import { expect, test, type GroundPages } from './fixture'
 import { keptValues, formOn, giveCode, localRows } from './forms'
@@ -107,6 +107,14 @@ test('a point that gets a new code takes its ranges along, here and on the serve
     drawn,
   )
   await giveCode(page, '510181019009')
+  // Stored, and the answer is lost.
+  const loses = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route(/SaveBySH/, loses, { times: 1 })
+  await save(page).click()
+  await expect(page.getByText('没有收到服务器的答复')).toBeVisible()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
   const now = { SUBCODE: '510181019009', SJLYID: '510181019009' }

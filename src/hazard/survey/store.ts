@@ -43,9 +43,9 @@ export function surveyStore(
     const outcome = await saveOnServer(kind, family, key, recordToSave(record, target, host()), code)
     if (!outcome.ok) return outcome
     // The code of a report or a patrol has to be approved first.
-    const follow = family === 'history' ? [] : drawnFollow({ UNIFIEDCODE: code }, record)
+    const follow = family === 'history' ? [] : drawnFollow(came ?? {}, record)
     if (follow.length) void database.batch(follow)
-    came = { ...came, [keyOf(family)]: outcome.keys[0] }
+    came = { ...came, UNIFIEDCODE: record.UNIFIEDCODE, [keyOf(family)]: outcome.keys[0] }
     return { ...outcome, record: { [keyOf(family)]: outcome.keys[0] } }
   }
   const find: Find<Row> = async ({ data }) => {
