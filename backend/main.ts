@@ -19,15 +19,23 @@ async function client(): Promise<Options> {
   return { client: middlewares }
 }
 
+/** What stands against a port, by the code of the failure. */
+const TROUBLE: Record<string, string> = {
+  EADDRINUSE: 'is taken by another program',
+  EACCES: 'is kept for the administrator',
+  ERR_SOCKET_BAD_PORT: 'does not exist',
+}
+
 async function open(options: Options) {
   // Another program may hold the port; the next ones are as good unless one was asked for.
   for (let port = wanted; ; port++)
     try {
       return await createServer({ ...options, port, host })
     } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== 'EADDRINUSE') throw error
+      const { code = '' } = error as NodeJS.ErrnoException
+      if (!(code in TROUBLE)) throw error
       if (!process.env.PORT && port < wanted + 20) continue
-      console.error(`Port ${port} is taken by another program. PORT=... chooses one.`)
+      console.error(`Port ${port} ${TROUBLE[code]}. PORT=... chooses another one.`)
       process.exit(1)
     }
 }

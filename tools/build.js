@@ -3,6 +3,7 @@ import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 import { root } from './install.js'
 
 const sources = [
@@ -60,4 +61,4 @@ export function build(purpose) {
   return status === 0
 }
 
-if (process.argv[1] === import.meta.filename && !build(process.argv[2])) process.exit(1)
+if (process.argv[1] === fileURLToPath(import.meta.url) && !build(process.argv[2])) process.exit(1)

@@ -2,8 +2,10 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
+import { fileURLToPath } from 'node:url'
 
-export const root = join(import.meta.dirname, '..')
+// An old Node must get as far as the sentence that it is too old.
+export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const packages = (file) => {
   try {
@@ -26,8 +28,9 @@ function complete() {
 }
 
 export function install() {
-  if (Number(process.versions.node.split('.')[0]) < 20) {
-    console.error(`Node 20 or newer is needed; this is ${process.version}.`)
+  const [major, minor] = process.versions.node.split('.').map(Number)
+  if (!(major > 22 || (major === 22 && minor >= 13) || (major === 20 && minor >= 19))) {
+    console.error(`Node 20.19, or 22.13 and newer, is needed; this is ${process.version}.`)
     process.exit(1)
   }
   if (complete()) return

@@ -3,6 +3,11 @@ import { spawn } from 'node:child_process'
 import { build } from './build.js'
 import { install, root } from './install.js'
 
+const { PORT = '' } = process.env
+if (PORT && !(/^\d+$/.test(PORT) && Number(PORT) < 65_536)) {
+  console.error(`PORT=${PORT} is no port: choose a number up to 65535.`)
+  process.exit(1)
+}
 install()
 console.log('Building the client ...')
 if (!build()) process.exit(1)

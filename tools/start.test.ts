@@ -1,0 +1,33 @@
+/* What a newcomer reads when something is not as `npm start` needs it. */
+import { spawnSync } from 'node:child_process'
+import { expect, test } from 'vitest'
+
+/** Gives itself out for another Node, and lacks what an old one lacks. */
+function asNode(version: string): string {
+  const hooks = `export async function load(url, context, next) {
+    const file = await next(url, context)
+    if (!url.startsWith('file:') || !file.source) return file
+    return { ...file, source: String(file.source).replace(/import\\.meta\\.(dirname|filename)/g, 'undefined') }
+  }`
+  const before = `import { register } from 'node:module'
+    Object.defineProperty(process, 'version', { value: 'v${version}' })
+    Object.defineProperty(process, 'versions', { value: { ...process.versions, node: '${version}' } })
+    register('data:text/javascript,${encodeURIComponent(hooks).replaceAll("'", '%27')}')`
+  return `--import=data:text/javascript,${encodeURIComponent(before)}`
+}
+
+test.each([
+  ['18.20.8', '', /^Node 20\.19, or 22\.13 and newer, is needed; this is v18\.20\.8\.\n$/],
+  ['20.9.0', '', /^Node .* is needed/],
+  ['22.12.0', '', /^Node .* is needed/],
+  ['24.0.0', '99999', /^PORT=99999 is no port/],
+  ['24.0.0', 'abc', /^PORT=abc is no port/],
+])('with Node %s and PORT=%s it says what is wrong, before it builds', (version, PORT, told) => {
+  const env = { ...process.env, PORT }
+  const { stdout, stderr, status } = spawnSync(process.execPath, [asNode(version), 'tools/start.js'], {
+    env,
+    encoding: 'utf8',
+  })
+  expect({ stdout, status }).toEqual({ stdout: '', status: 1 })
+  expect(stderr).toMatch(told)
+})
