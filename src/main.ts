@@ -9,6 +9,7 @@ import { styleOf, table } from './pages'
 import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
+import { isStoreDenied } from './platform/storage'
 import { keepBuild } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
 import { TABS } from './common/tabs'
@@ -22,33 +23,48 @@ void settingsReady()
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
 const app = createApp(App).provide(TABS, tabOf)
+/** For a file that was lost: the network says by itself when it is back, but not always. */
+const TRY_AGAIN = 5000
 let begun = false
 async function startTheRest() {
   if (begun) return
   begun = true
   // Whoever is typing a password goes to the tabs next.
   files['./pages/index.vue']!().catch(() => undefined)
-  // No .then() here: the build draws it into the import, and a missing style would pass by its handlers.
-  const later = await import('./afterFirstPage').catch(() => undefined)
-  if (later) later.startTheRest(app, styleOf)
-  else begun = false // the next page tries again
+  for (;;) {
+    // No .then() here: the build draws it into the import, and a missing style would pass by its handlers.
+    const later = await import('./afterFirstPage').catch(() => undefined)
+    if (later) return later.startTheRest(app, styleOf)
+    await new Promise((again) => {
+      setTimeout(again, TRY_AGAIN)
+      addEventListener('online', again, { once: true })
+    })
+  }
 }
-appInit()
-session.takeUp()
-startPages({
-  table,
-  load(route) {
-    // The app mostly starts on it.
-    const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-    void Promise.resolve(page).then(painted, painted).then(startTheRest)
-    return page ?? NotOffered
-  },
-  allows: (route) => isOutside(route) || session.isOpen(),
-  before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
-  fresh: session.begin,
-  instead: (routes) => (session.changedHands(routes) ? 'pages/index' : undefined),
-  restored: () => void session.comeBack(),
-  staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
-})
-app.mount('#app')
-keepBuild()
+
+function start() {
+  appInit()
+  session.takeUp()
+  startPages({
+    table,
+    load(route) {
+      // The app mostly starts on it.
+      const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
+      void Promise.resolve(page).then(painted, painted).then(startTheRest)
+      return page ?? NotOffered
+    },
+    allows: (route) => isOutside(route) || session.isOpen(),
+    before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
+    fresh: session.begin,
+    instead: (routes) => (session.changedHands(routes) ? 'pages/index' : undefined),
+    restored: () => void session.comeBack(),
+    staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
+  })
+  app.mount('#app')
+  keepBuild()
+}
+// Neither a sign-in nor anything that is typed could be kept.
+if (isStoreDenied())
+  document.querySelector('#app p')!.textContent =
+    '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
+else start()

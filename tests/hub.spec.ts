@@ -70,3 +70,15 @@ test('whoever looks for his work while the back-ends are down is led to what the
     '核查',
   ])
 })
+
+test('the way to the work does not wait for the dictionaries', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open('pages/login/login')
+  await expect(tabs(page)).toHaveCount(5)
+  await page.evaluate(() => localStorage.removeItem('app:dataItem'))
+  const before = server.calls('GetBusinessMenu').length
+  server.fail('GetBusinessDataItemDic', { delay: 4000 })
+  await app.open('pages/index')
+  await expect.poll(() => server.calls('GetBusinessMenu').length).toBe(before + 1)
+  expect(await page.evaluate(() => localStorage.getItem('app:dataItem'))).toBeNull()
+})

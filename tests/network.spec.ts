@@ -79,3 +79,14 @@ test('whose token ran out meanwhile signs in over his pages, and loses nothing',
   await page.evaluate((to) => void (location.hash = `#/${to}`), `${SCORE}?trainTypeId=class-1-1`)
   await expect(words).toHaveValue('老师讲得很细')
 })
+
+test('a file that was lost at the start comes without another page', async ({ page, app }) => {
+  app.expectError(/preload CSS|dynamically imported/)
+  await app.signIn('field')
+  await page.route('**/assets/afterFirstPage*', (route) => route.abort(), { times: 1 })
+  const lost = page.waitForEvent('requestfailed', (asked) => asked.url().includes('afterFirstPage'))
+  await app.open(WAITING)
+  await lost
+  await networkComes(page)
+  expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
+})

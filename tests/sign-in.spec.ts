@@ -218,20 +218,52 @@ test('a session that the server no longer knows ends on one sign-in page, not in
   await expect(page.locator('.page')).toHaveCount(1)
 })
 
-test('a full store is told, and nobody is half signed in', async ({ page, app }) => {
+for (const when of ['before the first start', 'while somebody signs in'])
+  test(`a store that was full ${when} is told, and nobody is half signed in`, async ({ page, app, server }) => {
+    const fill = () =>
+      page.evaluate(() => {
+        for (let size = 1 << 22; size; size >>= 1)
+          try {
+            localStorage.setItem(`filler${size}`, 'x'.repeat(size))
+          } catch {
+            // the next one is smaller
+          }
+      })
+    if (when === 'before the first start') {
+      await page.goto(`${server.origin}/settings.json`)
+      await fill()
+    }
+    await app.open('pages/login/login')
+    await expect(page.locator('.captcha img')).toBeVisible()
+    await fill()
+    await signIn(page)
+    await expect(page.getByText('手机存储空间不足，请清理后重试')).toBeVisible()
+    expect(await stored(page, 'access_token')).toBe('')
+  })
+
+test('a browser that keeps nothing is told why the app does not open', async ({ page, app }) => {
+  await page.addInitScript(() => {
+    const get = () => {
+      throw new DOMException('Access is denied for this document.', 'SecurityError')
+    }
+    for (const name of ['localStorage', 'sessionStorage']) Object.defineProperty(window, name, { get })
+  })
+  await app.open('pages/login/login')
+  await expect(page.getByText(/不允许本应用保存数据/)).toBeVisible()
+})
+
+test('a sign-in whose files a deployment has replaced takes the new build', async ({ page, app, server }) => {
+  app.expectError(/preload CSS|dynamically imported/)
+  const first = readFileSync(`${dist}/index.html`, 'utf8')
+  await page.route('**/assets/*', (route) =>
+    first.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),
+  )
   await app.open('pages/login/login')
   await expect(page.locator('.captcha img')).toBeVisible()
-  await page.evaluate(() => {
-    for (let size = 1 << 22; size; size >>= 1)
-      try {
-        localStorage.setItem(`filler${size}`, 'x'.repeat(size))
-      } catch {
-        // the next one is smaller
-      }
-  })
-  await signIn(page)
-  await expect(page.getByText('手机存储空间不足，请清理后重试')).toBeVisible()
-  expect(await stored(page, 'access_token')).toBe('')
+  const second = first.replace(/assets\/(?=main)/, 'assets/new-').replace('<title>', '<meta name="build" /><title>')
+  await page.route(`${server.origin}/`, (route) => route.fulfill({ contentType: 'text/html', body: second }))
+  await signIn(page, 'diaocha')
+  await expect(page.locator('meta[name=build]')).toHaveCount(1)
 })
 
 test('tabs follow the menu and its event; the home stays as it was', async ({ page, app }) => {

@@ -5,10 +5,8 @@ const PREFIX = 'app:'
 /** The app's key-value store: JSON under a prefix, since framed web pages keep plain keys of the same names. */
 export const storage: KeyValue = {
   get(key) {
-    const text = localStorage.getItem(PREFIX + key)
-    if (text === null) return ''
     try {
-      return JSON.parse(text)
+      return JSON.parse(localStorage.getItem(PREFIX + key) ?? '""')
     } catch {
       return ''
     }
@@ -20,3 +18,15 @@ export const storage: KeyValue = {
     localStorage.removeItem(PREFIX + key)
   },
 }
+
+/** The person, or whoever looks after the phone, has forbidden it. */
+export function isStoreDenied(): boolean {
+  try {
+    return !localStorage || !sessionStorage
+  } catch {
+    return true
+  }
+}
+
+export const isStoreFull = (error: unknown): boolean =>
+  error instanceof DOMException && error.name === 'QuotaExceededError'

@@ -56,3 +56,25 @@ export function keepBuild(): void {
   if (document.readyState === 'complete') begin()
   else addEventListener('load', begin, { once: true })
 }
+
+// ---- a file that does not come
+/** After a deployment the files of the running build are gone from the server. */
+async function replaced(): Promise<boolean> {
+  const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
+  try {
+    const reply = await fetch(location.pathname, { cache: 'no-store' })
+    return Boolean(script) && reply.ok && !(await reply.text()).includes(script!)
+  } catch {
+    return false
+  }
+}
+
+const RELOADED = 'app-reloaded'
+/** Starts anew when a file is missing because of that. Once, until something has loaded. */
+export async function takeNewBuild(): Promise<boolean> {
+  if (sessionStorage.getItem(RELOADED) || !(await replaced())) return false
+  sessionStorage.setItem(RELOADED, '1')
+  location.reload()
+  return true
+}
+export const hasLoaded = () => sessionStorage.removeItem(RELOADED)

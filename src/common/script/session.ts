@@ -6,13 +6,14 @@ import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { storage } from '@/platform/storage'
+import { isStoreFull, storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
 import { newcomers } from './newcomers'
 import { isOutside } from './outside'
+import { STORE_FULL } from './submit'
 import { userLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 
@@ -82,7 +83,13 @@ async function hazardRecord(account: string): Promise<UserInfo | undefined> {
 }
 
 // ---- what a sign-in leaves to be done in the background
-let completing: { token: string; done: Promise<boolean> } | undefined
+let completing: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
+
+function notKept(error: unknown): false {
+  if (!isStoreFull(error)) throw error
+  messages.toast(STORE_FULL)
+  return false
+}
 
 /** Adds hazard record, region name and dictionaries; true when all are there. One run for each access token at a time. */
 function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
@@ -90,12 +97,15 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
   if (!token) return Promise.resolve(false)
   if (completing?.token === token) return completing.done
   const same = () => accessToken() === token
-  const run = async () => {
+  const recognise = async () => {
     const { token: had, account } = session.user()
     const found = had ? undefined : await (asked ?? hazardRecord(account))
+    if (found && same()) keepUser({ ...session.user(), ...found })
+  }
+  const known = recognise().catch(notKept)
+  const run = async () => {
+    await known
     if (!same()) return false
-    if (found) keepUser({ ...session.user(), ...found })
-
     const { token: hazard, xzqhcode, xzqhname } = session.user()
     if (!hazard) return false
     const [areas, dictionaries] = await Promise.all([
@@ -107,10 +117,12 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
     if (name) keepUser({ ...session.user(), xzqhname: name })
     return keepDictionaries(dictionaries?.data)
   }
-  const done = run().finally(() => {
-    if (completing?.done === done) completing = undefined
-  })
-  completing = { token, done }
+  const done = run()
+    .catch(notKept)
+    .finally(() => {
+      if (completing?.done === done) completing = undefined
+    })
+  completing = { token, known, done }
   return done
 }
 
@@ -275,6 +287,12 @@ export const session: Session = {
     if (!hasDictionaries()) await within(PATIENCE, localDictionaries())
     pages.relaunch(HOME)
     return true
+  },
+
+  async hazardKnown() {
+    if (session.mode !== 'online' || session.user().token) return
+    void complete()
+    await within(PATIENCE, Promise.resolve(completing?.known))
   },
 
   async hazardReady() {

@@ -5,6 +5,8 @@ import type { Page } from '@/platform/types'
 /** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
 export const NO_ANSWER = '网络异常，请稍后重试'
 
+export const STORE_FULL = '手机存储空间不足，请清理后重试'
+
 /** Says so on the page that asked. A lost session has told its own words and put the sign-in page on top. */
 export function tellNoAnswer(page: Page): void {
   const top = openPages().at(-1)

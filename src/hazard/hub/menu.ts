@@ -20,7 +20,7 @@ export async function readMenu(): Promise<HubMenu> {
   recallHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
   const mine = key()
-  await session.hazardReady()
+  await session.hazardKnown()
   const { userId, token } = session.user()
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
   // Another person has signed in meanwhile, or nothing is known: the entry stays as it was.

@@ -1,6 +1,7 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
 import { exchange, type Exchange } from '../bus'
 import type { BridgeFrame, PageRef, Pages, Query, QueryIn, Route } from '../types'
+import { hasLoaded, takeNewBuild } from '../update'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQuery } from './address'
 import { keepHistory, type Kept } from './history'
@@ -166,8 +167,6 @@ export function catchUp(entry: Entry, hooks: Hook[]) {
 }
 
 // ---- fetching a page's code
-const RELOADED = 'app-reloaded'
-
 export function open(entry: Entry): Promise<void> {
   return (entry.opening ??= fetchView(entry))
 }
@@ -180,27 +179,12 @@ async function fetchView(entry: Entry) {
     const view = found instanceof Promise ? await found : found
     if (ready) await ready
     if (entry.alive) entry.view.value = markRaw(view)
-    sessionStorage.removeItem(RELOADED)
+    hasLoaded()
   } catch (error) {
     console.warn(`The page ${entry.route} did not load`, error)
-    if (!sessionStorage.getItem(RELOADED) && (await replaced())) {
-      sessionStorage.setItem(RELOADED, '1')
-      location.reload()
-    } else {
-      entry.failed.value = true
-      entry.opening = undefined // another try is one call away
-    }
-  }
-}
-
-/** After a deployment the files of the running build are gone from the server. */
-async function replaced(): Promise<boolean> {
-  const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
-  try {
-    const reply = await fetch(location.pathname, { cache: 'no-store' })
-    return Boolean(script) && reply.ok && !(await reply.text()).includes(script!)
-  } catch {
-    return false
+    if (await takeNewBuild()) return
+    entry.failed.value = true
+    entry.opening = undefined // another try is one call away
   }
 }
 

@@ -141,7 +141,11 @@ async function load(): Promise<boolean> {
   const settings = reply?.statusCode === 200 ? readSettings(reply.data, location.origin) : undefined
   if (!settings) return false
   Object.assign(record, settings)
-  storage.set(KEPT, withoutSecrets(settings))
+  try {
+    storage.set(KEPT, withoutSecrets(settings))
+  } catch {
+    // No room: only a start without a network would need them.
+  }
   return true
 }
 
@@ -158,6 +162,6 @@ export function settingsReady(): Promise<boolean> {
 }
 
 // A start without a network has at least what is no secret.
-if (typeof localStorage !== 'undefined') Object.assign(record, storage.get(KEPT) || {})
+Object.assign(record, storage.get(KEPT) || {})
 
 export const systemConfig: Readonly<SystemConfig> = record

@@ -1,10 +1,10 @@
 import { ref } from 'vue'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NO_ANSWER, STORE_FULL } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
 import { painted } from '@/core/painted'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { storage } from '@/platform/storage'
+import { isStoreFull, storage } from '@/platform/storage'
 
 /** The remembered form. Its password lies in the credential store. */
 export interface Remembered {
@@ -42,8 +42,8 @@ export function useSignInPage() {
       try {
         return await attempt()
       } catch (error) {
-        if (!(error instanceof DOMException && error.name === 'QuotaExceededError')) throw error
-        low('手机存储空间不足，请清理后重试')
+        if (!isStoreFull(error)) throw error
+        low(STORE_FULL)
         return undefined
       } finally {
         done()
