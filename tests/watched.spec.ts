@@ -73,6 +73,13 @@ test('a width that is no number is told before it is sent, and sent as written',
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   // The form has brought it into sight, and goes no further.
   await expect(width).toBeFocused()
+  // It is not sent unsaid after the phone has closed the app either.
+  await page.reload()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(width).toHaveValue('3,5')
+  await submit(page)
+  await expect(page.getByText('“3,5”不是数字')).toBeVisible()
+  await expect(width).toBeFocused()
   expect(server.calls('SaveEntity_All')).toEqual([])
   await submit(page)
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-3)?.MONITORVALUE).toBe('3,5')
