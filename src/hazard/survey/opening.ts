@@ -1,5 +1,5 @@
 import type { Query, Row } from '@/platform/types'
-import type { RecordSource } from '../records'
+import { familyOf, type RecordSource } from '../records'
 
 /** What the page around an embedded form tells it. */
 export interface HostSettings {
@@ -47,4 +47,15 @@ export function openedByHost(host: HostSettings, online: boolean, keepsSource = 
   if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
   const patrol = online && host.origin && !(keepsSource && UNIFIEDCODE)
   return { read: UNIFIEDCODE ? source : undefined, save: patrol ? { ...source, sjly: '2' } : source, preset: {} }
+}
+
+/**
+ * What a survey record is called wherever it lies: by its point, and by what it came from, since a point has a record of
+ * each. Then what earlier builds called it, on the server and on the phone.
+ */
+export function surveyNames(record: Row, read: RecordSource, onPhone: boolean): string[] {
+  const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
+  const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
+  const before = `${familyOf(source)}:${id || code}`
+  return [`${code}:${source}:${id}`, before, ...(onPhone ? [`base:${code}`] : [])]
 }

@@ -27,17 +27,18 @@ interface Around {
   store(): FormStore
   /** The files are kept on the phone at once, as those of this kind of record. */
   onPhone(): string
-  /** Names under which earlier builds kept the drafts of this record. */
-  older?: () => string[]
+  /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
+  names?: () => string[]
 }
 
-export function keepsTyping({ page, table, form, files, store, onPhone, older }: Around) {
+export function keepsTyping({ page, table, form, files, store, onPhone, names = () => [] }: Around) {
   const { record, state, opened } = form
   const mediaKey = ref('')
   /** Files of a draft that are not back in their lists yet. */
   let awaited: Waiting[] = []
   /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
+  const name = () => names()[0] ?? store().draft
   /** A save waits for the photos of the draft. */
   let restored: Promise<void> | undefined
 
@@ -123,7 +124,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, older }:
       await form.load(NewGuid())
     }
     keeping = true
-    await drafts?.begin(store().draft, isNew ? form.id() : '', from?.place)
+    await drafts?.begin(name(), isNew ? form.id() : '', from?.place)
     if (!from) return
     await nextTick()
     await resumeFiles(awaited)
@@ -163,15 +164,14 @@ export function keepsTyping({ page, table, form, files, store, onPhone, older }:
 
   /** `came`: told as soon as the record is there. */
   async function load(came = () => {}): Promise<void> {
-    const name = store().draft
-    let offers = (await drafts?.offers(name)) ?? []
+    const before = name()
+    let offers = (await drafts?.offers(before)) ?? []
     const isFree = ({ saving }: Offer) => !saving
     await form.load(offers.find(isFree)?.draft.id || NewGuid())
     if (state.value !== 'ready') return
     came()
     // Some records tell only now what they are called.
-    const names = older?.() ?? []
-    if (drafts && (names.length || store().draft !== name)) offers = await drafts.offers(store().draft, names)
+    if (drafts && name() !== before) offers = await drafts.offers(name(), names().slice(1))
     if (opened.value.isNew) offers = offers.filter(isFree)
     restored = form.locked() ? undefined : goOnWith(offers)
     await restored
@@ -207,7 +207,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, older }:
     offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.draft, draft),
     /** The form has moved to another store, with the files that waited in the old one. */
     async follow(waiting: Waiting[], keptUnder: string) {
-      await drafts?.moveTo(store().draft, opened.value.isNew ? form.id() : '')
+      await drafts?.moveTo(name(), opened.value.isNew ? form.id() : '')
       // The list of files is another one now.
       mediaKey.value = ''
       await nextTick()

@@ -25,12 +25,12 @@ const ANOTHER = {
 }
 
 export interface RecordFormHow extends FormHow {
-  /** Names under which earlier builds kept the drafts of this record. */
-  older?: () => string[]
+  /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
+  names?: () => string[]
 }
 
 /** `places`: the record's store, or the one to take with and without a network; then the form follows the session. */
-export function useRecordForm(table: FormTable, places: FormPlaces, { older, ...how }: RecordFormHow = {}) {
+export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...how }: RecordFormHow = {}) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const beganOnline = isOnline()
@@ -48,7 +48,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { older, ...
   /** '': the files go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
   const files = filesOf(table, record)
-  const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, older })
+  const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
   const load = () => typing.load(choose)
 
   // ---- the network goes or comes back while the form is open
