@@ -17,14 +17,17 @@ function noteAtTask(store: Store, record: Rec): void {
   if (!task) return
   const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
   Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
-  // Nothing else has to be filed for it.
-  if (String(ISYHDCHANGE) === UNCHANGED || record.ISSUBMIT === '1') task.STATUS = '已巡查'
+  // Whether something else has to be filed for it.
+  const isDone = String(ISYHDCHANGE) === UNCHANGED || record.ISSUBMIT === '1'
+  task.STATUS = isDone ? '已巡查' : '待巡查'
 }
 
 function saveRecord(store: Store, key: string, sent: Rec): string {
   const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  noteAtTask(store, store.put('XC_RECORD', 'GUID', { ...sent, GUID }))
+  // Whoever declares something else has still to hand it in.
+  const anew = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
+  noteAtTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...anew, GUID }))
   return GUID
 }
 

@@ -103,6 +103,11 @@ it('gives a refused declaration back to who made it, until it is handed in again
 
   await handIn()
   expect(await mine('')).toEqual([])
+  // Until then neither of both can be changed.
+  const changed = { ...patrol, ISYHDCHANGE: 1, DECLAREGUID: '' }
+  expect((await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, changed)).type).toBe(0)
+  expect((await surveyor!.call(`TBL_DECLAREApi/SaveBySH?keyValue=${key}`, declaration)).type).toBe(0)
+  expect(server.store.find('XC_RECORD', 'GUID', record)).toMatchObject(patrol)
   const [item] = await county!.reviews({ DISASTERUNITNAME: '新申报' })
   await county!.decide(item!.GUID, { ISTG: '0', OPTION: '材料不足' })
   expect(task.STATUS).toBe('待巡查')

@@ -145,6 +145,7 @@ test.each([
   ['no change, though something was declared before', '1', 'd', true, 0],
   ['no change', '1', '', true, 0],
   ['a change that nobody has declared yet', '2', '', false, 0],
+  ['a write-off whose declaration still says a change', '3', 'd', false, 0],
 ])('from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await handInRecord('r')).toMatchObject({ ok })

@@ -2,7 +2,7 @@
  * A patrol goes in, and then what it declares of its point goes to its approval. Nobody can send the second once the
  * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
  */
-import { isDeclared, UNCHANGED, UNDECLARED } from '@/core/review'
+import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
 import { patrolHeldBy } from './approval'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -31,6 +31,7 @@ export type HandedIn =
 
 const FOLLOWS = '申请表会在有网络时自动送审。'
 const RETURNED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
+const DIFFERS = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
 const UNSENT: HandedIn = { ok: false, message: '', silence: 'unsent' }
 const UNKNOWN: HandedIn = { ok: false, message: '', silence: 'sent' }
 /** `AUDITSTATUS` of what an approval or a check on site has refused. */
@@ -145,6 +146,12 @@ export async function handInRecord(record: string): Promise<HandedIn> {
   const declaration = String(ISYHDCHANGE) === UNCHANGED ? '' : String(DECLAREGUID ?? '')
   // Its task would be done, and nobody could declare anything for it any more.
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
+  const declared = declaration ? await screenApi.GetFormData(token(), declaration) : undefined
+  if (declaration && !declared) return UNSENT
+  // Another answer was given, and only one of the two saves has arrived.
+  const writesOff = declared?.Result?.STATETYPE === 'D'
+  if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
+    return { ok: false, message: DIFFERS, alone: true }
   return handIn(record, declaration)
 }
 

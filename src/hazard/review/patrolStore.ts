@@ -9,12 +9,14 @@ import { timeText } from '@/core/dates'
 import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
+import type { Form } from '@/record/form/engine'
 import {
   answered,
   overtaken,
   refused,
   unsent,
   type Find,
+  type Found,
   type FormStore,
   type OpenedForm,
   type Outcome,
@@ -70,7 +72,7 @@ export function isSent(there: Row, sent: Row): boolean {
  * What stands against saving a patrol by now: an approval that holds it, or a colleague who has answered the task.
  * `isOwn`: the record of the task is one that went out from here in vain, as it seemed.
  */
-export async function againstPatrol(
+async function againstPatrol(
   { record = {}, isNew }: OpenedForm,
   isOwn: (there: Row) => boolean,
 ): Promise<Outcome | undefined> {
@@ -86,6 +88,10 @@ export async function againstPatrol(
   if (held === undefined) return unsent
   return held ? overtaken(held) : undefined
 }
+
+/** The same of a form, before anything that belongs to its patrol is sent. */
+export const againstFiling = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
+  againstPatrol(opened.value, (there) => tries().some(({ data }) => isSent(there, data)))
 
 /** The phone lists a task as patrolled when nothing else has to be filed for it. */
 async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
@@ -129,9 +135,10 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     })
     return outcome.ok ? { ...outcome, left: leftOf(body) } : outcome
   }
-  const find: Find<Row> = async ({ data }) => {
+  const find: Find<Row, Found> = async ({ data }) => {
     const there = await (TASKGUID ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), data.GUID))
-    return there && (there.Result && isSent(there.Result, data) ? there.Result.GUID : false)
+    const record = there?.Result
+    return there && (record && isSent(record, data) ? { key: record.GUID, record } : false)
   }
 
   async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
