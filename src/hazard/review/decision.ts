@@ -1,10 +1,11 @@
 /* The decision of one level of an approval. */
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
-import { accepted, pageOf } from '@/common/script/request'
+import { accepted } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
@@ -91,9 +92,11 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
     return answered(reply, undefined, accepted(reply))
   },
   /** The person's own opinion stands with the item. */
-  async find({ data }) {
-    const reply = await auditInfoApi.GetPageListJsonNew(1, 100, token(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE })
-    return keyIn(pageOf(reply)?.rows, ({ GUID, SHYJ }) => GUID === of.GUID && SHYJ === data.OPTION)
-  },
+  find: ({ data }) =>
+    keyInPages(
+      (page, size) =>
+        auditInfoApi.GetPageListJsonNew(page, size, token(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE }),
+      ({ GUID, SHYJ }) => GUID === of.GUID && SHYJ === data.OPTION,
+    ),
   onlyAdds: 'one',
 })

@@ -1,10 +1,11 @@
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
-import { pageOf, reasonOf } from '@/common/script/request'
+import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
-import { answered, keyIn, refused, unsent, type FormStore, type Outcome } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, refused, unsent, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changing, importAccounts } from './messaging'
 
@@ -89,10 +90,12 @@ export function newConsultation(): FormStore {
       return group ? send({ ...record, YJHSID: made, CHATID: group.id }, made) : failure
     },
     /** The only one of its person that was set up at that moment. */
-    async find({ data }) {
-      const newest = pageOf(await consultationApi.getConsultation(1, 10, token(), ''))
-      return keyIn<Row>(newest?.rows, (one) => one.HSTIME === data.HSTIME && one.HSNAME === data.HSNAME, 'YJHSID')
-    },
+    find: ({ data: { HSTIME, HSNAME } }) =>
+      keyInPages(
+        (page, size) => consultationApi.getConsultation(page, size, token(), ''),
+        (one) => one.HSTIME === HSTIME && one.HSNAME === HSNAME,
+        { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
+      ),
   }
 }
 

@@ -1,6 +1,6 @@
 /* A new report of a disaster or of a danger. */
 import { hazardApi } from '@/common/hazard/hazardApi'
-import { pageOf, parseResult } from '@/common/script/request'
+import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { noNumber } from '@/components/form/typed'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
@@ -9,7 +9,8 @@ import { letters } from '@/core/options'
 import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { date, long, own, pick, region, shown, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
 import { sources } from './codes'
@@ -130,12 +131,14 @@ export const reportStore = (data?: string): FormStore => {
       const reply = await hazardApi.saveDisaster(token(), reportBody(record, at))
       return answered(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
-    /** Among the newest reports of that title. */
-    async find({ data, at }) {
+    /** Among the reports of that title. */
+    find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
-      const reply = await hazardApi.gethomeList(1, 10, token(), '', filter)
-      const rows = pageOf(reply)?.rows?.map((row) => ({ ...row, key: row.UNIFIEDCODE || row.GUID }) as Row)
-      return keyIn(rows, ({ ALARMTIME }) => ALARMTIME === at, 'key')
+      return keyInPages(
+        (page, size) => hazardApi.gethomeList(page, size, token(), '', filter),
+        ({ ALARMTIME }) => ALARMTIME === at,
+        { by: ['OCCURTIME', data.OCCURTIME], key: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
+      )
     },
   }
 }

@@ -1,10 +1,10 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/hazard/dutyApi'
-import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, opens, star, text, type FormTable } from '@/record/form/table'
 
 const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
@@ -85,8 +85,10 @@ export const logStore: FormStore = {
     isNew: true,
   }),
   save: async (record) => answered(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
-  async find({ data }) {
-    const reply = await dutyApi.getduty(1, 10, session.hazard().token ?? '', data.DUTYNAME)
-    return keyIn(pageOf(reply)?.rows, (log) => log.DUTYDATE === data.DUTYDATE && log.DUTYNAME === data.DUTYNAME)
-  },
+  find: ({ data: { DUTYNAME, DUTYDATE } }) =>
+    keyInPages(
+      (page, size) => dutyApi.getduty(page, size, session.hazard().token ?? '', DUTYNAME),
+      (log) => log.DUTYDATE === DUTYDATE && log.DUTYNAME === DUTYNAME,
+      { by: ['DUTYDATE', DUTYDATE] },
+    ),
 }

@@ -3,8 +3,8 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import type { Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 
 export const warning: FormTable = {
@@ -45,10 +45,10 @@ export const forecastStore: FormStore = {
     const { success, data } = await forecastApi.addwaring(token(), record)
     return answered(success ? data : undefined)
   },
-  async find({ data: sent }) {
-    const { data } = await forecastApi.getWarnlist(1, 10, token(), sent.DISASTERNAME)
-    const same = ({ WARNINGTIME, WARNINGLEVEL }: Row) =>
-      WARNINGTIME === sent.WARNINGTIME && WARNINGLEVEL === sent.WARNINGLEVEL
-    return keyIn(data.Result?.rows, same)
-  },
+  find: ({ data: { DISASTERNAME, WARNINGTIME, WARNINGLEVEL } }) =>
+    keyInPages(
+      async (page, size) => (await forecastApi.getWarnlist(page, size, token(), DISASTERNAME)).data,
+      (row) => row.WARNINGTIME === WARNINGTIME && row.WARNINGLEVEL === WARNINGLEVEL,
+      { by: ['WARNINGTIME', WARNINGTIME] },
+    ),
 }

@@ -1,7 +1,7 @@
 import { knowledgeApi } from '@/common/hazard/knowledgeApi'
-import { pageOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 
 export const article: FormTable = {
@@ -37,8 +37,10 @@ export const articleStore: FormStore = {
     const reply = await knowledgeApi.getreport(token(), { TITLE, CONTEND, SENDTIME: at })
     return answered(reply?.data, ({ Result }) => ({ keys: [Result?.resultdata] }))
   },
-  async find({ data, at }) {
-    const reply = await knowledgeApi.getlist(1, 10, token())
-    return keyIn(pageOf(reply)?.rows, (row) => row.TITLE === data.TITLE && row.SENDTIME === at)
-  },
+  find: ({ data, at }) =>
+    keyInPages(
+      (page, size) => knowledgeApi.getlist(page, size, token()),
+      (row) => row.TITLE === data.TITLE && row.SENDTIME === at,
+      { by: ['SENDTIME', at] },
+    ),
 }

@@ -10,7 +10,8 @@ import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
-import { answered, keyIn, stopped, unsent, type FormStore, type Saving } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, stopped, unsent, type FormStore, type Saving } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveWords, type Section } from '@/record/form/table'
 
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
@@ -74,10 +75,11 @@ export function newPatrolStore(
       const { success, data } = await send(token(), record)
       return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
     },
-    async find({ data: { UNIFIEDCODE, MONITORTIME } }) {
-      const { success, data } = await monitorRecordApi.getWarnlist(1, 50, token(), UNIFIEDCODE)
-      const rows = success && data.Success ? (data.Result?.rows ?? []) : undefined
-      return keyIn(rows, (row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, session.userId()))
-    },
+    find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
+      keyInPages(
+        async (page, size) => (await monitorRecordApi.getWarnlist(page, size, token(), UNIFIEDCODE)).data,
+        (row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, session.userId()),
+        { by: ['MONITORTIME', MONITORTIME] },
+      ),
   }
 }

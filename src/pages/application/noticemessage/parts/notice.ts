@@ -1,8 +1,8 @@
 import { infoDisclosure } from '@/common/script/infoDisclosure'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
-import type { Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 
 export const CATEGORY = '通知公告'
@@ -49,10 +49,11 @@ export const noticeStore: FormStore = {
     })
     return answered(success ? data : undefined)
   },
-  async find({ data: sent }) {
-    const { data } = await infoDisclosure.getNewsList(1, 10, token(), { CategoryId: CATEGORY })
-    const same = ({ F_FullHead, F_CreateDate }: Row) =>
-      F_FullHead === sent.F_FullHead && F_CreateDate === sent.F_CreateDate
-    return keyIn(data.Result?.rows, same, 'F_NewsId')
-  },
+  find: ({ data, at }) =>
+    keyInPages(
+      async (page, size) => (await infoDisclosure.getNewsList(page, size, token(), { CategoryId: CATEGORY })).data,
+      ({ F_FullHead, F_CreateDate }) => F_FullHead === data.F_FullHead && F_CreateDate === data.F_CreateDate,
+      // Released when it was sent, or when it says itself.
+      { by: ['F_ReleaseTime', [at, data.F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
+    ),
 }

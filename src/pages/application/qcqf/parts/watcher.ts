@@ -2,7 +2,8 @@
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { session } from '@/common/script/session'
 import type { Page, Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { keyInPages } from '@/record/form/search'
+import { answered, type FormStore } from '@/record/form/store'
 import { region, star, text, type FormTable } from '@/record/form/table'
 
 const WRONG_PHONE = '电话格式不正确！'
@@ -78,10 +79,10 @@ export const watcherStore = (stored: () => void): FormStore => {
     open: async () => ({ record: { ...BLANK }, isNew: true }),
     stored,
     save: async ({ REGION: _, ...person }) => answered(await qcqfApi.addQCQFR(token(), person)),
-    async find({ data }) {
-      const there = await qcqfApi.GetQCQFR(1, 10, token(), { NAME: data.OBSERVATIONPEOPLE, DISTRICTCODE: '' })
-      const same = (one: Row) => ['OBSERVATIONPEOPLE', 'OBSERVATIONPHONE'].every((field) => one[field] === data[field])
-      return keyIn(there?.Success ? (there.Result?.rows ?? []) : undefined, same)
-    },
+    find: ({ data: { OBSERVATIONPEOPLE, OBSERVATIONPHONE } }) =>
+      keyInPages(
+        (page, size) => qcqfApi.GetQCQFR(page, size, token(), { NAME: OBSERVATIONPEOPLE, DISTRICTCODE: '' }),
+        (one) => one.OBSERVATIONPEOPLE === OBSERVATIONPEOPLE && one.OBSERVATIONPHONE === OBSERVATIONPHONE,
+      ),
   }
 }

@@ -1,0 +1,41 @@
+/* How a store looks for what was sent from here and never answered. */
+import type { HazardPage, HazardResult } from '@/common/types'
+import { serverTime } from '@/core/dates'
+import type { Row } from '@/platform/types'
+
+const SIZE = 50
+type Reply<T> = Partial<HazardResult<T>> | undefined
+
+interface Where<T> {
+  /** The list is sorted by this time, the newest first, and what was sent has that one: nobody reads what is older. */
+  by?: [field: string, sent: unknown]
+  key?: (row: T) => unknown
+}
+
+/** The key of the first row that passes, in a list that comes page by page. Nothing: a page got no answer. */
+export async function keyInPages<T extends Row>(
+  read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
+  passes: (row: T) => boolean,
+  { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
+): Promise<string | false | undefined> {
+  const from = serverTime(sent ?? '')
+  for (let page = 1, seen = 0; ; page++) {
+    const reply = await read(page, SIZE)
+    if (!reply?.Success) return undefined
+    const { rows = [], records = 0 } = reply.Result ?? {}
+    const found = rows.find(passes)
+    if (found) return String(key(found) ?? '')
+    seen += rows.length
+    const last = serverTime(rows.at(-1)?.[field] ?? '')
+    if (!rows.length || seen >= records || (from && last && last < from)) return false
+  }
+}
+
+/** A record under the key of this phone, or else as `otherwise` finds it: the server may have given it another one. */
+export async function keyOr(
+  reply: Reply<unknown>,
+  key: string,
+  otherwise: () => Promise<string | false | undefined>,
+): Promise<string | false | undefined> {
+  return reply?.Success && reply.Result ? key : reply && otherwise()
+}
