@@ -263,6 +263,8 @@ test('a check-in whose answer was lost is stored once', async ({ page, app, serv
   await tap(page, '签到')
   await said(page, /不确定是否成功/)
   await context.setGeolocation({ longitude: 103.75, latitude: 31.12 })
+  // A page goes by the position of a moment ago.
+  await app.open(`${APP}/daka/daka`)
   await loseAnswer(page, /QIANDAOApi\/SaveForm/)
   await tap(page, '签到')
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
