@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
-import { formOn } from './forms'
+import { formOn, savedIsSaid } from './forms'
 
 const TABS = 'pages/application/disasterreport/disasterdetailtabs/qfqcTab'
 const LIST = 'pages/application/qcqf/qcqfList'
@@ -64,7 +64,7 @@ test('what could not be read is not written over; both records go back whole, ea
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await form.save.dblclick()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(saves(server)).toEqual([
     {
       UNIFIEDCODE: code,

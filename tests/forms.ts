@@ -32,6 +32,12 @@ export function formOn(page: Page, route: string) {
   }
 }
 
+/** That is said for a second only: the page itself looks for it. */
+export const savedIsSaid = (page: Page) =>
+  page.waitForFunction(() =>
+    [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
+  )
+
 /** The members that the app gives to all its components. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config.globalProperties

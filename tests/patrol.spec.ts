@@ -5,7 +5,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test } from './fixture'
-import { formOn, giveCode, keptValues, localRows } from './forms'
+import { formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const TO_DO = 'pages/user/Screening/Screening'
@@ -45,7 +45,7 @@ test('a patrol without a change is one record, and its task is done', async ({ p
   await said(page, '请选择巡查级别！')
   await fillRecord(page)
   await form.save.dblclick()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(saves(server)).toEqual(['XC_RECORD/SaveEntity'])
   // Without a photo there is nothing to upload, and nobody is told so.
   expect(server.calls('BusinessFileinfoRelate')).toEqual([])
@@ -140,7 +140,7 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
@@ -158,7 +158,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(saves(server)).toEqual(['DECLARE/SaveBySH', 'XC_RECORD/SaveEntity'])
   const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID)).toMatchObject({
@@ -178,7 +178,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await expect(form.row('place')).toContainText('都江堰市奎光塔街道')
   await form.fill('HXSM', '已搬迁')
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
@@ -279,7 +279,7 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   await ask(page, '恢复')
   await expect(found).toHaveValue('没有变化')
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
 })
 
@@ -309,7 +309,7 @@ test('a task that a colleague has answered meanwhile keeps one record, and what 
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   expect(server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)).toMatchObject([
     { GUID: query.XCRECORDGUID, DECLAREGUID: query.DECLAREGUID, XCPEOPLE: '唐敏', XCINFO: '裂缝加宽' },
   ])
@@ -596,7 +596,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await said(page, /不确定是否成功/)
   await restart()
   await form.save.click()
-  await said(page, '保存成功！')
+  await savedIsSaid(page)
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = server.store.rows('DECLARE').filter((r) => r.WXHS === '12')
   expect(declared).toMatchObject([{ GUID: DECLAREGUID, UNIFIEDCODE: task.UNIFIEDCODE }])

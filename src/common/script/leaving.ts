@@ -1,5 +1,6 @@
 import { onScopeDispose, watch } from 'vue'
 import { keepWriting, kept } from '@/platform/kept'
+import { messages } from '@/platform/messages'
 import { openPages, usePage } from '@/platform/pages'
 import type { Route, Row } from '@/platform/types'
 import { TYPED } from './halfDone'
@@ -73,6 +74,17 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
     /** On the disk from here on, also when the page has closed. */
     now: writer.now,
     drop: writer.drop,
+  }
+}
+
+/**
+ * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
+ * has signed in since.
+ */
+export function tellsAnywhere(): (text: string) => void {
+  const who = session.userId()
+  return (text) => {
+    if (session.isOpen() && session.userId() === who) messages.toast(text, { ms: 4000 })
   }
 }
 

@@ -16,6 +16,7 @@ const PASSED = '通过'
 
 export const checkForm: FormTable = {
   name: 'check',
+  called: () => '核查结果',
   layout: 'cards',
   sections: [
     {

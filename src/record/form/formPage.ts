@@ -1,4 +1,4 @@
-import { askBeforeLeaving } from '@/common/script/leaving'
+import { askBeforeLeaving, tellsAnywhere } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'
@@ -7,6 +7,10 @@ import type { Page } from '@/platform/types'
 import type { Outcome } from './store'
 import type { SaveWords } from './table'
 import type { RecordForm } from './useForm'
+
+const SAVED = '保存成功！'
+/** At the bottom it covers the next step. */
+export const BRIEF = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
@@ -23,6 +27,14 @@ export function failureText({ message, silence }: Extract<Outcome, { ok: false }
   const failed = words.failed ?? '保存失败！'
   if (silence === 'sent') return (words.failedAlways ? failed : '') + NOBODY_KNOWS
   return `${failed}${message || (silence ? NO_ANSWER : '')}` || '保存失败！'
+}
+
+/** The same, said of a record whose page was left meanwhile. */
+export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>, words?: SaveWords): string {
+  // A question that could not be asked any more has no words.
+  const why = (outcome.alone ? outcome.message : failureText(outcome, words)) || '没有保存。'
+  const end = /[。！!？]$/.test(why) ? '' : '。'
+  return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
 }
 
 /** Somebody else was there first: the page can go on with what stands there now. */
@@ -56,9 +68,11 @@ export function useFormPage(
     const again = form.saving()
     if (!again && !complete()) return
     if (!again && !asked && before && !(await before())) return
+    const tell = tellsAnywhere()
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      if (!page.ref.alive) return tell(leftText(form.called(), outcome, words))
       if (outcome.overtaken) return openAnew(page, outcome.message)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
@@ -69,7 +83,7 @@ export function useFormPage(
     // Without a page to go back to, the form stays, and says what else nobody would see.
     const stays = !then && !page.below()
     const told = (words.done ?? (stays ? '保存成功！' : '')) + (outcome.left ?? '')
-    if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success' })
+    if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success', ...(told === SAVED && BRIEF) })
     if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
     if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()

@@ -186,6 +186,8 @@ export interface FormTable {
   /** Where the same form stands on several pages: what was typed on one is offered on all of them. */
   name?: string
   sections: Section[]
+  /** What people call a record, in words that are said away from its page; otherwise by its first name or title. */
+  called?: (record: Row) => string
   /** Panels of which one is open, or cards one under the other. */
   layout?: 'panels' | 'cards'
   /** Tested in this order; the first that fails is told. */

@@ -8,7 +8,7 @@ import { whenTyped } from './draft'
 import { createForm, type Form, type FormHow } from './engine'
 import { filesOf, type RecordFiles } from './files'
 import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
-import type { FormTable, SaveWords } from './table'
+import { allRows, fieldsOf, type FormTable, type SaveWords } from './table'
 import { keepsTyping } from './typing'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
@@ -145,10 +145,18 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     }
   }
 
+  /** What people call the record. */
+  function called(): string {
+    const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
+    const first = named && fieldsOf(named)[0]
+    return String((table.called ? table.called(record) : first && record[first]) || '刚才填写的内容')
+  }
+
   const { mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn } = typing
   const all = {
     ...form,
     ...{ mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn },
+    called,
     words,
     stranded,
     onPhone,

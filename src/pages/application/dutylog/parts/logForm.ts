@@ -1,7 +1,7 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { session } from '@/common/script/session'
-import { timeText } from '@/core/dates'
+import { dayText, timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
@@ -29,6 +29,7 @@ const telephone = (rows: Row[]): Row => {
 
 export const logForm: FormTable = {
   layout: 'cards',
+  called: ({ DUTYDATE }) => `${dayText(DUTYDATE)} 值班日志`,
   sections: [
     {
       title: '',
