@@ -532,3 +532,19 @@ test('whoever loses the network where it is needed is not promised work without 
   await page.waitForTimeout(500)
   await expect(question(page)).toHaveCount(0)
 })
+
+test('a save that is refused after its page was left says so with the name of its record, and keeps what was typed', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = surveyed(server)
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  server.fail('SaveBySH', { delay: 2000, json: { Success: false, Result: { message: '项目已关闭' } } })
+  await form.save.click()
+  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  await said(page, `“${record.DISASTERUNITNAME}”保存失败！项目已关闭。已填写的内容会保留。`)
+  await isKept(page, '白果村')
+})

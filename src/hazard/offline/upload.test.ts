@@ -190,6 +190,24 @@ it('puts off what is not answered, and leaves everything as it is', async () => 
   expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
 })
 
+it('a change that is taken back after its upload got no answer stays taken back', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
+  await upload()
+  const change = async (XCINFO: string) => {
+    const now = (await localRecords.find(PATROLS, 'TASKGUID', 't'))!
+    await localRecords.save(PATROLS, { ...now, XCINFO }, now)
+  }
+  await change('有裂缝')
+  there.lost = true
+  expect(await upload()).toMatchObject({ sent: 0 })
+  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝' })
+  there.lost = false
+  there.patrol!.NOTE = '雨后再看'
+  await change('无变化')
+  expect(await upload()).toMatchObject({ asked: [], sent: 1 })
+  expect(there.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
+})
+
 it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {
   const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', SPATIALNAME: '威胁范围' }
   await database.run(insertion(RANGES, { ...range, BOUNDARY: '[1]', ISUPLOAD: '1' }))

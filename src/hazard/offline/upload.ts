@@ -15,12 +15,14 @@ import type { Row, Statement } from '@/platform/types'
 import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choices'
-import { changesIn, merge } from '@/record/merge'
+import { changesIn, merge, withUnits } from '@/record/merge'
 import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import { Trouble, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
+/** What was changed with each upload that got no answer. */
+const TRIED = 'tried'
 /** All records that the last save of a row made: its files belong to each. */
 const SENT = 'sent'
 /** The record is there and its files are on their way; by now the server may have closed it for an approval. */
@@ -92,7 +94,8 @@ export function createUpload() {
       name: () => undefined,
       show: (_: string, value: unknown) => textOf(value),
     }
-    const { record, base, clashes } = merge(own, came, theirs, words)
+    const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
+    const { record, base, clashes } = merge(own, came, theirs, words, tried)
     // An earlier upload may have got there without an answer, and the server may have closed the record for it.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
     if (clashes.length) {
@@ -113,6 +116,7 @@ export function createUpload() {
       ...planTaken(from.table, { ...record, GUID: guid }, own),
       ...drawnFollow(own, record),
       keepBeside(CAME, guid, base),
+      keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
       dropBeside(guid, CHOSEN),
     )
     // Sent once more although the server has it: only the answer names the records that the files belong to.
@@ -144,7 +148,7 @@ export function createUpload() {
         ...planTaken(table, now, before),
         { sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [key, guid] },
         ...inStep(from, now),
-        dropBeside(guid, CAME, SENT, AUTHOR, REASON),
+        dropBeside(guid, CAME, TRIED, SENT, AUTHOR, REASON),
         keepBeside(CAME, key, recordOf(now)),
         ...(keys ? [keepBeside(SENT, key, keys)] : []),
         ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
