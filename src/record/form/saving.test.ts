@@ -113,6 +113,22 @@ test('where a stored record is out of reach, another one is only sent on request
   expect(another).toHaveBeenCalledTimes(1)
 })
 
+test('a record of yesterday that had arrived is done, once he says that it is of yesterday', async () => {
+  const { rows, state, store } = serverWith({
+    onlyAdds: 'many',
+    open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
+  })
+  const form = createForm({ ...table, time: 'TIME' }, { draft: '', ...store } as FormStore)
+  await form.load('id')
+  form.record.NAME = 'a'
+  state.answer = 'lost'
+  await form.save()
+  const another = vi.fn(async () => false)
+  expect(await form.save({ another, isOfToday: async () => false })).toMatchObject({ ok: true, keys: ['k0'] })
+  expect(another).not.toHaveBeenCalled()
+  expect(rows).toHaveLength(1)
+})
+
 test('after a refusal nothing is looked for', async () => {
   const find = vi.fn()
   const { state, store } = serverWith({ find })

@@ -135,7 +135,6 @@ export async function change(
   return savedAs(whole, outcome)
 }
 
-const same = (a: Row, b: Row) => !Object.keys(changes(a, b)).length && !Object.keys(changes(b, a)).length
 export const keyOf = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
 const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
 
@@ -146,6 +145,9 @@ export interface New {
   /** Names of the files that wait for it. */
   files?: string[]
 }
+/** What is typed now is what was sent. */
+const isAsSent = ({ record, typed }: New, sent: Try) =>
+  ![changes(typed, sent.data), changes(sent.typed, record)].some((differing) => Object.keys(differing).length)
 
 /**
  * Sends a new record. An earlier try may have arrived unanswered: then that one is changed, and keeps what others have
@@ -166,7 +168,7 @@ export async function add(
   let made = there ? keyOf(there.found) : ''
   let { record } = fresh
   if (there && way.onlyAdds) {
-    if (!there.sent.other && same(fresh.typed, there.sent.typed)) return { ok: true, keys: [made] }
+    if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }
     if (way.onlyAdds === 'many') {
       const next = await another(made, there.sent)
       if (!next) return stopped('')
