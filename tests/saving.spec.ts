@@ -152,6 +152,42 @@ for (const [name, route, typed, time] of [
     await expect(form.row(time)).toContainText(first, { timeout: 5000 })
   })
 
+for (const [name, route, table, field] of [
+  ['patrol', `${WATCH}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
+  ['reading', `${APP}/qcqf/qcqfCollectionSJSB`, 'QCQF_POINTRECORD', 'SLITWIDTH'],
+] as const)
+  test(`a ${name} that had arrived unanswered stays; today's is another one`, async ({ page, app, server }) => {
+    const point = pointOf(server)
+    const spot = server.store.rows('QCQF_LAYOUTPOINTINFO').find((row) => row.MONITORPOINTTYPE === 'DL')!
+    const open = () => app.open(route, { ...point, type: '地裂', guid: spot.GUID })
+    const width = formOn(page, route).form.getByRole('textbox', { name: /宽/ }).first()
+    const before = server.store.rows(table).length
+    const stored = () =>
+      server.store
+        .rows(table)
+        .slice(before)
+        .filter((row) => row[field])
+        .map((row) => `${row.MONITORTIME} ${row[field]}`)
+
+    await page.clock.setSystemTime(new Date('2026-03-17T16:00:00+08:00'))
+    await open()
+    await width.fill('4.4')
+    await loseAnswer(page, /SaveEntity_All|POINTRECORDApi\/SaveForm/)
+    await tap(page, '提交')
+    await expect.poll(stored).toEqual([expect.stringMatching(/^2026-03-17.* 4.4$/)])
+    await isTold(page)
+    await page.clock.setSystemTime(new Date('2026-03-18T08:00:00+08:00'))
+    await open()
+    await said(page, /3月17日 16:00/)
+    await restore(page)
+    await width.fill('9.8')
+    await tap(page, '提交')
+    await page.getByText('今天的', { exact: true }).click()
+    await expect
+      .poll(stored)
+      .toEqual([expect.stringMatching(/^2026-03-17.* 4.4$/), expect.stringMatching(/^2026-03-18.* 9.8$/)])
+  })
+
 test('the patrols of landslides and of debris flows have drafts of their own', async ({ page, app }) => {
   await app.open(`${WATCH}NSL`)
   const flow = formOn(page, `${WATCH}NSL`)

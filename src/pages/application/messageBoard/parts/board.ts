@@ -1,9 +1,12 @@
 /* Questions and answers of the message board: their forms, and how they are sent. */
 import { author, feedbackApi } from '@/common/hazard/feedbackApi'
 import type { HazardResult, SaveResult } from '@/common/types'
+import { wholeOf } from '@/common/script/request'
+import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { answered, type FormStore } from '@/record/form/store'
+import { keyInPages, keyOr } from '@/record/form/search'
+import { answered, keyIn, type Find, type FormStore } from '@/record/form/store'
 import { multiline, shown, star, text, type FormTable, type SaveWords } from '@/record/form/table'
 
 const saving: SaveWords = {
@@ -18,6 +21,7 @@ const saving: SaveWords = {
 
 export const question: FormTable = {
   layout: 'cards',
+  time: 'CREATEDATE',
   sections: [
     { title: '基本信息', rows: [shown('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
     { title: '提问内容', rows: [multiline('', 'DESCRIBTION')] },
@@ -30,30 +34,46 @@ export const question: FormTable = {
 }
 export const answer: FormTable = {
   layout: 'cards',
+  time: 'ANSWERTIME',
   sections: [{ title: '回复内容', rows: [multiline('', 'ANSWER')] }],
   checks: [{ field: 'ANSWER', message: '请输入回复内容！' }],
   saving,
 }
 
-/** The record has a key of this phone: sent again it is still one. */
+/** The record has a key of this phone. */
 const store = (
   draft: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
+  find: Find<Row>,
 ): FormStore => ({
   draft,
   onlyAdds: 'many',
   open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
   save: async (record) => answered(await send(record as never)),
+  find,
 })
+const token = () => session.hazard().token ?? ''
 export const questionStore = store(
   'question:new',
   () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...author() }),
   feedbackApi.saveboard,
+  async ({ data: { GUID, PROBLEMNAME, USERNAME, CREATEDATE } }) =>
+    keyOr(await feedbackApi.getdetail(token(), GUID), GUID, () =>
+      keyInPages(
+        (page, size) => feedbackApi.getmessageBoard(page, size, token(), PROBLEMNAME),
+        (one) => one.USERNAME === USERNAME && one.CREATEDATE === CREATEDATE,
+      ),
+    ),
 )
 export const answerStore = (PEOBLEMGUID: string) =>
   store(
     `answer:${PEOBLEMGUID}`,
     () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...author() }),
     feedbackApi.saveanswer,
+    async ({ data: { GUID, USERNAME, ANSWERTIME } }) =>
+      keyIn(
+        wholeOf(await feedbackApi.getAnswer(token(), PEOBLEMGUID))?.rows,
+        (one) => one.GUID === GUID || (one.USERNAME === USERNAME && one.ANSWERTIME === ANSWERTIME),
+      ),
   )

@@ -4,6 +4,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numbered } from '@/core/options'
 import type { Row } from '@/platform/types'
+import { keyInPages, keyOr } from '@/record/form/search'
 import type { FormStore } from '@/record/form/store'
 import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
 import { DANGER, newReport, photoSection, saving } from './report'
@@ -34,6 +35,7 @@ const people = (label: string, key: keyof typeof taken, action: string): OpensRo
 
 export const danger: FormTable = {
   layout: 'cards',
+  time: 'OCCURTIME',
   sections: [
     {
       title: '险情基本信息',
@@ -75,9 +77,10 @@ const FIELDS = [
   'XZQHNAME',
 ]
 
+const token = () => session.hazard().token ?? ''
 /** What the report repeats of its point. Nobody waits for it with a danger before his eyes. */
 async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
-  const reply = await hazardApi.getzhddetail(session.hazard().token ?? '', UNIFIEDCODE)
+  const reply = await hazardApi.getzhddetail(token(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
   const { DISASTERNAME, DISASTERTYPE, LOCATION, COUNTY, COUNTYNAME } = found
@@ -91,10 +94,10 @@ async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
 }
 
 export const dangerStore = (UNIFIEDCODE: string): FormStore =>
-  newReport(
-    `danger:${UNIFIEDCODE}`,
-    DANGER,
-    () => ({
+  newReport({
+    draft: `danger:${UNIFIEDCODE}`,
+    moduleId: DANGER,
+    blank: () => ({
       ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
       DISASTERCODE: UNIFIEDCODE,
       ALARMTYPE: '5',
@@ -103,14 +106,25 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       OCCURTIME: timeText(),
       ALARMPERSON: session.user().RealName ?? '',
     }),
-    ({ GUID, ...record }, at) =>
-      hazardApi.saveDisaster2(session.hazard().token ?? '', {
+    send: ({ GUID, ...record }, here) =>
+      hazardApi.saveDisaster2(token(), {
         ...record,
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
-        LONGITUDE: at?.longitude,
-        LATITUDE: at?.latitude,
+        LONGITUDE: here?.longitude,
+        LATITUDE: here?.latitude,
         RECEIVEDATE: timeText(),
       }),
-    () => pointOf(UNIFIEDCODE),
-  )
+    async find({ data: { GUID, DANGECASETITLE, OCCURTIME, ALARMPERSON } }) {
+      const filter = { sidx: 'OCCURTIME', DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
+      return keyOr(await hazardApi.getdisasterdetail(token(), GUID), GUID, () =>
+        keyInPages(
+          (page, size) => hazardApi.gethomeList(page, size, token(), '', filter),
+          (row) =>
+            row.DANGECASETITLE === DANGECASETITLE && row.OCCURTIME === OCCURTIME && row.ALARMPERSON === ALARMPERSON,
+          { by: ['OCCURTIME', OCCURTIME], key: (row) => row.UNIFIEDCODE || row.GUID },
+        ),
+      )
+    },
+    late: () => pointOf(UNIFIEDCODE),
+  })
