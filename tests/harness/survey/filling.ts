@@ -14,7 +14,6 @@ const turn = () => new Promise((done) => setTimeout(done))
 function write(input: HTMLInputElement, text: string): string {
   input.value = text
   input.dispatchEvent(new Event('input', { bubbles: true }))
-  input.dispatchEvent(new FocusEvent('focusout', { bubbles: true }))
   return input.value
 }
 const used = new WeakSet<Element>()
@@ -62,6 +61,8 @@ async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
     await nextTick()
     return { [field]: at.querySelector('button.value')!.textContent!.trim() }
   }
+  // What is no date would be doubted before it is sent.
+  if (row.kind === 'date') return { [field]: write(inputs[0], `2024-03-${10 + (n % 20)}`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
   return Object.fromEntries(fields.map((name, i) => [name, write(inputs[i], text + i)]))
 }
