@@ -21,7 +21,6 @@ const walls = {
   'src/map': ['src/core', 'src/platform'],
   'src/webkit': ['src/map', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static'],
   'src/pages': ['src/hazard', 'src/training', ...shared],
-  hybrid: ['src/webkit', 'src/map', 'src/core', 'src/platform'],
   backend: [],
 }
 const rooms = Object.keys(walls)

@@ -134,7 +134,7 @@ export default defineConfig({
     },
   },
   test: {
-    include: ['{src,backend,tools,hybrid}/**/*.test.ts'],
+    include: ['{src,backend,tools}/**/*.test.ts'],
     environment: 'node',
     // Its parts import their styles.
     server: { deps: { inline: ['vant'] } },
