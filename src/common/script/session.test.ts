@@ -8,13 +8,19 @@ const seen = vi.hoisted(() => ({
   signedOut: true,
   hazard: true,
   kept: new Map<string, unknown>(),
+  /** Characters that the phone can store. */
+  room: Infinity,
 }))
 const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
 
 vi.mock('@/platform/storage', () => ({
   storage: {
     get: (key: string) => seen.stored[key] ?? '',
-    set: (key: string, value: unknown) => (seen.stored[key] = value),
+    set(key: string, value: unknown) {
+      const next = { ...seen.stored, [key]: value }
+      if (JSON.stringify(next).length > seen.room) throw new DOMException('', 'QuotaExceededError')
+      seen.stored = next
+    },
     remove: (key: string) => delete seen.stored[key],
   },
 }))
@@ -73,7 +79,7 @@ const reply = {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true })
+  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true, room: Infinity })
   marks.clear()
   seen.kept.clear()
 })
@@ -159,6 +165,14 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
   await session.end()
   expect([session.mode, session.user(), seen.stored.access_token]).toEqual(['out', {}, ''])
   expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
+})
+
+test('a phone that is full lets its person out', async () => {
+  void session.start(reply)
+  await vi.runAllTimersAsync()
+  seen.room = JSON.stringify(seen.stored).length
+  await session.end(async () => true)
+  expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
 })
 
 test('a sign-out that the end of the app broke off is finished by the next start, unless the person had stayed', async () => {

@@ -336,8 +336,9 @@ function noteLeaving(): void {
 function close(): void {
   // Whose words these are is known only until then.
   void forgetHalfDone([session.userId(), String(storage.get('user_id'))])
-  setMode('')
+  // These first: a full phone has room for the rest then.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
+  setMode('')
   for (const key of [LEAVING, REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   void import('./papers').then(({ forgetPapers }) => forgetPapers())
