@@ -293,18 +293,26 @@ test('a check-in whose answer was lost is stored once', async ({ page, app, serv
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
   expect(server.store.rows('QIANDAO')).toHaveLength(before + 1)
 
-  // The next one is lost on its way. In the next village another one is made, and the list shows that it has arrived.
+  // The next one arrives unseen, too. It does not stand for the one that is made in the next village.
   await app.open(`${APP}/daka/daka`)
-  server.fail('QIANDAOApi/SaveForm', { silent: true, times: 1 })
+  await loseAnswer(page, /QIANDAOApi\/SaveForm/)
+  await page.route(list, (route) => route.abort())
   await tap(page, '签到')
   await said(page, /不确定是否成功/)
+  await page.unroute(list)
   await context.setGeolocation({ longitude: 103.75, latitude: 31.12 })
   // A page goes by the position of a moment ago.
   await app.open(`${APP}/daka/daka`)
+  server.fail('QIANDAOApi/SaveForm', { json: { Success: false }, times: 1 })
+  await tap(page, '签到')
+  await said(page, '签到失败，请重试')
   await loseAnswer(page, /QIANDAOApi\/SaveForm/)
   await tap(page, '签到')
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
-  expect(server.store.rows('QIANDAO').slice(before + 1)).toMatchObject([{ LONGITUDE: '103.750000' }])
+  expect(server.store.rows('QIANDAO').slice(before + 1)).toMatchObject([
+    { LONGITUDE: '103.600000' },
+    { LONGITUDE: '103.750000' },
+  ])
 })
 
 test('the result of a check whose answer was lost counts as stored', async ({ page, app, server }) => {
