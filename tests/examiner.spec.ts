@@ -182,6 +182,14 @@ test('a sheet that a colleague has saved first is shown, and takes no photo from
   await expect(page.getByText('该考生本科目已考评，不能重复提交')).toBeVisible()
   await expect(top(page).getByText('55', { exact: true })).toBeVisible()
   expect(server.calls('UpdateMediaInfo')).toHaveLength(0)
+
+  // Whoever comes back to a sheet that he had begun is not left to wonder where his marks are.
+  await app.open('pages/appraisal/detail/Operat', { id: 'sheet-3-8' })
+  await page.getByText('未先切断电源').click()
+  await page.waitForTimeout(700) // typing is written down in turns
+  server.store.rows('markingSheet').push({ id: 'sheet-3-8', ...theirs, savedTime: '2026-01-01 10:00:00' })
+  await page.reload()
+  await expect(page.getByText(/这里的评分没有提交/)).toBeVisible()
 })
 
 test('whoever goes back while a sheet is being saved leaves it to arrive with its photo', async ({
