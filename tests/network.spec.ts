@@ -90,3 +90,22 @@ test('a file that was lost at the start comes without another page', async ({ pa
   await networkComes(page)
   expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
+
+test('a list on a map whose network is gone goes on with what the phone has, and back', async ({
+  page,
+  app,
+  server,
+}) => {
+  const list = page.frameLocator('.webview iframe')
+  await app.signIn('field')
+  await app.open('pages/index')
+  await localRows(page, "insert into tbl_task_assignment (GUID, DISASTERNAME, STATUS) values ('1', '甲坡', '待巡查')")
+  server.fail('/api/', { status: 502 })
+  await page.evaluate(() => void (location.hash = '#/pages/application/Screen/Screen'))
+  await question(page).getByRole('button', { name: '离线继续' }).click()
+  await expect(list.getByText('甲坡')).toBeVisible()
+  server.fail('/api/', {})
+  await networkComes(page)
+  await question(page).getByRole('button', { name: '恢复在线' }).click()
+  await expect(list.getByText('玉堂街道老鹰岩滑坡')).toBeVisible()
+})

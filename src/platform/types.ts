@@ -257,6 +257,8 @@ export interface FrameBridge {
   overlay(close: () => void): () => void
   /** The web page stays, unseen, until this work has ended, even when its web-view is closed meanwhile. */
   finish(work: Promise<unknown>): void
+  /** A call of the web page got no answer: the app hears of it as of its own. */
+  noAnswer(): void
   db: Database
   files: Files
   device: Device

@@ -1,4 +1,5 @@
 import { markRaw, reactive, shallowReactive } from 'vue'
+import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
@@ -106,6 +107,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         }
         void work.then(ended, ended)
       },
+      noAnswer: () => bus.emit('noAnswer'),
       db: database,
       files,
       device,
