@@ -31,8 +31,8 @@ export function failureText({ message, silence }: Extract<Outcome, { ok: false }
 
 /** The same, said of a record whose page was left meanwhile. */
 export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>, words?: SaveWords): string {
-  // A question that could not be asked any more has no words.
-  const why = (outcome.alone ? outcome.message : failureText(outcome, words)) || '没有保存。'
+  // Nobody sees any more that the form is still there: this says it, whatever the reason.
+  const why = failureText(outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
   return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
 }
