@@ -130,6 +130,48 @@ test('a new set takes its point and people out of lists; a lost answer does not 
   expect([PLANS, WORKS].map((table) => server.store.rows(table).length)).toEqual([plans + 1, works + 1])
 })
 
+test('who is second with a new plan finds his words and photos in that of the first', async ({ page, app, server }) => {
+  const { store } = server
+  await app.signIn('field')
+  await app.open(LIST)
+  await page.getByRole('button', { name: '新增', exact: true }).click()
+  const form = formOn(page, EDITOR)
+  await form.row('basic.UNIFIEDCODE').click()
+  await page.locator('.page[data-route="pages/application/qcqf/selectBH/selectBH"] .row-card').first().click()
+  await expect(form.row('basic.UNIFIEDCODE')).toContainText(/\d{8}/)
+  const code = /\d{8,}/.exec(await form.row('basic.UNIFIEDCODE').innerText())![0]
+  await form.section('防灾预案信息').click()
+  await form.fill('plan.ALARMSIGNAL', '三声长锣')
+  await form.fill('plan.ALARMPEOPLE', '冯大山')
+  await form.addPhoto('附件')
+  await expect.poll(() => server.calls('UplodaFile').length).toBe(1)
+  const theirs = { ALARMTEL: '13811112222', ALARMPEOPLE: '李秀英' }
+  store.rows(PLANS).push({ GUID: 'their-plan', UNIFIEDCODE: code, ...theirs })
+  store.rows(WORKS).push({ GUID: 'their-card', UNIFIEDCODE: code })
+
+  await form.save.click()
+  await page.getByRole('button', { name: '打开', exact: true }).click()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  // Both have named somebody who raises the alarm.
+  const choosing = page.getByRole('dialog').filter({ hasText: '恢复上次填写的内容' })
+  await choosing.getByText('李秀英').click()
+  await choosing.getByRole('button', { name: '恢复', exact: true }).click()
+  await form.save.click()
+  await expect(page.getByText(/^两卡一表（\d+）$/)).toBeVisible()
+  expect(store.rows(PLANS).filter(({ UNIFIEDCODE }) => UNIFIEDCODE === code)).toMatchObject([
+    { GUID: 'their-plan', ALARMSIGNAL: '三声长锣', ...theirs },
+  ])
+  await expect
+    .poll(() => server.calls('BusinessFileinfoRelate').flatMap(({ body }) => body))
+    .toMatchObject([{ belongobjectid: 'their-plan' }])
+
+  // The draft of the new plan has ended.
+  await page.getByRole('button', { name: '新增', exact: true }).click()
+  await expect(form.row('basic.UNIFIEDCODE')).toBeVisible()
+  await form.row('basic.UNIFIEDCODE').click()
+  await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
+})
+
 test('a new household copies the documents as they stand in the editor, and is in the list afterwards', async ({
   page,
   app,

@@ -3,7 +3,7 @@ import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'
 import { routeOf, usePage } from '@/platform/pages'
-import type { Page } from '@/platform/types'
+import type { Page, Query } from '@/platform/types'
 import type { Outcome } from './store'
 import type { SaveWords } from './table'
 import type { RecordForm } from './useForm'
@@ -20,6 +20,8 @@ export interface FormPageSettings {
   back?: (saved: Saved) => number
   /** In place of leaving the page. */
   then?: (saved: Saved) => unknown
+  /** Somebody else was there first, and his record has another address: what was typed goes there. */
+  elsewhere?: () => Promise<Query>
 }
 
 /** What is said of a save that did not succeed. Without an answer nobody has refused it. */
@@ -38,17 +40,17 @@ export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>,
 }
 
 /** Somebody else was there first: the page can go on with what stands there now. */
-export async function openAnew(page: Page, text: string): Promise<void> {
-  const question = `${text}您填写的内容会保留。是否打开现在的记录？`
-  if ((await page.dialog({ title: '提示', text: question, ok: '打开', cancel: '取消' })) === 'ok')
-    page.replace(routeOf(page.ref.route), page.query)
+export async function openAnew(page: Page, text: string, elsewhere?: Query): Promise<void> {
+  const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
+  const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
+  if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
 }
 
 /** A form that has a page for itself: saved once, left by itself, and not by mistake. */
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
-  { before, back = () => 1, then }: FormPageSettings = {},
+  { before, back = () => 1, then, elsewhere }: FormPageSettings = {},
 ) {
   const page = usePage()
   const { words } = form
@@ -72,8 +74,9 @@ export function useFormPage(
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      const there = outcome.overtaken && (await elsewhere?.())
       if (!page.ref.alive) return tell(leftText(form.called(), outcome, words))
-      if (outcome.overtaken) return openAnew(page, outcome.message)
+      if (outcome.overtaken) return openAnew(page, outcome.message, there)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
         return send(true)

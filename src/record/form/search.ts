@@ -1,6 +1,6 @@
 /* How a store looks for what was sent from here and never answered. */
 import type { HazardPage, HazardResult } from '@/common/types'
-import { serverTime } from '@/core/dates'
+import { serverTime, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 const SIZE = 50
@@ -39,3 +39,15 @@ export async function keyOr(
 ): Promise<string | false | undefined> {
   return reply?.Success && reply.Result ? key : reply && otherwise()
 }
+
+export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''
+const written = (value: unknown) => {
+  const text = String(value ?? '').trim()
+  return (/^\d{4}[-/]\d/.test(text) && timeText(text)) || text
+}
+/**
+ * Whether a record has all that was filled in when it was sent; what others have added is no reason against it. Servers
+ * write dates in their own way.
+ */
+export const holds = (there: Row, sent: Row): boolean =>
+  Object.entries(sent).every(([field, value]) => !isFilled(value) || written(value) === written(there[field]))

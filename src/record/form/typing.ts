@@ -205,6 +205,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     isKeeping: () => keeping,
     restored: () => restored,
     offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.draft, draft),
+    /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
+    async giveTo(next: FormStore, takes: (field: string) => boolean) {
+      const { fields, first, files, at } = describe() ?? {}
+      if (!fields) return
+      const taken = Object.fromEntries(Object.entries(fields).filter(([field]) => takes(field)))
+      await drafts?.offerTo(next.draft, { fields: taken, before: first, files, at })
+      keeping = false
+      await drafts?.now()
+    },
     /** The form has moved to another store, with the files that waited in the old one. */
     async follow(waiting: Waiting[], keptUnder: string) {
       await drafts?.moveTo(name(), opened.value.isNew ? form.id() : '')

@@ -152,10 +152,10 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     return String((table.called ? table.called(record) : first && record[first]) || '刚才填写的内容')
   }
 
-  const { mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn } = typing
+  const { mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn } = typing
   const all = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, restored, offerTo, forget, goOn },
+    ...{ mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn },
     called,
     words,
     stranded,

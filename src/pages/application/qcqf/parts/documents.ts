@@ -3,7 +3,8 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
-import { answered, apart, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
+import { holds, isFilled } from '@/record/form/search'
+import { answered, apart, overtaken, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
 import {
   allRows,
   date,
@@ -187,63 +188,89 @@ const blankPlan = () => blank('plan')
 const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 
 /** A point has one plan and one work card: a second one would hide what a colleague wrote. */
-const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写，请从列表打开后修改'
+const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
 const token = () => session.hazard().token ?? ''
-const read = (code: string, ...asked: (typeof qcqfApi.getJBEntity)[]) =>
-  Promise.all(asked.map((ask) => ask(token(), code)))
+type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
+export type Documents = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
-/** Keys of a point's plan and work card, as far as they are there. Nothing: no answer. */
-async function keysOf(code: string): Promise<[plan: string, work: string] | undefined> {
-  const [plan, work] = await read(code, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity)
-  return plan?.Success && work?.Success ? [plan.Result?.GUID ?? '', work.Result?.GUID ?? ''] : undefined
+/** What a point has by now. Nothing: no answer; what has come until then stays in `come`. */
+export async function documentsOf(
+  code: string,
+  come: Answer[] = [],
+): Promise<Documents | { refused: string } | undefined> {
+  const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
+  const answers = await Promise.all(asked.map((ask, n) => come[n] ?? ask(token(), code)))
+  // What was not read must not be written: a blank card would take the place of the one that is there.
+  const isWhole = answers.every(Boolean)
+  come.splice(0, come.length, ...(isWhole ? [] : answers))
+  if (!isWhole) return undefined
+  const no = answers.find((answer) => !answer!.Success)
+  if (no) return { refused: refusalText(no) }
+  const [basic = null, plan = null, work = null] = answers.map((answer) => answer!.Result)
+  return { basic, plan, work }
+}
+const inForm = ({ basic, plan, work }: Documents): Row => {
+  const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
+  return sideBySide({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
+/** What a person writes of a point, and no choice of the point brings. */
+export const isWritten = (field: string): boolean =>
+  /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
+const ofPoint = sideBySide({ work: placeOf({}) })
+const writtenIn = (record: Row): Row =>
+  Object.fromEntries(Object.entries(record).filter(([field, value]) => isWritten(field) && isFilled(value)))
+
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
-export function documentsStore(UNIFIEDCODE: string, stored: () => void): FormStore {
-  /** Until all is there, what has come stays; a save reads all of it anew. */
-  let come: Awaited<ReturnType<typeof qcqfApi.getJBEntity>>[] | undefined = []
+export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormStore {
+  const come: Answer[] = []
+  /** The point, and what it had when it was read or saved last. */
+  let last = { code: UNIFIEDCODE, plan: false, work: false }
   return {
     stored,
     draft: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
       if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
-      const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
-      const answers = await Promise.all(asked.map((ask, n) => come?.[n] ?? ask(token(), UNIFIEDCODE)))
-      // What was not read must not be written: a blank card would take the place of the one that is there.
-      const isWhole = answers.every(Boolean)
-      come &&= isWhole ? undefined : answers
-      if (!isWhole) return undefined
-      const no = answers.find((answer) => !answer!.Success)
-      if (no) return { refused: refusalText(no) }
-      const [basic, plan, work] = answers.map((answer) => answer!.Result)
-      const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
+      const there = await documentsOf(UNIFIEDCODE, come)
+      if (!there || 'refused' in there) return there
+      last = { code: UNIFIEDCODE, plan: !!there.plan, work: !!there.work }
       return {
-        record: sideBySide({
-          basic: basic ?? {},
-          plan: { ...(plan ?? blankPlan()), ...code },
-          work: work ?? blankWork(),
-        }),
-        filled: sideBySide({ work: placeOf(basic ?? {}) }),
+        record: inForm(there),
+        filled: sideBySide({ work: placeOf(there.basic ?? {}) }),
+        isNew: !there.plan && !there.work,
       }
+    },
+    async again() {
+      const there = await documentsOf(last.code)
+      if (!there || 'refused' in there) return there
+      const isGone = (last.plan && !there.plan) || (last.work && !there.work)
+      return { record: inForm(there), isNew: isGone }
     },
     async save(record, { opened, made }) {
       const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
-      if (made) [plan.GUID, work.GUID] = made.split(' ')
-      else if (opened.isNew) {
-        const there = await keysOf(plan.UNIFIEDCODE)
+      if (opened.isNew && !made) {
+        const there = await documentsOf(plan.UNIFIEDCODE)
         if (!there) return unsent
-        if (there.some(Boolean)) return refused(WRITTEN_MEANWHILE)
+        if ('refused' in there) return refused(there.refused)
+        if (there.plan || there.work) return overtaken(WRITTEN_MEANWHILE)
       }
       const reply = await qcqfApi.QCQFSaveForm(token(), plan, work)
-      return answered(reply, ({ Result }) => {
+      const outcome = answered(reply, ({ Result }) => {
         const { a, b } = Result?.resultdata ?? {}
         return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
       })
+      if (outcome.ok) last = { code: plan.UNIFIEDCODE, plan: true, work: true }
+      return outcome
     },
     async find({ data }) {
-      const there = await keysOf(data['plan.UNIFIEDCODE'])
-      return there && there.some(Boolean) && there.join(' ')
+      const there = await documentsOf(data['plan.UNIFIEDCODE'])
+      if (!there || 'refused' in there) return undefined
+      if (!there.plan && !there.work) return false
+      const [record, sent] = [inForm(there), writtenIn(data)]
+      // Of one in which nothing was written nobody could tell whose it is, once somebody writes.
+      const isOwn = Object.keys(sent).length ? holds(record, sent) : !Object.keys(writtenIn(record)).length
+      return isOwn && { key: String(there.plan?.GUID ?? there.work?.GUID), record }
     },
   }
 }
