@@ -94,7 +94,7 @@ const rows = [
   [
     'pages/application/qcqf/BZDetail/BZDetail',
     '避灾明白卡',
-    { ...save, handed: ['data', 'JBData', 'FZYAData', 'GZMBData'] },
+    { ...save, handed: ['data', 'JBData', 'FZYAData', 'GZMBData', 'unsaved'] },
   ],
   ['pages/application/qcqf/qcqfSB', '数据上报', hazard],
   ['pages/application/qcqf/qcqfCollection', '采集类型', hazard],

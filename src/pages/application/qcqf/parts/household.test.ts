@@ -1,7 +1,8 @@
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { qcqfApi } from '@/common/hazard/qcqfApi'
-import type { Row } from '@/platform/types'
+import type { Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
+import { GONE } from '@/record/form/saving'
 import { cardOf, household, householdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
@@ -31,25 +32,75 @@ test('a card takes up the documents as they are now; one that did not come leave
   expect(fresh).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
 })
 
-test('a new card whose answer was lost is changed by the next try, not made again', async () => {
-  const stored: Row[] = [{ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' }]
-  let lost = true
-  Object.assign(qcqfApi, {
-    getBZList: async () => ({ Success: true, Result: stored }),
-    async saveBZMB(_: string, card: Row) {
-      const GUID = card.GUID || `new${stored.length}`
-      const there = stored.find((one) => one.GUID === GUID)
-      if (there) Object.assign(there, card)
-      else stored.push({ ...card, GUID, UPDATETIME: '2024-05-06 00:00:00' })
-      return lost ? undefined : { Success: true, Result: { type: 1, message: '', resultdata: { GUID } } }
-    },
-  })
-  const form = createForm(household, householdStore({ JBData, type: 'news' }))
-  await form.load('')
-  Object.assign(form.record, { HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' })
-  expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
+/** The cards of the point on the server. */
+const stored: Row[] = []
+let lost = false
+Object.assign(qcqfApi, {
+  getBZList: async () => ({ Success: true, Result: stored.map((one) => ({ ...one })) }),
+  async saveBZMB(_: string, card: Row) {
+    const GUID = card.GUID || `new${stored.length}`
+    const there = stored.find((one) => one.GUID === GUID)
+    if (there) Object.assign(there, card)
+    else stored.push({ ...card, GUID, UPDATETIME: '2024-05-06 00:00:00' })
+    return lost ? undefined : { Success: true, Result: { type: 1, message: '', resultdata: { GUID } } }
+  },
+})
+beforeEach(() => {
+  stored.length = 0
   lost = false
+})
+async function opened(query: Query) {
+  const form = createForm(household, householdStore(query))
+  await form.load('')
+  // The cards that are there already come a little later.
+  await new Promise((done) => setTimeout(done))
+  return form
+}
+
+test('a new card whose answer was lost is changed by the next try and keeps what a colleague has added', async () => {
+  stored.push({ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' })
+  const first = await opened({ JBData, type: 'news' })
+  Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })
+  lost = true
+  expect(await first.save()).toMatchObject({ ok: false, silence: 'sent' })
+  lost = false
+  Object.assign(stored[1]!, { HOUSEHOLDNOTES: '先关电闸', ALARMTEL: '1381' })
+
+  // The phone has closed the app meanwhile.
+  const form = await opened({ JBData, type: 'news' })
+  await form.restore(JSON.parse(JSON.stringify(first.typedSoFar())))
   form.record.ADDRESS = '三组'
   expect(await form.save()).toMatchObject({ ok: true, keys: ['new1'] })
-  expect(stored.map(({ ADDRESS }) => ADDRESS)).toEqual(['二组', '三组'])
+  expect(stored).toMatchObject([{ ADDRESS: '二组' }, { ADDRESS: '三组', HOUSEHOLDNOTES: '先关电闸', ALARMTEL: '1381' }])
+  expect(stored[1]).not.toHaveProperty('cardsBefore')
+})
+
+test('a card keeps the day that a colleague has written, and one that he has deleted does not come back', async () => {
+  const card = { GUID: 'g', UNIFIEDCODE: '510181010001', HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
+  stored.push({ ...card, UPDATETIME: '2025-01-02' })
+  const form = await opened({ JBData, type: 'edit', data: JSON.stringify(card) })
+  form.record.ADDRESS = '三组'
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toMatchObject([{ ADDRESS: '三组', UPDATETIME: '2025-01-02' }])
+  stored.length = 0
+  expect(await form.save()).toMatchObject({ ok: false, message: GONE })
+  expect(stored).toEqual([])
+})
+
+test.each<[string, Row | undefined, Row]>([
+  ['as the plan has it by now', {}, { ALARMSIGNAL: '哨', ALARMTEL: '1381' }],
+  ['over that what its editor has not saved yet', { 'plan.ALARMTEL': '119' }, { ALARMSIGNAL: '哨', ALARMTEL: '119' }],
+  ['as handed over, where nobody knows what was changed there', undefined, { ALARMSIGNAL: '长锣', ALARMTEL: '' }],
+])('a card takes the alarm %s', async (_, unsaved, alarm) => {
+  const answer = (Result: Row | null) => async () => ({ Success: true, Result })
+  Object.assign(qcqfApi, {
+    getJBEntity: answer({ UNIFIEDCODE: '510181010001' }),
+    getFZYAEntity: answer({ ALARMSIGNAL: '哨', ALARMTEL: '1381' }),
+    getGZKEntity: answer(null),
+  })
+  const handed = { JBData, FZYAData, GZMBData: JSON.stringify({ RISKUNIT: '中队' }) }
+  const form = await opened({ ...handed, type: 'news', unsaved: JSON.stringify(unsaved) ?? '' })
+  form.record.HOUSEHOLDERNAME = '冯大山'
+  expect(await form.save()).toMatchObject({ ok: true, record: alarm })
+  expect(stored).toMatchObject([{ ...alarm, RISKUNIT: '中队' }])
 })

@@ -4,8 +4,10 @@ import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
-import { answered, keyIn, type FormStore } from '@/record/form/store'
+import { holds } from '@/record/form/search'
+import { answered, apart, refused, unsent, type FormStore } from '@/record/form/store'
 import { allRows, date, fieldsOf, long, shown, star, text, type FormRow, type FormTable } from '@/record/form/table'
+import { documentsOf, type Documents } from './documents'
 
 const typed = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
@@ -79,15 +81,26 @@ export const household: FormTable = {
 
 /** What a card takes from each document of its point. */
 const COPIED = {
-  JBData: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
-  FZYAData: [
+  basic: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
+  plan: [
     ...['TRIGGERFACTORS', 'MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'ALARMSIGNAL', 'ALARMPEOPLE', 'ALARMTEL'],
     'EVACUATIONROUTES',
   ],
-  GZMBData: [
+  work: [
     ...['RISKUNIT', 'RISKUNITANDHEADER', 'RISKDUTYPHONE'],
     ...['MEDICALCAREUNIT', 'MEDICALCAREUNITHEADER', 'MEDICALCAREDUTYPHONE'],
   ],
+}
+/** A document that did not come leaves the card as it is. `unsaved`: typed in the editor of the documents. */
+function copiedFrom(documents: Partial<Documents>, unsaved: Row = {}): Row {
+  const copied: Row = {}
+  for (const [name, fields] of Object.entries(COPIED)) {
+    const document = documents[name as keyof Documents]
+    if (!document || !Object.keys(document).length) continue
+    const now: Row = { ...document, ...apart(unsaved, name) }
+    for (const field of fields) copied[field] = now[field] ?? ''
+  }
+  return copied
 }
 const blank = () =>
   Object.fromEntries(
@@ -96,58 +109,76 @@ const blank = () =>
       .map((field) => [field, '']),
   )
 
-/** The card as it was handed over, and what the documents of its point say. One that did not come leaves the card. */
-export function cardOf(query: Query): { card: Row; filled: Row } {
-  const given = parseResult(query.data) ?? {}
-  const card: Row = {
-    ...blank(),
-    OUTDOORCODE: parseResult(query.JBData)?.OUTDOORCODE ?? '',
-    ...given,
-    ...agesOf(given),
-  }
-  const filled: Row = {}
-  for (const [name, fields] of Object.entries(COPIED)) {
-    const document = parseResult(query[name])
-    if (document && Object.keys(document).length) for (const field of fields) filled[field] = document[field] ?? ''
-  }
-  return { card, filled }
+/** The card as it was handed over, and what the documents of its point say. */
+export function cardOf({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
+  const given = parseResult(data) ?? {}
+  const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseResult(document))
+  const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesOf(given) }
+  return { card, filled: copiedFrom({ basic, plan, work }) }
 }
 
-/** Whether it is the card that was sent. The server may write dates in its own way. */
-const same = (sent: Row, there: Row) =>
-  Object.entries(sent).every(
-    ([field, value]) =>
-      /^(GUID|UPDATETIME|AGE[1-8])$/.test(field) || String(there[field] ?? '') === String(value ?? ''),
-  )
+/** Keys of the cards that a point had when a new one was begun: none of them is that one. Stays on the phone. */
+const BEFORE = 'cardsBefore'
+const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
+/** What tells a card from those of other households. */
+const ownOf = (card: Row): Row =>
+  Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
+const inForm = (there: Row): Row => ({ ...there, ...agesOf(there) })
 
 export function householdStore(query: Query): FormStore {
   const { card, filled } = cardOf(query)
-  const GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
-  /** As others have it by now: a birth date that nobody here has changed is theirs. */
+  let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
+  let point = card.UNIFIEDCODE || filled.UNIFIEDCODE
+  /** As others have it by now: what nobody here has changed is theirs. */
   let latest: Row | undefined = parseResult(query.data)
+  /** What was typed in the editor of the documents and not saved there. Nothing: nobody knows. */
+  const unsaved: Row | undefined = parseResult(query.unsaved)
   const token = () => session.hazard().token ?? ''
   /** All cards of the point. Nothing: no answer. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
     const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE })
     return there?.Success ? (there.Result ?? []) : undefined
   }
+  async function before(): Promise<Row | undefined> {
+    const there = await cards(point)
+    return there && { [BEFORE]: JSON.stringify(there.map((one) => one.GUID)) }
+  }
   return {
-    draft: query.type === 'detail' ? '' : `household:${GUID || { ...card, ...filled }.UNIFIEDCODE}`,
-    open: async () => ({ record: { ...card, GUID }, filled, key: GUID, isNew: !GUID }),
+    draft: query.type === 'detail' ? '' : `household:${GUID || point}`,
+    open: async () => ({
+      record: { ...card, GUID },
+      filled,
+      key: GUID,
+      isNew: !GUID,
+      late: !GUID && point ? [before()] : [],
+    }),
     async again() {
-      const there = await cards(card.UNIFIEDCODE)
+      const there = await cards(point)
       const now = there?.find((one) => one.GUID === GUID)
       latest = now ?? latest
-      return there && { record: now && { ...now, ...agesOf(now) } }
+      return there && { record: now && inForm(now), isNew: !now }
     },
-    async save(record, { made }) {
-      const sent: Row = { ...record, ...birthDatesOf(record, latest), GUID: record.GUID || made }
+    async save({ [BEFORE]: _, ...record }, { opened, made }) {
+      const now = unsaved ? await documentsOf(record.UNIFIEDCODE) : ({} as Partial<Documents>)
+      if (!now) return unsent
+      if ('refused' in now) return refused(now.refused)
+      const copied = copiedFrom(now, unsaved)
+      const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || made }
+      // The day of the card is typed like the rest.
+      if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
       const reply = await qcqfApi.saveBZMB(token(), sent)
-      return answered(reply, ({ Result }) => {
+      const outcome = answered(reply, ({ Result }) => {
         const key = Result?.resultdata?.GUID ?? sent.GUID
-        return { keys: [key], record: { GUID: key } }
+        return { keys: [key], record: { ...copied, GUID: key } }
       })
+      if (outcome.ok) [GUID, point] = [outcome.keys[0]!, sent.UNIFIEDCODE]
+      return outcome
     },
-    find: async ({ data }) => keyIn(await cards(data.UNIFIEDCODE), (one) => same(data, one)),
+    async find({ data }) {
+      const there = await cards(data.UNIFIEDCODE)
+      const own = there?.find((one) => !data[BEFORE]?.includes(one.GUID) && holds(inForm(one), ownOf(data)))
+      latest = own ?? latest
+      return own ? { key: String(own.GUID), record: inForm(own) } : there && false
+    },
   }
 }
