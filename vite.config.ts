@@ -43,6 +43,7 @@ const shippedDatabase = {
       'src/common/script/db/tableDefinitions.ts',
       'backend/seed/dictionaries.ts',
       'backend/seed/hazards.ts',
+      'backend/seed/records.ts',
       'package-lock.json',
     ]
     const made = statSync(at('public/static/res/uni_name.db'), { throwIfNoEntry: false })?.mtimeMs ?? 0

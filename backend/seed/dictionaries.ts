@@ -236,3 +236,9 @@ export const dictionaries: Record<string, Entries> = {
   isOpenDZWL: { isOpen: '0' },
   DZWLDistance: { distance: '2' },
 }
+
+/** The n-th code of a list, counted round. */
+export function itemOf(list: string, n: number): string {
+  const codes = Object.keys(dictionaries[list])
+  return codes[n % codes.length]
+}

@@ -3,9 +3,9 @@ import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
-import { dictionaries } from './dictionaries'
+import { itemOf } from './dictionaries'
 import { places } from './places'
-import { surveys } from './records'
+import { surveyOf } from './records'
 
 export const projectTypes = {
   A: '10万调查',
@@ -15,12 +15,6 @@ export const projectTypes = {
   Z: '1:1万地质灾害调查与风险区划',
   S: '1:5万地灾调查风险评价',
   E: '巡排查',
-}
-
-/** The n-th code of a list, counted round. */
-function itemOf(list: string, n: number): string {
-  const codes = Object.keys(dictionaries[list])
-  return codes[n % codes.length]
 }
 
 const guid = (kind: string, n: number) =>
@@ -94,79 +88,6 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
   }
 }
 
-const landslide = (n: number): Rec => ({
-  LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
-  LANDSLIPTIME: '2008-05-12',
-  LANDSLIPKIND: itemOf('LANDSLIPKIND', n),
-  LANDSLIPTYPE: itemOf('LANDSLIPTYPEHP', n),
-  SCALELEVEL: itemOf('PREDICTIVESCALELEVEL', n),
-  ALTTOP: String(1180 + n),
-  ALTBOTOM: String(1040 + n),
-  ZHDADDREASON: n % 3 ? Object.values(dictionaries.XCDYY)[0] : '',
-  LITHOLOGY: '粉质粘土夹碎石',
-  STRATIGRAPHICTIME: 'Q4',
-  STRATUMDIRECTION: String(100 + n),
-  STRATUMANGLE: '35',
-  TECTONICREGION: '龙门山断裂带',
-  EARTHQUAKEINTENSITY: itemOf('DIZHENLIEDU', 6),
-  MICROTOPOGRAPHY: 'B,C',
-  GROUNDWATERTYPE: 'A',
-  AVERAGEYEARRAINFALL: '1243.8',
-  MAXDAYRAINFALL: '233.8',
-  POSITIONTORIVER: 'A',
-  ORIGINALSLOPEHEIGHT: '140',
-  ORIGINALSLOPEANGLE: '32',
-  ORIGINALSLOPESHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n),
-  SLOPEARCHTYPE: '0',
-  SLOPEASPECTARCHTYPE: '1',
-  SURFACETYPE1: itemOf('CONTROLSURFACETYPE', n),
-  SURFACEDIRECTION1: '120',
-  SURFACEANGLE1: '38',
-  SURFACELENGTH1: '15',
-  SPACEBETWEEN1: '2',
-  SURFACETYPE2: itemOf('CONTROLSURFACETYPE', n + 1),
-  SURFACEDIRECTION2: '210',
-  SURFACEANGLE2: '65',
-  SURFACELENGTH2: '8',
-  SPACEBETWEEN2: '1',
-  LANDSLIPLENGTH: '120',
-  LANDSLIPWIDTH: '85',
-  LANDSLIPDEPTH: '6.5',
-  LANDSLIPSIZE: '10200',
-  LANDSLIPVOLUME: '66300',
-  HPGMDJ: itemOf('DISASTERLEVEL', 3),
-  LANDSLIPANGLE: '30',
-  LANDSLIPDIRECTION: '145',
-  LANDSLIPFLATSHAPE: itemOf('LANDSLIPFLATSHAPE', n),
-  LANDSLIPSECTIONSHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n + 1),
-  LANDSLIPLITHOLOGY: '碎石土',
-  LANDSLIPARCH: 'B',
-  GRAVELCONTENT: '35',
-  SLIPBEDLITHOLOGY: '砂岩',
-  SLIPBEDTIME: 'T3x',
-  GROUNDWATERSUPPLYTYPE: 'A',
-  LANDUSAGE: 'A,D',
-  DISTORTIONSIGN1: itemOf('DISTORTIONSIGN1BT', n),
-  DISTORTIONPLACE1: '后缘',
-  DISTORTIONCHARACTER1: '裂缝宽约5厘米',
-  DISTORTIONINITDATE1: '2020-08-17',
-  REINDUCEDFACTOR: 'A,B',
-  CURSTABLESTATUS: itemOf('ACCUMULATIONBODYSTABLESTATUSBT', 1),
-  STABLETREND: itemOf('ACCUMULATIONBODYSTABLETRENDBT', 1),
-  DISTORTIONACTIVITIESPROGRESS: itemOf('DISTORTIONACTIVITIESPROGRESS', n),
-  MAINFACTOR: 'A',
-  NATURALFACTOR: 'A,D',
-  DIRECTLOSSES: '12.5',
-  DESTROYEDOBJECT: 'C,L',
-  THREATENHOUSEHOLD: String(2 + (n % 14)),
-  HIDDENDANGER: itemOf('HIDDENDANGER', 0),
-  THREATENOBJECT: 'C,I',
-  LANDSLIPMONITORSUGGESTION: '0,1',
-  MASSMONITORING: 'A',
-  ENGINEERINGMANAGEMENT: 'A,B',
-  PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
-})
-
 /** The listed row of a point, taken from its survey record. */
 export function basicInfo(survey: Rec, kindName: string): Rec {
   const same = [
@@ -205,7 +126,7 @@ export function seedHazards(store: Store): void {
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
       const survey: Rec = {
         ...common(n, place, within, kind),
-        ...(kind.table === 'LANDSLIP' ? landslide(n) : surveys[kind.table]),
+        ...surveyOf(kind.table, n),
         UNIFIEDCODE,
         F_PROJECTID: project.id,
         F_PROJECTNAME: project.name,

@@ -3,6 +3,7 @@
  * record can have is named, also where it is empty.
  */
 import type { Rec } from '../store'
+import { dictionaries, itemOf } from './dictionaries'
 
 const record = (text: string): Rec =>
   Object.fromEntries(
@@ -12,8 +13,82 @@ const record = (text: string): Rec =>
     }),
   )
 
-/** Survey records, by the word in the table names. */
-export const surveys: Record<string, Rec> = {
+/** Landslides differ from one to the next. */
+const landslide = (n: number): Rec => ({
+  LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
+  LANDSLIPTIME: '2008-05-12',
+  LANDSLIPKIND: itemOf('LANDSLIPKIND', n),
+  LANDSLIPTYPE: itemOf('LANDSLIPTYPEHP', n),
+  SCALELEVEL: itemOf('PREDICTIVESCALELEVEL', n),
+  ALTTOP: String(1180 + n),
+  ALTBOTOM: String(1040 + n),
+  ZHDADDREASON: n % 3 ? Object.values(dictionaries.XCDYY)[0] : '',
+  LITHOLOGY: '粉质粘土夹碎石',
+  STRATIGRAPHICTIME: 'Q4',
+  STRATUMDIRECTION: String(100 + n),
+  STRATUMANGLE: '35',
+  TECTONICREGION: '龙门山断裂带',
+  EARTHQUAKEINTENSITY: itemOf('DIZHENLIEDU', 6),
+  MICROTOPOGRAPHY: 'B,C',
+  GROUNDWATERTYPE: 'A',
+  AVERAGEYEARRAINFALL: '1243.8',
+  MAXDAYRAINFALL: '233.8',
+  POSITIONTORIVER: 'A',
+  ORIGINALSLOPEHEIGHT: '140',
+  ORIGINALSLOPEANGLE: '32',
+  ORIGINALSLOPESHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n),
+  SLOPEARCHTYPE: '0',
+  SLOPEASPECTARCHTYPE: '1',
+  SURFACETYPE1: itemOf('CONTROLSURFACETYPE', n),
+  SURFACEDIRECTION1: '120',
+  SURFACEANGLE1: '38',
+  SURFACELENGTH1: '15',
+  SPACEBETWEEN1: '2',
+  SURFACETYPE2: itemOf('CONTROLSURFACETYPE', n + 1),
+  SURFACEDIRECTION2: '210',
+  SURFACEANGLE2: '65',
+  SURFACELENGTH2: '8',
+  SPACEBETWEEN2: '1',
+  LANDSLIPLENGTH: '120',
+  LANDSLIPWIDTH: '85',
+  LANDSLIPDEPTH: '6.5',
+  LANDSLIPSIZE: '10200',
+  LANDSLIPVOLUME: '66300',
+  HPGMDJ: itemOf('DISASTERLEVEL', 3),
+  LANDSLIPANGLE: '30',
+  LANDSLIPDIRECTION: '145',
+  LANDSLIPFLATSHAPE: itemOf('LANDSLIPFLATSHAPE', n),
+  LANDSLIPSECTIONSHAPE: itemOf('ACCUMULATIONBODYFLATSHAPE', n + 1),
+  LANDSLIPLITHOLOGY: '碎石土',
+  LANDSLIPARCH: 'B',
+  GRAVELCONTENT: '35',
+  SLIPBEDLITHOLOGY: '砂岩',
+  SLIPBEDTIME: 'T3x',
+  GROUNDWATERSUPPLYTYPE: 'A',
+  LANDUSAGE: 'A,D',
+  DISTORTIONSIGN1: itemOf('DISTORTIONSIGN1BT', n),
+  DISTORTIONPLACE1: '后缘',
+  DISTORTIONCHARACTER1: '裂缝宽约5厘米',
+  DISTORTIONINITDATE1: '2020-08-17',
+  REINDUCEDFACTOR: 'A,B',
+  CURSTABLESTATUS: itemOf('ACCUMULATIONBODYSTABLESTATUSBT', 1),
+  STABLETREND: itemOf('ACCUMULATIONBODYSTABLETRENDBT', 1),
+  DISTORTIONACTIVITIESPROGRESS: itemOf('DISTORTIONACTIVITIESPROGRESS', n),
+  MAINFACTOR: 'A',
+  NATURALFACTOR: 'A,D',
+  DIRECTLOSSES: '12.5',
+  DESTROYEDOBJECT: 'C,L',
+  THREATENHOUSEHOLD: String(2 + (n % 14)),
+  HIDDENDANGER: itemOf('HIDDENDANGER', 0),
+  THREATENOBJECT: 'C,I',
+  LANDSLIPMONITORSUGGESTION: '0,1',
+  MASSMONITORING: 'A',
+  ENGINEERINGMANAGEMENT: 'A,B',
+  PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
+})
+
+/** Those of the other kinds, by the word in the table names. */
+const surveys: Record<string, Rec> = {
   AVALANCHE: record(`
     FD=1; ZBX=1; X=3421560.2; Y=35412280.6; Z=1120; AVALANCHETYPE=C; ALTTOP=37; ALTBOTOM=9; SLOPETYPE=A;
     VILLAGEHEADER=王建军; PHONE=13908040011; ZHDADDREASON=巡查排查新增; STRATIGRAPHICTIME=Q4; LITHOLOGY=砂岩夹泥岩;
@@ -201,6 +276,8 @@ export const surveys: Record<string, Rec> = {
     OUTDOORRECORD=沿公路内侧见新鲜落石;
   `),
 }
+
+export const surveyOf = (table: string, n: number): Rec => (table === 'LANDSLIP' ? landslide(n) : surveys[table])
 
 const exposed = record(`
   NUMBERHOUSEHOLDS=3; NUMBERRESIDENTS=12; YEAROLD14=2; YEAROLD59=7; PEOPLEOVER60=3; HOUSEROOM=14;
