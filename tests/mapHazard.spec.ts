@@ -108,6 +108,8 @@ test('whoever is located reads how exact that is, and stays marked among the poi
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02, accuracy: 3000 })
   await app.signIn('field')
+  // The name of the place may never come.
+  server.fail('/api/address', { delay: 60_000 })
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
   await button(page, '定位').click()

@@ -76,6 +76,30 @@ test('a pick answers the page that asked for it', async ({ page, app }) => {
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
 })
 
+test('a place that was tapped is not replaced by the position of the phone that comes later', async ({ page, app }) => {
+  const route = 'pages/application/disasterreport/adddisaster'
+  type Ground = { find?: () => void }
+  await page.addInitScript(() => {
+    Geolocation.prototype.getCurrentPosition = (done) => {
+      const coords = { longitude: 104.5, latitude: 30.5, accuracy: 3000 }
+      ;(window as Ground).find = () => done({ coords } as GeolocationPosition)
+    }
+  })
+  await app.signIn('field')
+  await app.open(route)
+  const form = formOn(page, route)
+  await form.row('HAPPENPLACE').click()
+  const map = page.frameLocator('iframe')
+  await map.getByRole('button', { name: '定位' }).click()
+  await page.waitForFunction(() => (window as Ground).find)
+  await page.touchscreen.tap(180, 400)
+  await expect(map.locator('.css_animation')).toBeVisible()
+  await page.evaluate(() => (window as Ground).find!())
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(form.row('LATITUDE')).toContainText(/\d/)
+  await expect(form.row('LATITUDE')).not.toContainText('30.5')
+})
+
 test('the address of a first place does not stand beside the degrees of a second', async ({ page, app, server }) => {
   const route = 'pages/application/disasterreport/adddisaster'
   await app.signIn('field')

@@ -80,7 +80,9 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   }
   const located = addDingWeiIcon()
   const setIconLocation = (at: Position) => located.feature.setGeometry(new Point(numbers(at)))
-  const removeIconLocation = () => located.feature.setGeometry(undefined)
+  const hideLocation = () => located.feature.setGeometry(undefined)
+  /** Changes with every question where the phone is, and when somebody has chosen a place himself: a late answer is dropped. */
+  let locating = 0
 
   const moveTo = (at: Position) => view.animate({ center: numbers(at), zoom: 8, duration: 1000 })
   const removeMarkWave = () => void (pulse.hidden = true)
@@ -112,7 +114,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
 
     removeMarkLayer() {
       markers.removeAllMarkers(iconSource)
-      removeIconLocation()
+      hideLocation()
       removeMarkWave()
       tags = undefined
       drop([...tagLayers, ...highlightLayers])
@@ -133,14 +135,20 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     moveTo,
     centerTo: (at: Position) => view.setCenter(numbers(at)),
     setIconLocation,
-    removeIconLocation,
+    removeIconLocation() {
+      locating++
+      hideLocation()
+    },
     toSetZoom: (zoom: number) => view.setZoom(zoom),
     /** The "+" button. */
     zoomOut: () => zoomBy(1),
     zoomIn: () => zoomBy(-1),
 
     async toLocation(callback?: (at: Pair, fix: Fix) => void) {
-      const fix = await device.locate({ datum: 'wgs84', address: true })
+      const mine = ++locating
+      // Without its name, which may take a minute on a weak line and which nobody reads here.
+      const fix = await device.locate({ datum: 'wgs84' })
+      if (mine !== locating) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
       const at: Pair = [fix.longitude, fix.latitude]
       setIconLocation(at)
