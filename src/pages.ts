@@ -69,7 +69,7 @@ const rows = [
   ['pages/message/messagedetail/meteorologicaldetail', '气象预警详情', hazard],
   ['pages/message/messagedetail/monitordetail', '监测预警详情', hazard],
   ['pages/application/disasterreport/disasterreport', '灾情上报', add],
-  ['pages/application/disasterreport/adddisaster', '新增', hazard],
+  ['pages/application/disasterreport/adddisaster', '新增', { hazard: true, handed: ['data'] }],
   ['pages/application/disasterreport/disasterdetail', '灾险情详情', hazard],
   ['pages/application/disasterreport/xzdisaster/selectdisaster', '选择隐患点', hazard],
   ['pages/application/disasterreport/disasterdetailtabs/qfqcTab', '防灾预案表', hazard],

@@ -87,6 +87,7 @@ test('a link puts no telephone of its own before people, nor into their records'
   const links = [
     ['addressbook/peopdetail', { data: JSON.stringify({ F_RealName, F_Mobile }) }],
     ['disasterreport/disasterdetailtabs/bzmbcard', { news: card, formInfo: card }],
+    ['disasterreport/adddisaster', { data: JSON.stringify({ DISASTERNAME: '13999999999' }) }],
     ['qcqf/BZDetail/BZDetail', { type: 'edit', data: card, FZYAData: card }],
   ] as const
   await app.signIn('field')

@@ -62,15 +62,10 @@ test('a danger is reported for a point out of the list; sent twice it is there o
 
 test('a pick answers the page that asked for it', async ({ page, app }) => {
   await app.signIn('field')
-  const data = JSON.stringify({
-    DISASTERNAME: '后山',
-    UNIFIEDCODE: '510181010001',
-    COUNTY: '510181',
-    COUNTYNAME: '都江堰市',
-  })
-  await app.open('pages/application/disasterreport/adddisaster', { data })
+  await app.open('pages/application/monitorinfo/monitorinfolist')
+  await top(page).getByRole('button', { name: '灾险情上报' }).first().click()
   const form = formOn(page, 'pages/application/disasterreport/adddisaster')
-  await expect(form.row('XZQHNAME')).toContainText('都江堰市')
+  await expect(form.row('XZQHNAME')).not.toContainText('请选择')
   await answer(page, 'update', { DISASTERNAME: '前山', UNIFIEDCODE: '2', TOWN: '510181001', TOWNNAME: '灌口街道' })
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
