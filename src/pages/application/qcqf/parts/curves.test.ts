@@ -45,12 +45,13 @@ test('cracks of one code are told apart by their position, and those of one posi
 test('each line has a colour of its own, whatever it is called', () => {
   use([LineChart, GridComponent, LegendComponent, TooltipComponent, DataZoomComponent, SVGRenderer])
   const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
-  const curve = crackCurves(cracks(['LF'], ['LF'], ['LF']))
+  const curve = crackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))
   const series = curve.series.map((line) => ({ ...line, name: 'LF' }))
   chart.setOption({ ...drawing({ ...curve, series }), animation: false })
   const drawn = chart.renderToSVGString().matchAll(/stroke="([^"]+)"[^>]* stroke-linejoin="bevel"/g)
   chart.dispose()
   expect([...drawn].map(([, colour]) => colour)).toEqual(series.map(({ color }) => color))
+  expect(new Set(series.map(({ color }) => color)).size).toBe(12)
 })
 
 test('a device shows eight readings from the end of the list backwards', () => {

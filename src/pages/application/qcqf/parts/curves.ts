@@ -11,6 +11,7 @@ export interface Crack extends Row {
   spot: Row[]
 }
 const COLOURS = ['#1890FF', '#FF7E01', '#1DBFA5', '#8E5BD9', '#D93A3A', '#B58900', '#5470C6', '#3BA272']
+const colourOf = (n: number) => COLOURS[n] ?? `hsl(${Math.round(n * 137.5) % 360}, 65%, 40%)`
 
 /** Cracks go by their codes; where these are the same the position tells them apart, and then a number. */
 export function crackNames(cracks: Crack[]): string[] {
@@ -37,7 +38,7 @@ export function crackCurves(cracks: Crack[]): Curve {
     // Of two widths at one time the first counts.
     for (const row of [...spot].reverse())
       if (row.MONITORGUID === GUID) data[place.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
-    return { name: names[n]!, color: COLOURS[n % COLOURS.length]!, data }
+    return { name: names[n]!, color: colourOf(n), data }
   })
   const [, most = 1] = boundsOf(series) ?? []
   return { categories, series, bounds: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
