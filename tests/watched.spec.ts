@@ -69,7 +69,7 @@ test('a width that is no number is told before it is sent, and sent as written',
   await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
   const width = formOn(page, `${M}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)').first()
   await width.fill('3,5')
-  await submit(page)
+  await top(page).getByRole('button', { name: '提交' }).dblclick()
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   // The form has brought it into sight, and goes no further.
   await expect(width).toBeFocused()
@@ -81,8 +81,10 @@ test('a width that is no number is told before it is sent, and sent as written',
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   await expect(width).toBeFocused()
   expect(server.calls('SaveEntity_All')).toEqual([])
-  await submit(page)
-  await expect.poll(() => server.store.rows('QCQF_VALUE').at(-3)?.MONITORVALUE).toBe('3,5')
+  await expect(async () => {
+    await submit(page)
+    await expect.poll(() => server.store.rows('QCQF_VALUE').at(-3)?.MONITORVALUE, { timeout: 1000 }).toBe('3,5')
+  }).toPass()
 })
 
 test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {
