@@ -282,10 +282,11 @@ it('keeps nothing back of a task that was deleted', async () => {
 })
 
 it('counts what is to go, not what was only downloaded', async () => {
-  for (const GUID of ['r1', 'r2', 'r3']) await database.run(insertion(RANGES, { GUID, ISUPLOAD: '1' }))
+  for (const GUID of ['r1', 'r2', 'r3']) await database.run(insertion(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
   expect(await countWaiting()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloaded(RANGES, GUID))
   expect(await countWaiting()).toBe(1)
+  expect([...(await findWaiting()).keys()]).toEqual(['r3'])
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
   expect(await countWaiting()).toBe(2)
 })

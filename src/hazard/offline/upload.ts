@@ -18,7 +18,7 @@ import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choice
 import { changesIn, merge, withUnits } from '@/record/merge'
 import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
-import { Trouble, type Sending, type UploadTable } from './uploadTable'
+import { Trouble, UNCHOSEN, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
 /** What was changed with each upload that got no answer. */
@@ -104,7 +104,7 @@ export function createUpload() {
       const keep = (now: Chosen) => void database.batch([keepBeside(CHOSEN, own.GUID, now)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await put<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
-      if (!stays) throw new Trouble('服务器上也改过，还没有选择保留哪一个')
+      if (!stays) throw new Trouble(UNCHOSEN)
       choices.forEach(({ fields, both = own }, at) => {
         const from = { mine: own, theirs, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]

@@ -21,7 +21,10 @@ for (let rest = Object.values(found).flat(); rest.length;) {
 }
 
 const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
-const waits = ({ filesOf }: UploadTable) => (filesOf ? `(${notInStep} or ${hasFiles})` : notInStep)
+/** What was only downloaded does not count. */
+const waits = ({ table, filesOf }: UploadTable) =>
+  `((${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasFiles}` : ''})`
+const watched = () => tables.flatMap(({ table }) => watchChanges(table))
 const beside = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 const writer = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
 
@@ -69,15 +72,11 @@ export async function findItems(): Promise<Item[]> {
   return items
 }
 
-/** How many they are; what was only downloaded does not count. */
+/** How many they are. */
 export async function countWaiting(): Promise<number> {
   await mediaTable()
-  const count = ({ table, filesOf }: UploadTable) =>
-    `(select count(*) from ${table} t where (${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasFiles}` : ''})`
-  const ran = await database.batch([
-    ...tables.flatMap(({ table }) => watchChanges(table)),
-    { sql: `select ${tables.map(count).join(' + ')} as number` },
-  ])
+  const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${waits(from)})`
+  const ran = await database.batch([...watched(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
   return ran.ok ? ran.rows[0]!.number : 0
 }
 
@@ -89,6 +88,7 @@ export interface Waiting {
 /** For lists, by what it belongs to: the code of a point, the key of a task. */
 export async function findWaiting(): Promise<Map<string, Waiting>> {
   await mediaTable()
+  await database.batch(watched())
   const other = await othersOnPhone()
   const waiting = new Map<string, Waiting>()
   for (const from of tables) {
