@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { dictionaries } from '../backend/seed/dictionaries'
 import { expect, test } from './fixture'
-import { formOn } from './forms'
+import { formOn, keptValues } from './forms'
 
 const M = 'pages/application/monitorinfo'
 const Q = 'pages/application/qcqf'
@@ -63,6 +63,23 @@ test('a patrol with a new crack is filed once, whichever answer was lost', async
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
+test('a draft comes back without the crack that a colleague has deleted since', async ({ page, app, server }) => {
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.signIn('field')
+  const open = () => app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  await open()
+  const widths = formOn(page, `${M}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)')
+  for (const [n, width] of ['31.5', '32.5', '33.5'].entries()) await widths.nth(n).fill(width)
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('33.5')
+  server.store.drop('QCQF_RELATION', 'GUID', server.store.rows('QCQF_RELATION')[1]!.GUID)
+  await open()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(page.getByText('裂缝“LF02”已被他人删除。')).toBeVisible()
+  await submit(page)
+  const stored = () => server.store.rows('QCQF_VALUE').slice(-2)
+  await expect.poll(() => stored().map((row) => row.MONITORVALUE)).toEqual(['31.5', '33.5'])
+})
+
 test('a width that is no number is told before it is sent, and sent as written', async ({ page, app, server }) => {
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
@@ -74,6 +91,7 @@ test('a width that is no number is told before it is sent, and sent as written',
   // The form has brought it into sight, and goes no further.
   await expect(width).toBeFocused()
   // It is not sent unsaid after the phone has closed the app either.
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('3,5')
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(width).toHaveValue('3,5')

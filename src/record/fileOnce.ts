@@ -20,6 +20,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     made,
     at,
     step: async () => undefined,
+    take: () => {},
     options: () => [],
   })
   const keep = () => kept.set(place, achieved)

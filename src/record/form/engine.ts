@@ -145,6 +145,13 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     for (const to of [record, base]) Object.assign(to, Object.fromEntries(fresh))
   }
 
+  /** They count as typed where something was typed. */
+  function takeOver(fields: Row) {
+    const typed = changes(record, base)
+    Object.assign(record, copy(fields))
+    for (const field in fields) if (!(field in typed)) base[field] = record[field]
+  }
+
   /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await next.open(id)
@@ -241,6 +248,10 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       made,
       at,
       step: stepsOf(achieved, keep),
+      take(fields) {
+        takeOver(fields)
+        Object.assign(typed, copy(fields))
+      },
       options,
     })
     const fresh = () => ({ record: (typed = copy(record)), typed: changes(typed, base), files: how.files?.() })

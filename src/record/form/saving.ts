@@ -80,7 +80,11 @@ export const stepsOf =
         await keep()
       }
       const made = await run(result)
-      if (made === undefined) return undefined
+      if (made === false && find) {
+        achieved.sent[name] = tries
+        void keep()
+      }
+      if (made === undefined || made === false) return undefined
       result = made
     }
     delete achieved.sent[name]

@@ -68,14 +68,17 @@ export interface Saving {
   /**
    * One step of several. What it achieved is kept with the draft: a later try goes on behind it, or repeats it when its
    * data has changed. `before` is what an earlier run achieved, so that it changes that instead of making another;
-   * `find` looks for what an earlier run has sent in vain, as it seems. Nothing: it failed.
+   * `find` looks for what an earlier run has sent in vain, as it seems. Nothing: it failed; false: it was refused, so
+   * that there is nothing to look for.
    */
   step<D, T>(
     name: string,
     data: D,
-    run: (before: T | undefined) => Promise<T | undefined>,
+    run: (before: T | undefined) => Promise<T | false | undefined>,
     find?: Find<D, T>,
   ): Promise<T | undefined>
+  /** The form shows these from here on, whatever becomes of the save. */
+  take(fields: Row): void
   /** A list of the form's rows, also one that was asked for. */
   options(from: Source): Option[]
 }

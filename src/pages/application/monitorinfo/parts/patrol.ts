@@ -11,7 +11,7 @@ import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
-import { answered, stopped, unsent, type FormStore, type Saving } from '@/record/form/store'
+import { answered, stopped, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveWords, type Section } from '@/record/form/table'
 
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
@@ -52,16 +52,17 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
     : undefined
 }
 
-type Send = (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>
-/** `complete`: brings in what has to be on the server before the patrol; nothing: it is not. */
-export function newPatrolStore(
-  query: Query,
-  first: (point: Row) => Row | Promise<Row>,
-  send: Send,
-  complete: (record: Row, saving: Saving) => Promise<Row | undefined> = async (record) => record,
-): FormStore {
+const token = () => session.hazard().token ?? ''
+export type Send = (record: Row, saving: Saving) => Promise<Outcome>
+export const sendBy =
+  (call: (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>): Send =>
+  async (record) => {
+    const { success, data } = await call(token(), record)
+    return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
+  }
+
+export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: Send): FormStore {
   const point = fromPoint(query)
-  const token = () => session.hazard().token ?? ''
   return {
     draft: `watched:${point.UNIFIEDCODE || 'new'}`,
     onlyAdds: 'many',
@@ -70,10 +71,7 @@ export function newPatrolStore(
       const against = await tooFar(typed.LONGITUDE)
       if (against) return stopped(against)
       const by = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
-      const record = await complete({ ...typed, GUID: '', ...by }, saving)
-      if (!record) return unsent
-      const { success, data } = await send(token(), record)
-      return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
+      return send({ ...typed, GUID: '', ...by }, saving)
     },
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
       keyInPages(

@@ -1,0 +1,101 @@
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Row } from '@/platform/types'
+import { createForm } from '@/record/form/engine'
+import { refused } from '@/record/form/store'
+import { codeOf, cracksOf, placeOf, widthOf, withCracks } from './cracks'
+
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+
+/** What the server has of the point, and what it does with the next new crack. */
+const server = vi.hoisted(() => ({ cracks: [] as Row[], widths: [] as Row[], next: 'done' }))
+vi.mock('@/common/hazard/monitorRecordApi', () => {
+  const told = (Result: unknown) => ({ success: true, data: { Success: true, Result } })
+  return {
+    monitorRecordApi: {
+      GetRealtion: async () => told(JSON.stringify(server.cracks)),
+      GetLineChartData: async (_: string, { relationguids }: Row) =>
+        told(server.widths.filter(({ of }) => of === relationguids)),
+      async addLF(_: string, crack: Row) {
+        const how = server.next
+        server.next = 'done'
+        if (how === 'refused') return told({ type: 3, message: '裂缝编号重复' })
+        const made = { ...crack, GUID: `crack ${server.cracks.length}` }
+        if (how !== 'request lost') server.cracks.push(made)
+        return how === 'done' ? told({ type: 1, resultdata: made }) : { success: false, data: {} }
+      },
+    },
+  }
+})
+
+const PLACE = '斜坡后缘'
+const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTCODE, MONITORTYPE: PLACE })
+/** Patrols as they were stored, each as the widths of its cracks. */
+let stored: string[][] = []
+const isOwn = vi.fn(async () => false)
+
+/** A patrol with a new crack of that code, 3.3 mm wide. */
+async function patrol(code: string) {
+  const send = withCracks(async ({ values }) => {
+    if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
+    stored.push(values.map(({ GUID, MONITORVALUE }: Row) => `${GUID}: ${MONITORVALUE}`))
+    return { ok: true, keys: ['patrol'] }
+  }, isOwn)
+  const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await cracksOf('1')) }, isNew: true })
+  const form = createForm({ sections: [], checks: [] }, { draft: '', open, save: send, find: async () => false })
+  await form.load('id')
+  const added = { id: 'new' }
+  Object.assign(form.record, { [codeOf(added)]: code, [placeOf(added)]: PLACE, [widthOf(added)]: '3.3' })
+  form.record.cracks = [...form.record.cracks, added]
+  return form
+}
+beforeEach(() => {
+  Object.assign(server, { cracks: [crack('old', 'LF01')], widths: [], next: 'done' })
+  stored = []
+  isOwn.mockClear()
+})
+
+test('a crack that had arrived under its first code keeps that, and the form says so', async () => {
+  const form = await patrol('LF9')
+  server.next = 'answer lost'
+  expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
+  form.record[codeOf({ id: 'new' })] = 'LF09'
+  expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF9”') })
+  expect(form.record[codeOf({ id: 'new' })]).toBe('LF9')
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 0', 'crack 1: 3.3']])
+})
+
+test.each([
+  ['with readings', 'LF2', [{ of: 'theirs' }], 0],
+  ['that nobody has given a code', 'LF', [], 1],
+])("a colleague's crack %s is not one's own", async (_, code, widths, asked) => {
+  const form = await patrol(code)
+  server.next = 'request lost'
+  await form.save()
+  server.cracks.push(crack('theirs', code))
+  server.widths = widths
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
+  expect(isOwn).toHaveBeenCalledTimes(asked)
+})
+
+test('a refused crack says why, and is not looked for', async () => {
+  const form = await patrol('LF2')
+  server.next = 'refused'
+  server.cracks.push(crack('theirs', 'LF2'))
+  expect(await form.save()).toMatchObject({ ok: false, message: '裂缝编号重复' })
+  // The form shows it now.
+  expect(form.record.cracks).toHaveLength(3)
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['old: 0', 'theirs: 0', 'crack 2: 3.3']])
+})
+
+test('a patrol goes without the cracks that a colleague has deleted, and keeps all other widths', async () => {
+  server.cracks.push(crack('second', 'LF02'))
+  const form = await patrol('LF3')
+  Object.assign(form.record, { [widthOf({ id: 'old' })]: '1', [widthOf({ id: 'second' })]: '2' })
+  server.cracks.shift()
+  expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF01”') })
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([['second: 2', 'crack 1: 3.3']])
+})
