@@ -72,6 +72,29 @@ test('a survey has one draft on the server and on the phone, and a save in eithe
   await expect.poll(() => drafts(page)).not.toContain('白果村')
 })
 
+test('what was typed into a survey that a colleague has deleted since is offered, and does not bring it back', async ({
+  page,
+  app,
+  server,
+}) => {
+  const surveys = server.store.rows('DCXM_LANDSLIP')
+  const [record] = surveys
+  await app.open(LANDSLIP, ofList(record!))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  await isKept(page, '白果村')
+  surveys.shift()
+  const before = surveys.length
+  await page.reload()
+  await tap(page, '恢复')
+  await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(page.getByText(/服务器上已经没有这条记录/)).toHaveCount(1)
+  await form.save.click()
+  await expect(page.getByText(/服务器上已经没有这条记录/)).toHaveCount(2)
+  expect(surveys).toHaveLength(before)
+  await isKept(page, '白果村')
+})
+
 test('a report that is still on its way up is not offered to the next one, whose draft outlives its answer', async ({
   page,
   app,
@@ -108,4 +131,40 @@ test('a report that is still on its way up is not offered to the next one, whose
     .toBe(true)
   await expect.poll(() => drafts(page)).not.toContain('第一条')
   expect(await drafts(page)).toContain('三户九人已转移')
+})
+
+test('a form that begins the next record by itself asks about each draft, and leaves none twice', async ({
+  page,
+  app,
+  server,
+}) => {
+  const notice = `${APP}/noticemessage/addnoticemessage`
+  const form = formOn(page, notice)
+  async function write(title: string) {
+    await form.fill('F_FullHead', title)
+    await form.fill('F_AuthorName', '值班室')
+    await isKept(page, title)
+  }
+  await app.open(`${APP}/noticemessage/noticemessagelist`)
+  await tap(page, '新增')
+  await write('停电')
+  server.fail('NewsApi/SaveForm', { delay: 2000, silent: true, times: 1 })
+  await tap(page, '提交')
+  await page.goBack()
+  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
+  await page.goBack()
+  await tap(page, '新增')
+  await write('停水')
+  await expect(page.getByText(/“停电”没有收到服务器的答复/)).toBeVisible()
+
+  await app.open(notice)
+  await tap(page, '恢复')
+  await expect(typed(form, 'F_FullHead')).toHaveValue('停电')
+  await tap(page, '提交')
+  await tap(page, '恢复')
+  await expect(typed(form, 'F_FullHead')).toHaveValue('停水')
+  await tap(page, '提交')
+  await expect(typed(form, 'F_FullHead')).toHaveValue('')
+  await page.waitForTimeout(1000) // as long as a draft takes to be written
+  expect(await keptValues(page, 'draft:')).toEqual([])
 })

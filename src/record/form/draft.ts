@@ -43,6 +43,8 @@ export function asksToRestore(page: Page, n: number, at?: string) {
   asked.set(page.ref, answers)
   return (answers[n] ??= askToRestore(page, at))
 }
+/** The page begins another record: what was said of the drafts before says nothing of the next ones. */
+export const askAnew = (page: Page) => void asked.delete(page.ref)
 
 /** Saves of this app that are on their way; their page may have closed. */
 const underWay = new Set<string>()

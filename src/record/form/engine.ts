@@ -73,6 +73,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   const opened = shallowRef<OpenedForm>({ record: {} })
   /** As it was opened or saved last: what differs is not saved yet. */
   let base: Row = {}
+  /** What was typed belongs to a record that is there no more. */
+  const gone = ref(false)
 
   // ---- what is locked, open and repeated
   const browsing = () => mode() === 'browse'
@@ -167,6 +169,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   /** The first check that fails; then what is doubted and has not been said. */
   const doubts = new Map<string, string>()
   function missing(): Check | undefined {
+    // Nobody fills in the rest in vain.
+    if (gone.value) return { field: '', message: GONE }
     const empty = (value: unknown) => {
       const written = String(value ?? '')
       return !(table.blanksCount ? written : written.trim())
@@ -181,8 +185,6 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- saving
   let achieved = nothing()
-  /** What was typed belongs to a record that is there no more. */
-  let gone = false
   const together = {
     always: table.together,
     ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
@@ -234,7 +236,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   async function save(how: SaveHow = {}): Promise<Outcome> {
     const { keep: write = async () => {}, another = async () => true, way = store } = how
     const keep = () => within(DISK, write())
-    if (gone) return stopped(GONE)
+    if (gone.value) return stopped(GONE)
     const begun = begunEarlier()
     if (begun && how.isOfToday) {
       const ofToday = await how.isOfToday(begun)
@@ -293,13 +295,13 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   /** Nothing: all is saved. */
   function typedSoFar(): Typed | undefined {
     const fields = Object.keys(changed())
-    const isNew = !!opened.value.isNew && !gone
+    const isNew = !!opened.value.isNew && !gone.value
     if (!fields.length && !hasAny(achieved)) return undefined
     return {
       fields: isNew ? changed() : withUnits(fields, record, base, together),
       ...(isNew ? { first: { ...base } } : { before: withUnits(fields, base, base, together) }),
       achieved: hasAny(achieved) ? achieved : undefined,
-      ...(gone && { gone }),
+      ...(gone.value && { gone: true }),
     }
   }
   /** What stood there when a draft of this record was begun, which may have been a new one then. */
@@ -324,7 +326,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   async function restore(typed: Typed, choose?: Choose): Promise<boolean> {
     const { fields, before, first = {} } = typed
     let own = fields
-    gone = !!opened.value.isNew && (!!typed.gone || !!before)
+    gone.value = !!opened.value.isNew && (!!typed.gone || !!before)
     const stood = stoodThere(typed)
     if (stood) {
       const { merged, clashes, ask } = laidOver(typed, stood)
@@ -349,6 +351,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     state,
     refusal,
     opened,
+    gone,
     locked,
     locks,
     counts,

@@ -6,7 +6,7 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import { asksToRestore, draftsOf, type Draft, type Offer } from './draft'
+import { askAnew, asksToRestore, draftsOf, type Draft, type Offer } from './draft'
 import type { Choose, Form } from './engine'
 import type { filesOf, Waiting } from './files'
 import type { FormStore } from './store'
@@ -58,7 +58,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   }
   const offered = table.drafts !== 'returned' && !!store().draft
   const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe) : undefined
-  const keepDraft = () => drafts?.changed()
+  const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
     watch(record, keepDraft)
     whenHidden(() => drafts.now())
@@ -186,6 +186,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     async startAnew(came: () => void) {
       keeping = false
       await drafts?.now()
+      askAnew(page)
       await load(came)
     },
     keepDraft,
