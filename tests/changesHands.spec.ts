@@ -143,6 +143,8 @@ test('when another window has signed in somebody else, this one is his, and what
   await other.goto(`${server.origin}/#/pages/index`)
   await other.getByRole('button', { name: '在此使用' }).click()
   await signOut(other)
+  // Nothing of him is to be read here any more.
+  await expect(here).toHaveAttribute('data-route', 'pages/login/login')
   await signIn(other, 'diaocha', '登录')
   await other.close()
   await expect(here).toHaveAttribute('data-route', 'pages/index')

@@ -102,7 +102,7 @@ export interface Session {
   start(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
   /** The app starts: finishes a sign-out that its end has broken off. */
   takeUp(): void
-  /** Another window has signed in somebody else: what lies open in this one, with these routes, is not his. */
+  /** Another window has signed somebody in or out: what lies open in this one, with these routes, is not his. */
   changedHands(routes: string[]): boolean
   /** The app starts with nothing to bring back: whoever holds the phone signs in, unless the token is still valid. */
   begin(): void

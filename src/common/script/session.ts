@@ -37,6 +37,7 @@ const accessToken = () => String(storage.get('access_token'))
 /** This window waits until somebody has signed in. The session itself stays: in another window he may be at work. */
 const LOCKED = 'app:locked'
 function lock(): void {
+  claim()
   sessionStorage.setItem(LOCKED, '1')
   changes.value++
 }
@@ -57,9 +58,10 @@ const isSamePerson = (reply: Row) => ['user_id', 'role_name'].every((key) => sto
 
 /** Stands for the last sign-in, in whichever window it was. */
 const SIGNED_IN = 'signedIn'
-/** Whose pages lie in this window. Like them it outlives the app. */
+/** Whose pages lie in this window; empty: nobody's. Like them it outlives the app. */
 const PERSON = 'app:person'
-const claim = () => sessionStorage.setItem(PERSON, String(storage.get('user_id')))
+const whoIsIn = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
+const claim = () => sessionStorage.setItem(PERSON, whoIsIn())
 function signedIn(): void {
   claim()
   storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
@@ -224,8 +226,9 @@ export const session: Session = {
   },
 
   changedHands(routes) {
-    const person = sessionStorage.getItem(PERSON)
-    return !!person && person !== String(storage.get('user_id')) && !routes.every(isOutside)
+    const person = sessionStorage.getItem(PERSON) ?? ''
+    // Who has signed out elsewhere leaves no pages here. A window that waits for somebody is his who signs in next.
+    return person !== whoIsIn() && (person ? !routes.every(isOutside) : routes.join() === SIGN_IN)
   },
 
   begin() {
@@ -339,6 +342,7 @@ function close(): void {
   // These first: a full phone has room for the rest then.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
+  claim()
   for (const key of [LEAVING, REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
   for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
   void import('./papers').then(({ forgetPapers }) => forgetPapers())
