@@ -42,9 +42,13 @@ test('who signs in offline is shown and meant, not the last one online; signed o
     await expect(page).toHaveURL(/login\/login$/)
   }
 
-  // He typed his account before; his phone number is his as well.
+  // He typed his account before; his phone number is his as well. The app had gone before it knew his menu.
   await button(page, '离线登录').click()
+  await page.evaluate(() => {
+    for (const key of Object.keys(localStorage)) if (key.startsWith('app:hub:')) localStorage.removeItem(key)
+  })
   await signIn(page, '13800000004', '离 线 登 录')
+  await expect(button(page, '应用')).toBeVisible()
   await page.locator('.menu-bar button').last().click()
   await expect(top(page).getByRole('heading', { name: '陈志强' })).toBeVisible()
   await expect(top(page).getByText('diaocha离线')).toBeVisible()

@@ -13,7 +13,11 @@ export interface HubMenu {
 /** Whether the person has the hub at all, as it was when it was last known. */
 const key = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
-export const recallHub = () => void (hub.shown = storage.get(key()) === true)
+export function recallHub(): void {
+  const known = storage.get(key())
+  // The app or the network may have gone before the menu came. Without them, whoever has an area there has work.
+  hub.shown = known === '' ? session.mode === 'offline' && Boolean(session.user().xzqhcode) : known
+}
 
 /** Chosen once, when the hub opens or a tab host does. */
 export async function readMenu(): Promise<HubMenu> {
