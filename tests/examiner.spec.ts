@@ -204,13 +204,25 @@ test('whoever goes back while a sheet is being saved leaves it to arrive with it
   await addPhoto(page)
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
-  server.fail('saveMarkingSheet', { delay: 4000, times: 1 })
+  let goOn = () => {}
+  const held = new Promise<void>((done) => (goOn = done))
+  await page.route('**/saveMarkingSheet', async (route) => {
+    await held
+    await route.continue()
+  })
   await button(page, '提交').click()
   await confirm(page)
   await page.goBack()
   await expect(page.getByText(/正在保存/)).toBeVisible()
   await page.goBack()
   await expect(card(page, '何静')).toBeVisible()
+  // A sign-out would break it off.
+  await page.evaluate(() => void (location.hash = '#/pages/index'))
+  await button(page, '我的').click()
+  await button(page, '退出登录').click()
+  await expect(page.getByText(/何静.*退出后将被删除/)).toBeVisible()
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  goOn()
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })

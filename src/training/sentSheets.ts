@@ -39,13 +39,12 @@ export interface SentSheet {
 /** On their way right now. */
 export const sending = new Set<string>()
 
-/** Those of which nobody knows yet that they have arrived. */
-export async function sentSheets(): Promise<SentSheet[]> {
+async function unanswered(): Promise<SentSheet[]> {
   const found = await typedOn<TypedSheet>(SHEET)
-  return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
-    sending.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
-  )
+  return found.flatMap(({ query: { id }, typed: { sent = [] } }) => sent.slice(-1).map(({ of }) => ({ id, of })))
 }
+/** Those of which nobody knows yet that they have arrived, and which can be sent again. */
+export const sentSheets = async () => (await unanswered()).filter(({ id }) => !sending.has(id))
 
 const inTurn = makeQueue()
 /** Asks whether they have arrived. Then their photos follow; where a colleague was quicker, they are of no use any more. */
@@ -78,7 +77,7 @@ const PATIENCE = 3000
 /** What a sign-out takes along, to be said before it. */
 export async function lostWithMe(says: Messages): Promise<string> {
   await within(PATIENCE, lookForSheets(says))
-  const names = (await sentSheets()).map(({ of }) => of)
+  const names = (await unanswered()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
 
