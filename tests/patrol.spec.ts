@@ -482,7 +482,7 @@ test("without a network a patrol is saved without the survey that isn't on the p
   await expect(page.getByRole('listitem').first()).toBeVisible()
   await page.route(/\/(api|settings)/, (route) => route.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  await app.open(ROUTE, { ...taskOf(server), DISASTERUNITNAME: '甲坡', type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '调查表').click()
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
@@ -491,6 +491,10 @@ test("without a network a patrol is saved without the survey that isn't on the p
   await said(page, '已保存在手机上，有网络后请上传！')
   expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
   expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
+  // Its task was not there either: by that the patrol is found on the phone, and named in the upload.
+  expect(await localRows(page, 'select DISASTERNAME, STATUS from tbl_task_assignment')).toEqual([
+    { DISASTERNAME: '甲坡', STATUS: '待巡查' },
+  ])
 })
 
 test('what a patrol changes of the survey without a network comes with its declaration', async ({

@@ -91,12 +91,12 @@ export const screen: WorkList = {
         GUID: r.GUID,
         UNIFIEDCODE: r.UNIFIEDCODE,
         ZHLX: r.DISASTERTYPE,
+        DISASTERUNITNAME: r.DISASTERNAME,
         ...more,
       })
     const record = {
       XCRECORDGUID: r.XCRECORDGUID,
       DECLAREGUID: r.DECLAREGUID,
-      DISASTERUNITNAME: r.DISASTERNAME,
       ISYHDCHANGE: r.ISYHDCHANGE,
     }
     const isDone = r.STATUS === DONE
