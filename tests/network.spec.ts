@@ -48,6 +48,22 @@ test('it says how much waits on the phone, and leads there', async ({ page, app 
   await expect(top(page).getByText(/共 1 项/)).toBeVisible()
 })
 
+test('whoever stays offline is asked again when the network was gone once more, however short', async ({
+  page,
+  app,
+  context,
+}) => {
+  await app.signIn('field')
+  await app.open(WAITING)
+  await workOffline(page)
+  await networkComes(page)
+  await question(page).getByRole('button', { name: '继续离线' }).click()
+  await expect(question(page)).toHaveCount(0)
+  await context.setOffline(true)
+  await context.setOffline(false)
+  await expect(question(page)).toContainText('网络已恢复', { timeout: 10_000 })
+})
+
 test('whose token ran out meanwhile signs in over his pages, and loses nothing', async ({ page, app, server }) => {
   const SCORE = 'pages/score/score'
   await app.signIn('trainee')

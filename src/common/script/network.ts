@@ -137,5 +137,7 @@ export function watchNetwork(offlineWork: (route: string) => boolean, waiting: (
   }
   setInterval(look, LOOK_AGAIN)
   addEventListener('online', look)
+  // Between two looks, or in a pocket, nobody would see that it was gone.
+  addEventListener('offline', () => (answered = false))
   document.addEventListener('visibilitychange', look)
 }
