@@ -1,8 +1,8 @@
 /* Technical consultations, and the people who can be invited to them. */
 import { consultationCalls } from '@/common/uncalled/hazardCalls'
-import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
+import type { HazardPage } from '@/common/types'
 import type { AddressBookEntry } from '@/common/training/assumedTraining'
-import { body200, endpoint } from '@/common/script/request'
+import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
 
 export interface Consultation {
   /** '' until the server has given one. */
@@ -27,51 +27,28 @@ export interface Person {
   F_UserId: string
   F_RealName: string
 }
-type Reply<T> = HazardResult<T> | undefined
 
 export const hasEnded = ({ STATUS }: { STATUS?: unknown }): boolean => String(STATUS) === '1'
 
 export class consultationApi extends consultationCalls {
-  static getConsultation = endpoint<
-    [page: number, rows: number, token: string, HSNAME: string],
-    Reply<HazardPage<Consultation>>
-  >({
-    method: 'POST',
-    path: '/api/YJHSApi/GetYJHSPageListJson',
-    data: (page, rows, _, HSNAME) => ({
-      page,
-      rows,
-      sidx: 'HSTIME',
-      sord: 'desc',
-      queryJson: JSON.stringify({ HSNAME }),
-    }),
-    as: (_page, _rows, token) => ({ token }),
-    reply: body200,
-  })
-  static GetListById = endpoint<[token: string, key: string], Reply<Consultation[]>>({
-    method: 'GET',
-    path: '/api/YJHSApi/GetListById',
-    address: (_, key) => [['YJHSID', key]],
-    as: (token) => ({ token }),
-    reply: body200,
-  })
-  static SaveYJHSForm = endpoint<[token: string, record: Consultation, key: string], Reply<SaveResult>>({
-    method: 'POST',
-    path: '/api/YJHSApi/SaveYJHSForm',
-    address: (_token, _record, key) => [['keyValue', key]],
-    data: (_, record) => record,
-    as: (token) => ({ token }),
-    reply: body200,
-  })
+  static getConsultation = hazardPaged<[HSNAME: string], HazardPage<Consultation>>(
+    'POST',
+    '/api/YJHSApi/GetYJHSPageListJson',
+    (HSNAME) => ({ sidx: 'HSTIME', sord: 'desc', queryJson: JSON.stringify({ HSNAME }) }),
+  )
+  static GetListById = hazardGet<[key: string], Consultation[]>('/api/YJHSApi/GetListById', (YJHSID) => ({ YJHSID }))
+  static SaveYJHSForm = hazardPost<[record: Consultation, key: string]>(
+    '/api/YJHSApi/SaveYJHSForm',
+    (_, keyValue) => ({ keyValue }),
+    (record) => record,
+  )
   /** Users of the hazard side by name. */
-  static QueryUserInfoPaged = endpoint<
-    [token: string, query: { PageSize: number; PageIndex: number; UserName: string }],
-    Reply<HazardPage<AddressBookEntry>>
-  >({
-    method: 'POST',
-    path: '/api/UserApi/QueryUserInfoPaged',
-    data: (_, query) => query,
-    as: (token) => ({ token }),
-    reply: body200,
-  })
+  static QueryUserInfoPaged = hazardPost<
+    [query: { PageSize: number; PageIndex: number; UserName: string }],
+    HazardPage<AddressBookEntry>
+  >(
+    '/api/UserApi/QueryUserInfoPaged',
+    () => ({}),
+    (query) => query,
+  )
 }

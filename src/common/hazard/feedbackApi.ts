@@ -1,6 +1,6 @@
 /* The message board of the hazard side. */
-import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import { body200, endpoint } from '@/common/script/request'
+import type { HazardPage } from '@/common/types'
+import { hazardAdd, hazardGet, hazardPaged } from './hazardCall'
 import { session } from '@/common/script/session'
 
 interface Author {
@@ -26,49 +26,19 @@ export interface BoardAnswer extends Author {
   ANSWER: string
   ANSWERTIME: string
 }
-type Reply<T> = HazardResult<T> | undefined
+
+const TABLE = '/api/TBL_QZ_FEEDBACK'
 
 export class feedbackApi {
-  static getmessageBoard = endpoint<
-    [page: number, rows: number, token: string, keyword: string],
-    Reply<HazardPage<Question>>
-  >({
-    method: 'GET',
-    path: '/api/TBL_QZ_FEEDBACK/GetPageListJson',
-    data: (page, rows, _, txt_Key) => ({ page, rows, sidx: '', queryJson: JSON.stringify({ txt_Key }) }),
-    as: (_page, _rows, token) => ({ token }),
-    reply: body200,
-  })
-  static getAnswer = endpoint<[token: string, question: string], Reply<BoardAnswer[]>>({
-    method: 'GET',
-    path: '/api/TBL_QZ_FEEDBACK/GetQzAnswerByPID',
-    address: (_, pid) => [['pid', pid]],
-    as: (token) => ({ token }),
-    reply: body200,
-  })
-  static getdetail = endpoint<[token: string, question: string], Reply<Question>>({
-    method: 'GET',
-    path: '/api/TBL_QZ_FEEDBACK/GetFormJson',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
-    reply: body200,
-  })
-  static saveboard = endpoint<[record: Question], Reply<SaveResult>>({
-    method: 'POST',
-    path: '/api/TBL_QZ_FEEDBACK/SaveForm',
-    address: () => [['keyValue', '']],
-    data: (record) => record,
-    as: session.hazard,
-    reply: body200,
-  })
-  static saveanswer = endpoint<[record: BoardAnswer], Reply<SaveResult>>({
-    method: 'POST',
-    path: '/api/TBL_QZ_FEEDBACK/SaveAnswerForm',
-    address: () => [['keyValue', '']],
-    data: (record) => record,
-    as: session.hazard,
-    reply: body200,
-  })
+  static getmessageBoard = hazardPaged<[keyword: string], HazardPage<Question>>(
+    'GET',
+    `${TABLE}/GetPageListJson`,
+    (txt_Key) => ({ sidx: '', queryJson: JSON.stringify({ txt_Key }) }),
+  )
+  static getAnswer = hazardGet<[question: string], BoardAnswer[]>(`${TABLE}/GetQzAnswerByPID`, (pid) => ({ pid }))
+  static getdetail = hazardGet<[question: string], Question>(`${TABLE}/GetFormJson`, (keyValue) => ({ keyValue }))
+  static saveboard = hazardAdd<Question>(`${TABLE}/SaveForm`)
+  static saveanswer = hazardAdd<BoardAnswer>(`${TABLE}/SaveAnswerForm`)
 }
 
 /** Who writes, as a question or an answer says it. */

@@ -1,30 +1,22 @@
 /* Warnings that people write for single hazard points. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { answered, endpoint, type Answered } from '@/common/script/request'
+import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
+import { answered } from '@/common/script/request'
+
+const TABLE = '/api/TBL_QCQF_YJYBApi'
 
 export class forecastApi {
-  static getWarnlist = endpoint<
-    [page: number, rows: number, token: string, DISASTERNAME: string],
-    Answered<HazardPage<Row>>
-  >({
-    method: 'GET',
-    path: '/api/TBL_QCQF_YJYBApi/GetPageListJson',
-    data: (page, rows, _, DISASTERNAME) => ({
-      page,
-      rows,
-      sord: 'desc',
-      sidx: 'WARNINGTIME',
-      queryJson: JSON.stringify({ DISASTERNAME }),
-    }),
-    as: (_page, _rows, token) => ({ token }),
-    reply: answered,
-  })
-  static addwaring = endpoint<[token: string, record: Row], Answered<SaveResult>>({
-    method: 'POST',
-    path: '/api/TBL_QCQF_YJYBApi/SaveForm',
-    address: () => [['keyValue', '']],
-    data: (_, { UNIFIEDCODE, DISASTERNAME, WARNINGTIME, WARNINGLEVEL, WARNINGCONTENT }) => ({
+  static getWarnlist = hazardPaged(
+    'GET',
+    `${TABLE}/GetPageListJson`,
+    (DISASTERNAME: string) => ({ sord: 'desc', sidx: 'WARNINGTIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
+    answered<HazardPage<Row>>,
+  )
+  static addwaring = hazardPost(
+    `${TABLE}/SaveForm`,
+    (_record: Row) => ({ keyValue: '' }),
+    ({ UNIFIEDCODE, DISASTERNAME, WARNINGTIME, WARNINGLEVEL, WARNINGCONTENT }) => ({
       GUID: '',
       UNIFIEDCODE,
       DISASTERNAME,
@@ -32,15 +24,8 @@ export class forecastApi {
       WARNINGLEVEL,
       WARNINGCONTENT,
     }),
-    as: (token) => ({ token }),
-    reply: answered,
-  })
+    answered<SaveResult>,
+  )
   /** `Result` is the record as JSON text. */
-  static getDetail = endpoint<[token: string, key: string], Answered<string>>({
-    method: 'GET',
-    path: '/api/TBL_QCQF_YJYBApi/GetFormJson',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
-    reply: answered,
-  })
+  static getDetail = hazardGet(`${TABLE}/GetFormJson`, (keyValue: string) => ({ keyValue }), answered<string>)
 }

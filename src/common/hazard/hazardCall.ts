@@ -2,19 +2,26 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
+import { session } from '@/common/script/session'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
-type Reader = <T>(r: Reply | undefined) => T | undefined
+/** Any of the readers beside `endpoint()`: a call resolves with what it returns. */
+type Reader<R> = (r: Reply | undefined) => R
 export type Answered<T> = HazardResult<T> | undefined
 
 const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
   typeof path === 'string' ? path : (_, ...a) => path(...a)
 const none = (): Row => ({})
+const usual = body200 as <R>(r: Reply | undefined) => R
 
 /** The token, then what the record is found by. */
-export const hazardGet = <A extends unknown[], T = Row>(path: Path<A>, keys: Keys<A> = none, read: Reader = body200) =>
-  endpoint<[token: string, ...A], Answered<T>>({
+export const hazardGet = <A extends unknown[], T = Row, R = Answered<T>>(
+  path: Path<A>,
+  keys: Keys<A> = none,
+  read: Reader<R> = usual,
+) =>
+  endpoint<[token: string, ...A], R>({
     method: 'GET',
     path: pathOf(path),
     address: (_, ...a) => Object.entries(keys(...a)),
@@ -22,13 +29,13 @@ export const hazardGet = <A extends unknown[], T = Row>(path: Path<A>, keys: Key
     reply: (r, ..._a) => read(r),
   })
 
-export const hazardPost = <A extends unknown[], T = SaveResult>(
+export const hazardPost = <A extends unknown[], T = SaveResult, R = Answered<T>>(
   path: Path<A>,
   keys: Keys<A>,
   data: (...a: A) => unknown = none,
-  read: Reader = body200,
+  read: Reader<R> = usual,
 ) =>
-  endpoint<[token: string, ...A], Answered<T>>({
+  endpoint<[token: string, ...A], R>({
     method: 'POST',
     path: pathOf(path),
     address: (_, ...a) => Object.entries(keys(...a)),
@@ -37,33 +44,38 @@ export const hazardPost = <A extends unknown[], T = SaveResult>(
     reply: (r, ..._a) => read(r),
   })
 
-/** One page of a list: page and page size come before the token. `query`: sort column and filter. */
-export const hazardList = <A extends unknown[]>(
-  path: string,
-  query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
-  read: Reader = body200,
-) =>
-  endpoint<[page: number, rows: number, token: string, ...A], Answered<HazardPage<Row>>>({
+/** Saves a new record with the token that is valid at the call. */
+export const hazardAdd = <T = Row>(path: string) =>
+  endpoint<[record: T], Answered<SaveResult>>({
     method: 'POST',
     path,
-    data: (page, rows, _, ...a) => ({ page, rows, sord: 'desc', ...query(...a) }),
-    as: (_page, _rows, token, ..._a) => ({ token }),
-    reply: (r, ..._a) => read(r),
+    address: () => [['keyValue', '']],
+    data: (record) => record,
+    as: session.hazard,
+    reply: body200,
   })
 
-/** A page of a list whose query stands in the address. */
-export const hazardGetList = <A extends unknown[], P = HazardPage<Row>>(
+/** One page of a list: page and page size come before the token. `query`: all else that is sent. */
+export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Answered<T>>(
+  method: 'GET' | 'POST',
   path: string,
   query: (...a: A) => Row,
-  read: Reader = body200,
+  read: Reader<R> = usual,
 ) =>
-  endpoint<[page: number, rows: number, token: string, ...A], Answered<P>>({
-    method: 'GET',
+  endpoint<[page: number, rows: number, token: string, ...A], R>({
+    method,
     path,
     data: (page, rows, _, ...a) => ({ page, rows, ...query(...a) }),
     as: (_page, _rows, token, ..._a) => ({ token }),
     reply: (r, ..._a) => read(r),
   })
+
+/** The usual one: `query` is the sort column and the filter. */
+export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = Answered<T>>(
+  path: string,
+  query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
+  read?: Reader<R>,
+) => hazardPaged<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
 
 /** A record that always comes: `success` is status 200, and `data` its body. */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }

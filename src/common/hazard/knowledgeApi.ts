@@ -1,7 +1,8 @@
 /* Articles on the prevention of hazards. */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import { body200, endpoint, marked, type Marked } from '@/common/script/request'
 import { hazardApi } from './hazardApi'
+import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
+import { marked } from '@/common/script/request'
 
 export interface Article {
   GUID: string
@@ -11,21 +12,18 @@ export interface Article {
   SENDTIME: string
 }
 
+const TABLE = '/api/TBL_KNOWLEDGE'
+
 export class knowledgeApi {
-  static getlist = endpoint<[page: number, rows: number, token: string], HazardResult<HazardPage<Article>> | undefined>(
-    {
-      method: 'GET',
-      path: '/api/TBL_KNOWLEDGE/GetPageListJson',
-      data: (page, rows) => ({ page, rows, sord: 'desc', sidx: 'SENDTIME', queryJson: {} }),
-      as: (_page, _rows, token) => ({ token }),
-      reply: body200,
-    },
-  )
-  static getreport = endpoint<[token: string, article: Omit<Article, 'GUID'>], Marked<HazardResult<SaveResult>>>({
-    method: 'POST',
-    path: '/api/TBL_KNOWLEDGE/SaveForm',
-    address: () => [['keyValue', '']],
-    data: (_, { TITLE, CONTEND, SENDTIME }) => ({
+  static getlist = hazardPaged<[], HazardPage<Article>>('GET', `${TABLE}/GetPageListJson`, () => ({
+    sord: 'desc',
+    sidx: 'SENDTIME',
+    queryJson: {},
+  }))
+  static getreport = hazardPost(
+    `${TABLE}/SaveForm`,
+    (_article: Omit<Article, 'GUID'>) => ({ keyValue: '' }),
+    ({ TITLE, CONTEND, SENDTIME }) => ({
       GUID: '',
       TITLE,
       CONTEND,
@@ -34,15 +32,12 @@ export class knowledgeApi {
       SPARE2: '',
       SPARE3: '',
     }),
-    as: (token) => ({ token }),
-    reply: marked((reply) => reply),
-  })
-  static getdetail = endpoint<[token: string, key: string], Marked<HazardResult<Article>>>({
-    method: 'GET',
-    path: '/api/TBL_KNOWLEDGE/GetFormJson',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
-    reply: marked((reply) => reply),
-  })
+    marked<HazardResult<SaveResult>>((reply) => reply),
+  )
+  static getdetail = hazardGet(
+    `${TABLE}/GetFormJson`,
+    (keyValue: string) => ({ keyValue }),
+    marked<HazardResult<Article>>((reply) => reply),
+  )
   static getMedia = hazardApi.getMedia
 }

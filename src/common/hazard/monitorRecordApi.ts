@@ -1,36 +1,26 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { outcomeOf, type CallOutcome } from './hazardCall'
-import { endpoint } from '@/common/script/request'
+import { hazardGet, hazardPaged, hazardPost, outcomeOf } from './hazardCall'
 
 const TABLE = '/api/TBL_QCQF_MONITORRECORDApi'
+const NEW = { keyValue: '' }
 
-type Told<T> = CallOutcome<HazardResult<T>>
 const read = <A extends unknown[], T>(operation: string, keys: (...a: A) => Row) =>
-  endpoint<[token: string, ...A], Told<T>>({
-    method: 'GET',
-    path: `${TABLE}/${operation}`,
-    data: (_, ...a) => keys(...a),
-    as: (token, ..._a) => ({ token }),
-    reply: (r, ..._a) => outcomeOf(r),
-  })
-const send = <T>(operation: string, keyed: boolean, body: (record: Row) => unknown) =>
-  endpoint<[token: string, record: Row], Told<SaveResult & { resultdata: T }>>({
-    method: 'POST',
-    path: `${TABLE}/${operation}`,
-    address: () => (keyed ? [['keyValue', '']] : []),
-    data: (_, record) => body(record),
-    as: (token) => ({ token }),
-    reply: (r) => outcomeOf(r),
-  })
-const pageOf = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: string, filter: (...a: A) => Row) =>
-  endpoint<[page: number, rows: number, token: string, ...A], Told<HazardPage<Row>>>({
+  hazardGet(`${TABLE}/${operation}`, keys, outcomeOf<HazardResult<T>>)
+const send = <T>(operation: string, keys: Row, body: (record: Row) => unknown) =>
+  hazardPost(
+    `${TABLE}/${operation}`,
+    (_record: Row) => keys,
+    body,
+    outcomeOf<HazardResult<SaveResult & { resultdata: T }>>,
+  )
+const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: string, filter: (...a: A) => Row) =>
+  hazardPaged(
     method,
-    path: method === 'POST' ? `${path}?queryJson=` : path,
-    data: (page, rows, _, ...a) => ({ page, rows, sord: 'desc', sidx, queryJson: JSON.stringify(filter(...a)) }),
-    as: (_page, _rows, token, ..._a) => ({ token }),
-    reply: (r, ..._a) => outcomeOf(r),
-  })
+    method === 'POST' ? `${path}?queryJson=` : path,
+    (...a: A) => ({ sord: 'desc', sidx, queryJson: JSON.stringify(filter(...a)) }),
+    outcomeOf<HazardResult<HazardPage<Row>>>,
+  )
 
 const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))
 const PATROL = ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'MONITORTIME', 'WEATHER', 'UPLOADID', 'UPLOADNAME']
@@ -62,28 +52,28 @@ export class monitorRecordApi {
     }),
   )
   /** Points that a person watches. */
-  static GetSJSBPageListJson = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
+  static GetSJSBPageListJson = list<[DISASTERNAME: string, PEOPLE: string]>(
     'POST',
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson',
     'GUID',
     (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
   )
   /** Patrols of a point, newest first. */
-  static getWarnlist = pageOf<[UNIFIEDCODE: string]>(
+  static getWarnlist = list<[UNIFIEDCODE: string]>(
     'POST',
     `${TABLE}/GetPageListJson`,
     'MONITORTIME',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
   /** A patrol of a debris flow. `resultdata`: its key. */
-  static addwaring = send<string>('SaveForm', true, (record) => ({ ...only([...PATROL, ...FLOW], record), GUID: '' }))
+  static addwaring = send<string>('SaveForm', NEW, (record) => ({ ...only([...PATROL, ...FLOW], record), GUID: '' }))
   /** A patrol of a slope, with the widths of its cracks in `values`. */
-  static addwaringHP = send<string>('SaveEntity_All', false, (record) => ({
+  static addwaringHP = send<string>('SaveEntity_All', {}, (record) => ({
     MonitorRecordEntity: only([...PATROL, ...SLOPE], record),
     MonitorDataList: record.values,
   }))
   /** A crack that is measured from now on. `resultdata`: the crack with its key. */
-  static addLF = send<Row>('SaveRelationForm', true, (crack) => ({
+  static addLF = send<Row>('SaveRelationForm', NEW, (crack) => ({
     ...only(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
     GUID: '',
   }))
@@ -94,13 +84,13 @@ export class monitorRecordApi {
 
   // ---- called by no page
   static GetChartHistory = history
-  static GetDisasterInfobyMonitor = pageOf<[DISASTERNAME: string, PEOPLE: string]>(
+  static GetDisasterInfobyMonitor = list<[DISASTERNAME: string, PEOPLE: string]>(
     'GET',
     `${TABLE}/GetDisasterInfobyMonitor`,
     'UNIFIEDCODE',
     (DISASTERNAME, PEOPLE) => ({ DISASTERNAME, PEOPLE }),
   )
-  static GetPageListOnly = pageOf<[DISASTERNAME: string]>(
+  static GetPageListOnly = list<[DISASTERNAME: string]>(
     'GET',
     `${TABLE}/GetPageListOnly`,
     'MONITORTIME',

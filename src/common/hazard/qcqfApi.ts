@@ -1,9 +1,8 @@
 import { qcqfCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
-import type { Reply, Row } from '@/platform/types'
-import { hazardGet, hazardGetList, hazardList, hazardPost, outcomeOf, type CallOutcome } from './hazardCall'
-import { body, callResult, endpoint } from '@/common/script/request'
-import { session } from '@/common/script/session'
+import type { Row } from '@/platform/types'
+import { hazardAdd, hazardGet, hazardList, hazardPaged, hazardPost, outcomeOf, type CallOutcome } from './hazardCall'
+import { body, callResult } from '@/common/script/request'
 
 const BASIC = '/api/TBL_HAZARDBASICINFOApi'
 const CARD = '/api/TBL_QCQF_ESCUNDERSTANDCARDApi'
@@ -16,40 +15,19 @@ type Code = [UNIFIEDCODE: string]
 const filteredList = (path: string, sidx: string) =>
   hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
-/** With the token that is valid at the call. */
-const saveAsUser = (path: string) => {
-  const save = hazardPost<[record: Row]>(
-    path,
-    () => ({ keyValue: '' }),
-    (record) => record,
-  )
-  return (record: Row) => save(session.hazard().token ?? '', record)
-}
-
 /** Records of one point. `data`: the page, or what the client says of a failure. */
 const pointList = (path: string) =>
-  endpoint<
-    [page: number, rows: number, token: string, UNIFIEDCODE: string, DISASTERNAME: string],
-    CallOutcome<HazardPage<Row>>
-  >({
-    method: 'GET',
+  hazardPaged(
+    'GET',
     path,
-    data: (page, rows, _, UNIFIEDCODE, DISASTERNAME) => ({ page, rows, queryJson: { UNIFIEDCODE, DISASTERNAME } }),
-    as: (_page, _rows, token) => ({ token }),
-    reply(r: Reply | undefined) {
+    (UNIFIEDCODE: string, DISASTERNAME: string) => ({ queryJson: { UNIFIEDCODE, DISASTERNAME } }),
+    (r): CallOutcome<HazardPage<Row>> => {
       const { success, message, data } = callResult()(r)
       return { success, data: success ? data.Result : message }
     },
-  })
+  )
 /** `Result` is the record as JSON text. */
-const textRecord = (path: string) =>
-  endpoint<[token: string, key: string], CallOutcome<HazardResult<string>>>({
-    method: 'GET',
-    path,
-    address: (_, key) => [['keyValue', key]],
-    as: (token) => ({ token }),
-    reply: (r) => outcomeOf(r),
-  })
+const textRecord = (path: string) => hazardGet(path, keyValue, outcomeOf<HazardResult<string>>)
 
 /** Points that people watch: their documents, their persons, what is reported of them, and their equipment. */
 export class qcqfApi extends qcqfCalls {
@@ -93,9 +71,10 @@ export class qcqfApi extends qcqfCalls {
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
     UNIFIEDCODE,
   )
-  static saveQCQF = saveAsUser('/api/TBL_QCQF_AROUNDRECORDApi/SaveForm')
-  static saveSJSB = saveAsUser('/api/TBL_QCQF_POINTRECORDApi/SaveForm')
-  static getqcqfpeople = hazardGetList<[name: string], { rows: Row[]; counts: number }>(
+  static saveQCQF = hazardAdd('/api/TBL_QCQF_AROUNDRECORDApi/SaveForm')
+  static saveSJSB = hazardAdd('/api/TBL_QCQF_POINTRECORDApi/SaveForm')
+  static getqcqfpeople = hazardPaged<[name: string], { rows: Row[]; counts: number }>(
+    'GET',
     '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
@@ -105,7 +84,8 @@ export class qcqfApi extends qcqfCalls {
     (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
     body,
   )
-  static getjcList = hazardGetList<[MONITORPOINTGUID: string]>(
+  static getjcList = hazardPaged<[MONITORPOINTGUID: string]>(
+    'GET',
     '/api/TBL_QCQF_POINTRECORDApi/GetPageListJson',
     (MONITORPOINTGUID) => ({ queryJson: { MONITORPOINTGUID } }),
     body,

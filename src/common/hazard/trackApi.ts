@@ -1,23 +1,11 @@
-/* Tracks that people recorded on the map. */
-import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { body200, endpoint } from '@/common/script/request'
+import { hazardPaged } from './hazardCall'
 
+/** Tracks that people recorded on the map. */
 export class trackApi {
-  static GetPageListJsonNew = endpoint<
-    [page: number, rows: number, token: string, filter: Row],
-    HazardResult<HazardPage<Row>> | undefined
-  >({
-    method: 'POST',
-    path: '/api/TBL_YJZH_TRACKRECORDAPI/GetPageListJson',
-    data: (page, rows, _, filter) => ({
-      page,
-      rows,
-      sidx: 'STARTLOCATION',
-      sord: 'asc',
-      queryJson: JSON.stringify(filter),
-    }),
-    as: (_page, _rows, token) => ({ token }),
-    reply: body200,
-  })
+  static GetPageListJsonNew = hazardPaged<[filter: Row]>(
+    'POST',
+    '/api/TBL_YJZH_TRACKRECORDAPI/GetPageListJson',
+    (filter) => ({ sidx: 'STARTLOCATION', sord: 'asc', queryJson: JSON.stringify(filter) }),
+  )
 }

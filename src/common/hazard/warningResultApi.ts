@@ -1,7 +1,8 @@
 /* Results of weather and monitoring warnings. */
 import { warningResultCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage, HazardResult } from '@/common/types'
-import { body200, endpoint, marked, type Marked } from '@/common/script/request'
+import { hazardGet } from './hazardCall'
+import { body200, endpoint, marked } from '@/common/script/request'
 
 export interface WarningResult {
   GUID: string
@@ -34,11 +35,9 @@ export class warningResultApi extends warningResultCalls {
   })
 
   /** `Result` of the reply is the record as JSON text. */
-  static getdetail = endpoint<[token: string, key: string], Marked<HazardResult<string>>>({
-    method: 'GET',
-    path: '/api/TBL_QXYB_RESULT/GetFormJson',
-    address: (_, keyValue) => [['keyValue', keyValue]],
-    as: (token) => ({ token }),
-    reply: marked((reply) => reply),
-  })
+  static getdetail = hazardGet(
+    '/api/TBL_QXYB_RESULT/GetFormJson',
+    (keyValue: string) => ({ keyValue }),
+    marked<HazardResult<string>>((reply) => reply),
+  )
 }
