@@ -119,6 +119,11 @@ test('whoever has to sign in again finds what he had typed, until he leaves it',
   server.fail('/api/', { json: { code: 401 }, times: 1 })
   await button(page, '保存').click()
   await signIn(page, 'xueyuan', '登录')
+  // The hazard side was slow, and tells only now by which id it knows him.
+  await page.evaluate(() => {
+    const user = JSON.parse(localStorage.getItem('app:userInfo')!)
+    localStorage.setItem('app:userInfo', JSON.stringify({ ...user, userId: '9' }))
+  })
   await app.open('pages/index')
   await page.getByRole('button', { name: '我的', exact: true }).click()
   await page.getByText('个人信息').click()

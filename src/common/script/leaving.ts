@@ -2,6 +2,7 @@ import { onScopeDispose, watch } from 'vue'
 import { keepWriting, kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { openPages, usePage } from '@/platform/pages'
+import { storage } from '@/platform/storage'
 import type { Route, Row } from '@/platform/types'
 import { TYPED } from './halfDone'
 import { isOutside } from './outside'
@@ -15,7 +16,8 @@ export function whenHidden(f: () => void): void {
   onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
 }
 
-const typedPlace = (route: string) => `${TYPED}${session.userId()}:${route}:`
+/** By the account, known from the sign-in on: the hazard side may tell its own id when a page is already open. */
+const typedPlace = (route: string) => `${TYPED}${storage.get('user_id') || session.userId()}:${route}:`
 
 /** What this person has typed on pages of that route and not left behind. */
 export async function typedOn<T extends Row>(route: Route): Promise<{ place: string; query: Row; typed: T }[]> {
