@@ -1,0 +1,192 @@
+/*
+ * Saves that are left behind: one leaves during a save, fills in the next record, and the answer to the first comes late,
+ * never, or after the phone has closed the app. Played at random, as in chance.test.ts.
+ */
+import fc from 'fast-check'
+import { expect, test, vi } from 'vitest'
+import type { Page, Row } from '@/platform/types'
+import { createForm } from './engine'
+import { filesOf } from './files'
+import { answered, refused, type FormStore, type Outcome } from './store'
+import { text, type FormTable } from './table'
+import { keepsTyping } from './typing'
+
+vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () => {} }))
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
+vi.mock('@/common/script/leaving', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
+vi.mock('@/components/m-video/localMedia', () => ({
+  ...{
+    localMedia: async () => [],
+    dropLocalMedia: async () => {},
+    dropWaiting: async () => {},
+    asWaiting: () => undefined,
+  },
+}))
+const disk = vi.hoisted(() => new Map<string, string>())
+vi.mock('@/platform/kept', () => {
+  const kept = {
+    get: async (key: string) => disk.has(key) && JSON.parse(disk.get(key)!),
+    set: async (key: string, value: unknown) => Boolean(disk.set(key, JSON.stringify(value))),
+    remove: async (key: string) => disk.delete(key),
+    keys: async (prefix: string) => [...disk.keys()].filter((key) => key.startsWith(prefix)),
+  }
+  const keepWriting = (key: string, value: () => unknown) => ({
+    changed: () => {},
+    now: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
+    drop: () => kept.remove(key),
+  })
+  return { kept, keepWriting }
+})
+
+const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
+type Ends = 'well' | 'request lost' | 'answer lost' | 'refused'
+type Step =
+  | { does: 'opens the next'; restores: boolean }
+  | { does: 'types' | 'saves' | 'leaves' | 'closes the app' }
+  | { does: 'answer comes'; ends: Ends }
+const only = (...does: ('types' | 'saves' | 'leaves' | 'closes the app')[]) =>
+  fc.record({ does: fc.constantFrom(...does) })
+const step: fc.Arbitrary<Step> = fc.oneof(
+  fc.record({ does: fc.constant('opens the next' as const), restores: fc.boolean() }),
+  only('types'),
+  only('saves'),
+  only('saves', 'leaves'),
+  only('leaves', 'leaves', 'leaves', 'closes the app'),
+  fc.record({
+    does: fc.constant('answer comes' as const),
+    ends: fc.constantFrom<Ends>('well', 'request lost', 'answer lost', 'refused'),
+  }),
+)
+
+async function play(steps: Step[]) {
+  disk.clear()
+  const rows = new Map<string, string>()
+  /** What is wanted, by its last words; what was given up may be there or not. */
+  const wanted = new Set<string>()
+  const givenUp = new Set<string>()
+  /** What stood there before these words: it may have been sent. */
+  const earlier = new Map<string, string>()
+  let words = 0
+  let underWay: { end: (ends: Ends) => void; over: Promise<unknown>; name: string; of: unknown }[] = []
+  let restores = true
+
+  function makeForm() {
+    let end: ((ends: Ends) => void) | undefined
+    const store: FormStore = {
+      draft: 'new',
+      open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true }),
+      async save({ GUID, NAME }): Promise<Outcome> {
+        const ends = await new Promise<Ends>((now) => (end = now))
+        if (ends === 'refused') return refused('no')
+        if (ends !== 'request lost') rows.set(GUID, NAME)
+        return ends === 'well' ? { ok: true, keys: [GUID] } : answered(undefined)
+      },
+      find: async ({ data: { GUID } }) => rows.has(GUID) && { key: GUID, record: { GUID, NAME: rows.get(GUID) } },
+    }
+    const form = createForm(table, store)
+    const dialog = async ({ ok }: { ok?: string }) => {
+      if (ok === '恢复') return restores ? 'ok' : 'cancel'
+      // Deleted for good: he has been shown no words, so it is looked up what goes.
+      return 'ok'
+    }
+    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const files = filesOf(table, form.record)
+    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => '' })
+    return {
+      form,
+      typing,
+      async save() {
+        end = undefined
+        const over = typing.during(
+          form.save({ keep: typing.now }).then((outcome) => {
+            if (outcome.ok) typing.end()
+          }),
+        )
+        while (!end) await new Promise((turn) => setImmediate(turn))
+        return { end: end as (ends: Ends) => void, over }
+      },
+    }
+  }
+  let open: ReturnType<typeof makeForm> | undefined
+  let saving = false
+
+  async function next(goesOn: boolean) {
+    restores = goesOn
+    const before = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
+    open = makeForm()
+    saving = false
+    await open.typing.load()
+    expect(
+      underWay.map(({ name }) => name),
+      'what is on its way is not offered',
+    ).not.toContain(open.form.record.NAME)
+    const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
+    for (const name of before)
+      if (!after.has(name) && wanted.has(name) && open.form.record.NAME !== name) {
+        expect(goesOn, 'only what was asked about is deleted').toBe(false)
+        wanted.delete(name)
+        for (let one: string | undefined = name; one; one = earlier.get(one)) givenUp.add(one)
+      }
+  }
+  async function answer(ends: Ends) {
+    const [first, ...rest] = underWay
+    if (!first) return
+    underWay = rest
+    first.end(ends)
+    await first.over
+    if (first.of !== open) return
+    saving = false
+    // A page leaves with its save.
+    if (ends === 'well') open = undefined
+  }
+
+  for (const now of steps) {
+    if (now.does === 'opens the next' && !open) await next(now.restores)
+    if (now.does === 'types' && open && !saving) {
+      wanted.delete(open.form.record.NAME)
+      earlier.set(`w${++words}`, open.form.record.NAME)
+      open.form.record.NAME = `w${words}`
+      wanted.add(`w${words}`)
+      await open.typing.now()
+    }
+    if (now.does === 'saves' && open && !saving && open.form.record.NAME && open.form.opened.value.isNew) {
+      underWay.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
+      saving = true
+    }
+    if (now.does === 'leaves' && open && (saving || !Object.keys(open.form.changed()).length)) open = undefined
+    if (now.does === 'answer comes') await answer(now.ends)
+    if (now.does === 'closes the app') {
+      // What is on its way may still arrive.
+      while (underWay.length) await answer(words % 2 ? 'answer lost' : 'request lost')
+      open = undefined
+    }
+  }
+
+  // ---- whatever is left is taken up and saved, one after the other
+  while (underWay.length) await answer('request lost')
+  for (let left = 20; left && (open || disk.size); left--) {
+    if (!open) await next(true)
+    if (open!.form.record.NAME && open!.form.opened.value.isNew) {
+      const { end, over } = await open!.save()
+      end('well')
+      await over
+    } else await open!.typing.now()
+    open = undefined
+  }
+  expect(disk.size, 'nothing is left over').toBe(0)
+  const stored = [...rows.values()]
+  for (const name of wanted)
+    expect(
+      stored.filter((one) => one === name),
+      name,
+    ).toHaveLength(1)
+  expect(stored.filter((name) => !wanted.has(name) && !givenUp.has(name))).toEqual([])
+}
+
+test('a save that is left behind and the next record leave each other alone', async () => {
+  await fc.assert(
+    fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) => play(steps)),
+    { seed: Number(process.env.CHANCE ?? 1), numRuns: Number(process.env.CHANCE_RUNS ?? 400) },
+  )
+})
