@@ -19,6 +19,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     opened: { isNew: true },
     made,
     at,
+    tried: [],
     step: async () => undefined,
     take: () => {},
     options: () => [],

@@ -45,6 +45,12 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     { GUID: 's', UPDATETIME: 'now', A: '2' },
     [],
   ],
+  [
+    'who made it, and when, as the server has it',
+    { own: { CREATORTIME: '08:01', A: '2' }, came: {}, theirs: { CREATORTIME: '08:00', A: '2' } },
+    { CREATORTIME: '08:00', A: '2' },
+    [],
+  ],
 ])('%s', (_, { own, came, theirs, together }, record, clashes) =>
   expect(merge(own, came, theirs, together)).toMatchObject({ record, clashes }),
 )

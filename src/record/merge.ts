@@ -8,6 +8,8 @@ const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '')
 const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
 /** Who changed it last, and when: they go with a change and are none. */
 const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
+/** Who made it, and when: as the server has it, once it has it. */
+const MADE = ['CREATORUSERID', 'CREATORTIME']
 
 /** Fields that only make sense in one hand; some do so only in certain pairs of records. */
 export type Unit = string[] | ((own: Row, theirs: Row) => string[])
@@ -27,7 +29,7 @@ export interface Merged {
 }
 
 /** Keys and stamps: a save takes them as they stand. */
-export const isLeftOut = (field: string): boolean => [...OF_THE_ROW, ...STAMPS].includes(field)
+export const isLeftOut = (field: string): boolean => [...OF_THE_ROW, ...STAMPS, ...MADE].includes(field)
 /** Fields in which a record differs, other than by its stamps. */
 export const changesIn = (record: Row, base: Row): string[] =>
   Object.keys(record).filter((field) => !isLeftOut(field) && !same(record[field], base[field]))

@@ -22,6 +22,8 @@ export const keepBeside = (what: string, guid: string, about: unknown): Statemen
 })
 /** The record as the server has it. */
 export const CAME = 'came'
+/** What was changed with each save that got no answer. */
+export const TRIED = 'tried'
 
 export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
   const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
@@ -32,3 +34,10 @@ export const dropBeside = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],
 })
+
+/** What a form had sent in vain before it went on on the phone: the upload tells it from a colleague's words. */
+export async function keepTried(guid: string, tried: Row[]): Promise<void> {
+  if (!tried.length) return
+  const before = await readBeside<Row[]>(TRIED, guid).catch(() => undefined)
+  await database.batch([keepBeside(TRIED, guid, [...(before ?? []), ...tried])])
+}

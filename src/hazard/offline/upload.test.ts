@@ -1,6 +1,7 @@
 import { beforeEach, expect, it, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import type { Stays } from '@/record/choices'
+import type { Saving } from '@/record/form/store'
 
 const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */
@@ -54,6 +55,7 @@ const { creationOf, tableDefinitions } = await import('@/common/script/db/tableD
 const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
+const { patrolStore } = await import('../review/patrolStore')
 const { deleteWork, unsentPoint } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
@@ -206,6 +208,18 @@ it('a change that is taken back after its upload got no answer stays taken back'
   await change('无变化')
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
   expect(there.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
+})
+
+it('what a form had sent in vain before it went on on the phone is no word of a colleague', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
+  await upload()
+  Object.assign(there.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
+  const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', draft: '', answer: '', declareGuid: () => '' }, false)
+  const opened = (await form.open(''))!
+  const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as Saving
+  expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
+  expect(await upload()).toMatchObject({ asked: [], sent: 1 })
+  expect(there.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
 })
 
 it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {

@@ -12,7 +12,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside } from './beside'
+import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
 import { isUntouched, markDownloaded, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choices'
 import { changesIn, merge, withUnits } from '@/record/merge'
@@ -21,8 +21,6 @@ import { sendFiles } from './sendFiles'
 import { Trouble, UNCHOSEN, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
-/** What was changed with each upload that got no answer. */
-const TRIED = 'tried'
 /** All records that the last save of a row made: its files belong to each. */
 const SENT = 'sent'
 /** The record is there and its files are on their way; by now the server may have closed it for an approval. */

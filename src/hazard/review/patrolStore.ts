@@ -22,6 +22,7 @@ import {
   type Outcome,
   type Saving,
 } from '@/record/form/store'
+import { keepTried } from '../offline/beside'
 
 export interface PatrolKeys {
   /** It is only looked at. */
@@ -141,7 +142,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return there && (record && isSent(record, data) ? { key: record.GUID, record } : false)
   }
 
-  async function keep(record: Row, { opened }: Saving): Promise<Outcome> {
+  async function keep(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
@@ -150,6 +151,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     }
     const { ok } = await localRecords.save('tbl_xc_record', body, opened.isNew ? undefined : opened.record)
     if (!ok) return refused()
+    await keepTried(text(record.GUID), tried)
     await markTask(body)
     const there = await localRecords.find('tbl_xc_record', 'GUID', text(record.GUID))
     return { ok: true, keys: [], record: there ?? body, left: leftOf(body) }

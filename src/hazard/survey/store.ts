@@ -6,6 +6,7 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { refused, type Find, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
+import { keepTried } from '../offline/beside'
 import { drawnFollow } from '../offline/drawnRanges'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
@@ -53,10 +54,11 @@ export function surveyStore(
     return made && (made.key || false)
   }
 
-  async function saveOnPhone(record: Row, { opened }: Saving): Promise<Outcome> {
+  async function saveOnPhone(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
     const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(record, target), loaded)
     if (!ok) return refused()
+    await keepTried(guid, tried)
     const there = await localRecords.find(kind.localTable, 'GUID', guid)
     return { ok: true, keys: [], record: there ?? undefined }
   }

@@ -249,6 +249,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       opened: found,
       made,
       at,
+      tried: achieved.tries.map(({ data, typed }) => ({ ...data, ...typed })),
       step: stepsOf(achieved, keep),
       take(fields) {
         takeOver(fields)

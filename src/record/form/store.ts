@@ -65,6 +65,8 @@ export interface Saving {
   made: string
   /** Time of this try. */
   at: string
+  /** What was sent before and never answered, for a place that will send it later. */
+  tried: Row[]
   /**
    * One step of several. What it achieved is kept with the draft: a later try goes on behind it, or repeats it when its
    * data has changed. `before` is what an earlier run achieved, so that it changes that instead of making another;
