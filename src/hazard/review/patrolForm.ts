@@ -5,6 +5,7 @@ import { date, multiline, pick, star, text, type FormTable } from '@/record/form
 /** Flags: `asks` whether the point has changed, and `fixed`: the answer is known. */
 export const patrolForm: FormTable = {
   name: 'patrol',
+  called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
   // A declaration belongs to the answer that it was filed with.

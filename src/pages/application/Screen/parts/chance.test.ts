@@ -340,8 +340,10 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
     const type = async (name: string, form: Form | undefined, fields: Row) => {
       if (!form || form.locked()) return
       Object.assign(form.record, fields)
-      // What a new record says by itself is nobody's word.
-      hand[name] = form.opened.value.isNew ? form.changed() : { ...hand[name], ...fields }
+      // What a new record says by itself is nobody's word, also when he has come back to it.
+      const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
+      const own = Object.entries(typed).filter(([field, value]) => value !== first[field])
+      hand[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...hand[name], ...fields }
       keep(name, form.typedSoFar())
     }
     switch (step.does) {
@@ -438,6 +440,18 @@ const known: [ownKeys: boolean, steps: Step[]][] = [
       { does: 'declares', homes: '1' },
       { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' } },
       { does: 'colleague files', answer: CHANGED },
+    ],
+  ],
+  // An answer was taken back to what the form had said by itself, and a colleague has another one.
+  [
+    false,
+    [
+      { does: 'answers', answer: WRITTEN_OFF },
+      { does: 'files', submits: false, fault: { call: 2, ends: 'closed before' } },
+      { does: 'files', submits: false, fault: { call: 0, ends: 'request lost' } },
+      { does: 'colleague files', answer: CHANGED },
+      { does: 'finds', what: 'a' },
+      { does: 'answers', answer: UNCHANGED },
     ],
   ],
   // A record that had arrived unanswered keeps what others have written into it.
