@@ -1,4 +1,5 @@
 /* The files of one record in the phone's own table, for pages that work without a network. */
+import { drawnName } from '@/components/m-video/kinds'
 import { host } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
@@ -27,7 +28,9 @@ export const $mediaLocal = {
   },
 }
 
-export const recordItems = (moduleId: string, key: string): Promise<MediaItem[] | undefined> =>
-  new Promise((done) =>
+export async function recordItems(moduleId: string, key: string): Promise<MediaItem[] | undefined> {
+  const items = await new Promise<MediaItem[] | undefined>((done) =>
     network.isOnline ? $mediaUpload.getMultimediaList(moduleId, key, done) : $mediaLocal.select('', key, '', done),
   )
+  return items?.map((item) => ({ ...item, name: drawnName(item.name) }))
+}
