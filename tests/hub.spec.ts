@@ -58,6 +58,8 @@ test('whoever looks for his work while the back-ends are down is led to what the
   server,
 }) => {
   await app.signIn('field')
+  // On a new phone nobody knows his menu yet.
+  server.fail('GetBusinessMenu', { status: 500 })
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(5)
   // Their web server is still there.

@@ -13,10 +13,10 @@ export interface HubMenu {
 /** Whether the person has the hub at all, as it was when it was last known. */
 const key = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
-export function recallHub(): void {
+/** `unanswered`: no menu comes now. Where none has ever come, whoever has an area on that side has work there. */
+export function recallHub(unanswered = session.mode !== 'online'): void {
   const known = storage.get(key())
-  // The app or the network may have gone before the menu came. Without them, whoever has an area there has work.
-  hub.shown = known === '' ? session.mode === 'offline' && Boolean(session.user().xzqhcode) : known
+  hub.shown = known === '' ? unanswered && Boolean(session.user().xzqhcode) : known
 }
 
 /** Chosen once, when the hub opens or a tab host does. */
@@ -28,8 +28,10 @@ export async function readMenu(): Promise<HubMenu> {
   const { userId, token } = session.user()
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
   // Another person has signed in meanwhile, or nothing is known: the entry stays as it was.
-  if (mine !== key() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data)))
+  if (mine !== key() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
+    recallHub(true)
     return { tiles: [], state: 'failed' }
+  }
   const tiles = menu ? tilesOf(menu.data as { F_FullName: string }[]) : applicList
   hub.shown = tiles.length > 0
   storage.set(key(), hub.shown)
