@@ -196,11 +196,13 @@ test('who changes his profile after a lost answer is told which one stands', asy
   server.store.rows('trainSignup').length = 0
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
-  server.fail('getParamValue', { silent: true, times: 1 })
+  server.fail('getParamValue', { silent: true, times: 2 })
   await fillProfile(page)
-  // Whether a code is wanted was not answered at first.
+  // Whether a code is wanted was not answered, nor when it was asked again: the server says it.
   await expect.poll(() => server.calls('getParamValue').length).toBe(1)
   await button(page, '报名').click()
+  await expect(page.getByText('班级邀请码不正确')).toBeVisible()
+  expect(server.calls('getParamValue')).toHaveLength(2)
   await page.getByPlaceholder('请输入班级邀请码').fill('BJ1001')
   await page.route(
     /submitTrainSignup/,
