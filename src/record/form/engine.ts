@@ -1,7 +1,7 @@
 /* A form as a record being filled in, without a page or a component around it. */
 import { reactive, ref, shallowReactive, shallowRef, triggerRef, watch } from 'vue'
 import type { Option } from '@/core/options'
-import { dayText, timeText } from '@/core/dates'
+import { dayText, localDate, timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
 import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
@@ -124,7 +124,9 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       state.value = 'failed'
       return
     }
+    const saved = opened.value.isNew ? {} : { ...record }
     take(found)
+    if (found.isNew) comeAfter(saved)
     for (const group of groups) counts.set(group, 1)
     if (!found.isNew) count(true)
     state.value = 'ready'
@@ -210,6 +212,13 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   const stamped = rows.flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const isOwnTime = (field: string) => !isBlank(base[field]) && base[field] === record[field]
   const set = (field: string, value: unknown) => (base[field] = record[field] = value)
+  const ownTimes = () => [...stamped, ...(table.time ? [table.time] : [])]
+  /** One that is begun in the second of the last one is told from it by its time all the same. */
+  function comeAfter(last: Row): void {
+    for (const field of ownTimes())
+      if (record[field] === last[field] && String(record[field]).length > 10)
+        set(field, timeText(new Date(+localDate(record[field])! + 1000)))
+  }
   /** It is another record from here on: with a key of its own, and of this moment where the form had set the time. */
   function renew(): void {
     const key = NewGuid()
@@ -217,7 +226,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     if (opened.value.key === id) opened.value.key = key
     triggerRef(opened)
     id = key
-    for (const field of [...stamped, ...(table.time ? [table.time] : [])])
+    for (const field of ownTimes())
       if (isOwnTime(field)) set(field, String(base[field]).length > 10 ? timeText() : dayText())
   }
   /** When a new record was begun that may be of today as well. */

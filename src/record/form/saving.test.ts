@@ -174,3 +174,18 @@ test('what comes late fills blanks; of a draft the first opening counts', async 
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
   expect(evening.changed()).toEqual({ TEL: '1' })
 })
+
+test('a record that is begun in the second in which the last one was has a time of its own', async () => {
+  const TIME = '2026-03-16 08:00:59'
+  const form = createForm(
+    { ...table, time: 'TIME' },
+    { draft: '', open: async () => ({ record: { TIME }, isNew: true }), save: async () => ({ ok: true, keys: ['k'] }) },
+  )
+  await form.load('one')
+  await form.load('one')
+  expect(form.record.TIME).toBe(TIME)
+  await form.save()
+  await form.load('two')
+  expect(form.record.TIME).toBe('2026-03-16 08:01:00')
+  expect(form.changed()).toEqual({})
+})
