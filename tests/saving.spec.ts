@@ -436,13 +436,13 @@ test('a save that is tapped while the form still moves to the phone is kept ther
 
 test('a check on site goes on on the phone when the network goes', async ({ page, app, server }) => {
   const check = server.store.rows('HC')[0]!
-  await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID, DISASTERNAME: '甲坡' })
   await top(page).getByText('通过', { exact: true }).click()
   await top(page).getByLabel('核查意见').fill('属实')
   await cutNetwork(page)
   await tap(page, '提交')
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
-  const stored = () => localRows(page, 'select HCYJ from tbl_hc')
+  const stored = () => localRows(page, 'select HCYJ, DISASTERUNITNAME from tbl_hc')
   await expect
     .poll(
       async () => {
@@ -453,7 +453,7 @@ test('a check on site goes on on the phone when the network goes', async ({ page
       },
       { timeout: 15_000, intervals: [1000, 2000] },
     )
-    .toEqual([{ HCYJ: '属实' }])
+    .toEqual([{ HCYJ: '属实', DISASTERUNITNAME: '甲坡' }])
 })
 
 for (const [name, route] of [

@@ -16,7 +16,7 @@ const PASSED = '通过'
 
 export const checkForm: FormTable = {
   name: 'check',
-  called: () => '核查结果',
+  called: ({ DISASTERUNITNAME }) => (DISASTERUNITNAME ? `${DISASTERUNITNAME}的核查` : '核查结果'),
   layout: 'cards',
   sections: [
     {
@@ -49,9 +49,13 @@ export interface CheckKeys {
   GUID: string
   sjlyid: string
   type: string
+  DISASTERNAME: string
 }
 
-export function checkStore({ GUID, sjlyid, type }: CheckKeys, online: boolean): FormStore {
+export function checkStore(
+  { GUID, sjlyid, type, DISASTERNAME: DISASTERUNITNAME }: CheckKeys,
+  online: boolean,
+): FormStore {
   const token = () => session.hazard().token ?? ''
   const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
 
@@ -74,13 +78,14 @@ export function checkStore({ GUID, sjlyid, type }: CheckKeys, online: boolean): 
       HCYJ: record.OPTION,
       HCDATE: timeText(),
     }
-    const { ok } = await localRecords.save('tbl_hc', { GUID, SJLYID: sjlyid, SJLY: type, ...row, ...result }, row)
+    const own = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
+    const { ok } = await localRecords.save('tbl_hc', { ...own, ...row, ...result }, row)
     return ok ? { ok: true, keys: [] } : refused()
   }
   return {
     draft: GUID,
     open: async () => ({
-      record: { ISTG: '', OPTION: '' },
+      record: { ISTG: '', OPTION: '', DISASTERUNITNAME },
       isNew: true,
       key: GUID,
       ...(!online && { onPhone: SURVEY }),

@@ -147,7 +147,12 @@ export const check: WorkList = {
         '核查',
         r.HCYJ
           ? { refuse: '当前数据您已核查！' }
-          : open('pages/application/onCheck/checked/checked', { sjlyid: r.SJLYID, type: r.SJLY, GUID: r.GUID }),
+          : open('pages/application/onCheck/checked/checked', {
+              sjlyid: r.SJLYID,
+              type: r.SJLY,
+              GUID: r.GUID,
+              DISASTERNAME: r.DISASTERUNITNAME,
+            }),
       ],
     ),
   }),
