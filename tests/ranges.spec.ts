@@ -357,10 +357,12 @@ test('without a network the layers that were seen are there as they were, and of
   await expect(page.getByText('保存成功！')).toBeVisible()
   await choose('威胁范围')
   await expect(button(page, '保存')).toBeEnabled()
+  // What could not be loaded is said before the question about the network, or after it.
+  const read = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(read, () => read.click())
   // The network is gone when a layer is opened, not only at a save.
   await page.route(/\/api\/|settings\.json/, (route) => route.abort())
   await choose('撤离路线')
-  await page.getByRole('button', { name: '确定' }).click()
   await page.getByRole('button', { name: '离线继续' }).click()
   await expect(page.getByText('手机上没有“撤离路线”')).toBeVisible()
   await choose('灾害体范围')
