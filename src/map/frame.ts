@@ -1,6 +1,5 @@
 /* How a local web page starts inside its web-view. */
 import { createApp, type Component, type Plugin } from 'vue'
-import { bus } from '@/platform/bus'
 import type { BridgeFrame } from '@/platform/types'
 import { webKit } from '@/webkit'
 import StartFailed from './StartFailed.vue'
@@ -10,7 +9,6 @@ import { loadCatalogue } from './view/catalogue'
 export function startFrame(page: Component, scripts: Plugin[] = []) {
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
-  bus.on('noAnswer', bridge.noAnswer)
   const app = createApp(page, { bridge }).use(webKit)
   for (const script of scripts) app.use(script)
   return app.mount('#app')
