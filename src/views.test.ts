@@ -4,7 +4,7 @@ import { dictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { keepDictionaries } from '@/common/script/dictionary'
-import { linesOf, textOf } from '@/record/view/lines'
+import { linesOf, valueText } from '@/record/view/lines'
 import { fieldsOf, fieldsOfText, itemsOf, type Value, type ViewItem, type ViewTable } from '@/record/view/table'
 import type { Row } from '@/platform/types'
 
@@ -64,7 +64,7 @@ describe.each(tables)('%s', (_, view) => {
       for (let value: Value | undefined = item; value; value = value.or) {
         const record: Row = {}
         answer(value, record)
-        const shown = textOf({ ...value, or: undefined }, record)
+        const shown = valueText({ ...value, or: undefined }, record)
         if (!shown || /undefined|null|\[object|[{}]/.test(shown)) failed.push(`${item.label}: "${shown}"`)
       }
       return failed

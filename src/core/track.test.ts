@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import { storage } from '@/platform/storage'
 import type { Fix } from '@/platform/types'
-import { addressText, clockText, gapText, offerKept, trackRecorder } from './track'
+import { streetText, hoursText, gapText, offerKept, trackRecorder } from './track'
 
 const texts = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -34,7 +34,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 it('writes times and addresses', () => {
-  expect([59_999, 60_000, 3_599_000, 3_600_000].map(clockText)).toEqual([
+  expect([59_999, 60_000, 3_599_000, 3_600_000].map(hoursText)).toEqual([
     '00:00:59',
     '00:01:00',
     '00:59:59',
@@ -42,13 +42,13 @@ it('writes times and addresses', () => {
   ])
   expect([gapText(65_000), gapText(3_600_000)]).toEqual(['1分5秒', '1小时'])
   expect(
-    addressText([
+    streetText([
       ['streetNum', '8号'],
       ['province', '四川省'],
       ['city', '成都市'],
     ]),
   ).toBe('成都市8号')
-  expect(addressText(undefined)).toBe('')
+  expect(streetText(undefined)).toBe('')
 })
 
 it('keeps each new position and its own subject', async () => {

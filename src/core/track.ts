@@ -53,7 +53,7 @@ const GIVEN_UP_MS = 30_000
 
 const two = (n: number) => String(n).padStart(2, '0')
 /** Whole seconds as hours, minutes and seconds. */
-export function clockText(ms: number): string {
+export function hoursText(ms: number): string {
   const s = Math.max(0, Math.floor(ms / 1000))
   return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60].map(two).join(':')
 }
@@ -71,14 +71,14 @@ export function gapText(ms: number): string {
 
 const PARTS = ['city', 'district', 'street', 'streetNum']
 /** City, district, street and number, as far as they are known. */
-export function addressText(address: Fix['address']): string {
+export function streetText(address: Fix['address']): string {
   const parts = new Map(address)
   return PARTS.map((part) => parts.get(part) ?? '').join('')
 }
 
 export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
   const prefix = `track:${name}:${person}:`
-  const state = reactive<TrackState>({ recording: false, elapsed: clockText(0), waiting: false })
+  const state = reactive<TrackState>({ recording: false, elapsed: hoursText(0), waiting: false })
   let track: Track | undefined
   let timers: ReturnType<typeof setInterval>[] = []
   let release: (() => void) | undefined
@@ -118,7 +118,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   async function findName(t: Track, at: TrackPoint) {
     if (naming) return
     naming = true
-    const found = addressText(await device.addressOf(at).catch(() => undefined))
+    const found = streetText(await device.addressOf(at).catch(() => undefined))
     naming = false
     if (!found || t !== track) return
     t.startAddress ||= found
@@ -158,12 +158,12 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
       const now = Date.now()
       track = { id: NewGuid(), subject, startTime: now, endTime: now, startAddress: '', endAddress: '', points: [] }
       lastFix = now
-      Object.assign(state, { recording: true, elapsed: clockText(0), waiting: true })
+      Object.assign(state, { recording: true, elapsed: hoursText(0), waiting: true })
       release = device.awake()
       const began = now
       timers = [
         // From the start time: timers sleep while the phone is locked.
-        setInterval(() => (state.elapsed = clockText(Date.now() - began)), CLOCK_MS),
+        setInterval(() => (state.elapsed = hoursText(Date.now() - began)), CLOCK_MS),
         setInterval(ask, FIX_MS),
       ]
       void ask()
@@ -185,7 +185,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     discard() {
       const ended = halt()
       if (ended) forget(ended)
-      Object.assign(state, { elapsed: clockText(0), waiting: false })
+      Object.assign(state, { elapsed: hoursText(0), waiting: false })
     },
 
     sent: forget,

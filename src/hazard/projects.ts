@@ -1,5 +1,6 @@
 /* Survey projects. The last lists seen are kept, so that points can be collected without a network. */
 import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { Listed } from '@/common/types'
@@ -24,7 +25,7 @@ export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectN
     const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? (await kept.get(BEFORE + PROJECTTYPE)) ?? []
     return whole(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
   }
-  const reply = await screenApi.GetProjectTree(session.hazard().token ?? '', { ISYGJY: '0', ...query })
+  const reply = await screenApi.GetProjectTree(hazardToken(), { ISYGJY: '0', ...query })
   if (!reply?.Success) return refusalIn(reply)
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
   if (!PROJECTNAME) {

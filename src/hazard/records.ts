@@ -3,8 +3,8 @@ import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { withRanges } from '@/common/hazard/newCode'
 import { localRecords } from '@/common/script/db/localRecords'
+import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
@@ -71,13 +71,12 @@ const families: {
 /** Field that names a record within its family. */
 export const keyOf = (family: Family): string => families[family].key
 
-const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 
 /** Nothing: no answer. */
 export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
   const { key, read } = families[familyOf(of.sjly)]
-  const { reply, record } = await read(kind, token(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
+  const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
   if (!reply) return undefined
   if (!reply.Success) return { mediaKey: '', refused: refusalText(reply) }
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
@@ -89,7 +88,7 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
  */
 export async function findMade(kind: HazardKind, record: Row): Promise<{ key: string; taken?: true } | undefined> {
   const { UNIFIEDCODE, GUID } = record
-  const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), UNIFIEDCODE)
+  const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
   if (!reply) return undefined
   const there = reply.Result?.resultdata
   if (!there) return { key: '' }
@@ -118,6 +117,6 @@ export const saveOnServer = (
   code: string,
 ): Promise<Outcome> =>
   withRanges(code, text(record.UNIFIEDCODE), async () => {
-    const reply = await families[family].save(kind, token(), key, record)
+    const reply = await families[family].save(kind, hazardToken(), key, record)
     return answered(reply, ({ Result }) => ({ keys: text(Result.resultdata).split(',').filter(Boolean) }))
   })

@@ -1,7 +1,7 @@
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { achievedBefore, add, keyOf } from './form/saving'
+import { achievedBefore, add, foundKey } from './form/saving'
 import type { Outcome, Sent, Way } from './form/store'
 
 /** Signed out, it belongs to the phone: whoever registers is nobody yet. */
@@ -37,7 +37,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
   const late = !outcome.ok && !outcome.silence && before && (await way.find?.(before))
   if (!outcome.ok && !late) return outcome
   await kept.remove(place)
-  return late ? { ok: true, keys: [keyOf(late)] } : outcome
+  return late ? { ok: true, keys: [foundKey(late)] } : outcome
 }
 
 /** What was sent under this name and never answered. */

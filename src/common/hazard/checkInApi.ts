@@ -3,7 +3,7 @@ import { checkInCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
-import { answered } from '@/common/script/request'
+import { answerOf } from '@/common/script/request'
 
 export class checkInApi extends checkInCalls {
   /** `ADDTIME`: only of that day. */
@@ -13,17 +13,17 @@ export class checkInApi extends checkInCalls {
       sidx: 'ADDTIME',
       queryJson: JSON.stringify({ LOGINNAME, STARTTIME: ADDTIME, ENDTIME: ADDTIME ? `${ADDTIME} 23:59:59` : '' }),
     }),
-    answered<HazardPage<Row>>,
+    answerOf<HazardPage<Row>>,
   )
   static getlistAll = hazardGet(
     '/api/TBL_QIANDAOApi/GetList',
     ({ LOGINNAME }: { LOGINNAME: string }) => ({ queryJson: JSON.stringify({ LOGINNAME }) }),
-    answered<Row[]>,
+    answerOf<Row[]>,
   )
   static SaveForm = hazardPost(
     '/api/TBL_QIANDAOApi/SaveForm',
     (_record: Row) => ({ keyValue: '' }),
     (record) => record,
-    answered<unknown>,
+    answerOf<unknown>,
   )
 }

@@ -2,6 +2,7 @@
  * A patrol goes in, and then what it declares of its point goes to its approval. Nobody can send the second once the
  * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
  */
+import { hazardToken } from '@/common/script/hazardToken'
 import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
 import { patrolHeldBy } from './approval'
 import { kept } from '@/platform/kept'
@@ -40,7 +41,6 @@ const REFUSED = ['2', '6']
 const LATE = 10 * 60_000
 
 const placeOf = (record: string) => `owed:${session.userId()}:${record}`
-const token = () => session.hazard().token ?? ''
 
 /** One after the other: what is under way is not taken up a second time. */
 const inTurn = makeQueue()
@@ -106,7 +106,7 @@ async function unheard(declaration: string, as: string): Promise<'open' | 'over'
 }
 
 async function send(record: string, declaration: string): Promise<HandedIn> {
-  const [place, as] = [placeOf(record), token()]
+  const [place, as] = [placeOf(record), hazardToken()]
   const owed: Owed = { record, declaration, at: Date.now() }
   const before = declaration ? await kept.get<Owed>(place) : undefined
   const stand = before ? (await standOf({ ...before, ...owed }, as))?.stand : await unheard(declaration, as)
@@ -138,7 +138,7 @@ export async function handIn(record: string, declaration: string): Promise<Hande
 
 /** For whoever knows the record only by its key. */
 export async function handInRecord(record: string): Promise<HandedIn> {
-  const found = await user.GetDetail(token(), record)
+  const found = await user.GetDetail(hazardToken(), record)
   if (!found) return UNSENT
   if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
   const { ISYHDCHANGE, DECLAREGUID } = found.Result
@@ -146,7 +146,7 @@ export async function handInRecord(record: string): Promise<HandedIn> {
   const declaration = String(ISYHDCHANGE) === UNCHANGED ? '' : String(DECLAREGUID ?? '')
   // Its task would be done, and nobody could declare anything for it any more.
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
-  const declared = declaration ? await screenApi.GetFormData(token(), declaration) : undefined
+  const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
   // Another answer was given, and only one of the two saves has arrived.
   const writesOff = declared?.Result?.STATETYPE === 'D'
@@ -160,7 +160,7 @@ export async function handInRecord(record: string): Promise<HandedIn> {
 async function takeUp(place: string): Promise<boolean> {
   const owed = place.startsWith(placeOf('')) ? await kept.get<Owed>(place) : undefined
   if (!owed || owed.refused !== undefined) return false
-  const as = token()
+  const as = hazardToken()
   const { stand, name = '' } = (await standOf(owed, as)) ?? {}
   if (stand === 'taken') {
     const outcome = await commit(place, owed, as)
@@ -189,7 +189,7 @@ export async function refusedOnes() {
   for (const place of await kept.keys(placeOf('')))
     await inTurn(async () => {
       const owed = await kept.get<Owed>(place)
-      const at = owed?.refused === undefined ? undefined : await standOf(owed, token())
+      const at = owed?.refused === undefined ? undefined : await standOf(owed, hazardToken())
       if (at?.stand === 'taken') found.push({ ...owed!, ...at })
       else if (at) await kept.remove(place)
     })

@@ -8,7 +8,7 @@ type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
 /** Any of the readers beside `endpoint()`: a call resolves with what it returns. */
 type Reader<R> = (r: Reply | undefined) => R
-export type Answered<T> = HazardResult<T> | undefined
+export type HazardAnswer<T> = HazardResult<T> | undefined
 
 const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
   typeof path === 'string' ? path : (_, ...a) => path(...a)
@@ -16,7 +16,7 @@ const none = (): Row => ({})
 const usual = body200 as <R>(r: Reply | undefined) => R
 
 /** The token, then what the record is found by. */
-export const hazardGet = <A extends unknown[], T = Row, R = Answered<T>>(
+export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
   path: Path<A>,
   keys: Keys<A> = none,
   read: Reader<R> = usual,
@@ -29,7 +29,7 @@ export const hazardGet = <A extends unknown[], T = Row, R = Answered<T>>(
     reply: (r, ..._a) => read(r),
   })
 
-export const hazardPost = <A extends unknown[], T = SaveResult, R = Answered<T>>(
+export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer<T>>(
   path: Path<A>,
   keys: Keys<A>,
   data: (...a: A) => unknown = none,
@@ -46,7 +46,7 @@ export const hazardPost = <A extends unknown[], T = SaveResult, R = Answered<T>>
 
 /** Saves a new record with the token that is valid at the call. */
 export const hazardAdd = <T = Row>(path: string) =>
-  endpoint<[record: T], Answered<SaveResult>>({
+  endpoint<[record: T], HazardAnswer<SaveResult>>({
     method: 'POST',
     path,
     address: () => [['keyValue', '']],
@@ -56,7 +56,7 @@ export const hazardAdd = <T = Row>(path: string) =>
   })
 
 /** One page of a list: page and page size come before the token. `query`: all else that is sent. */
-export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Answered<T>>(
+export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   method: 'GET' | 'POST',
   path: string,
   query: (...a: A) => Row,
@@ -71,7 +71,7 @@ export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Answer
   })
 
 /** The usual one: `query` is the sort column and the filter. */
-export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = Answered<T>>(
+export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   path: string,
   query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
   read?: Reader<R>,
@@ -86,7 +86,7 @@ export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
 
 /** One page of a list whose filter travels in the address as well. */
 export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
-  endpoint<[page: number, rows: number, token: string, filter: Row], Answered<HazardPage<Row>>>({
+  endpoint<[page: number, rows: number, token: string, filter: Row], HazardAnswer<HazardPage<Row>>>({
     method: 'POST',
     path,
     address: (_page, _rows, _token, filter) => [['queryJson', JSON.stringify(filter)]],

@@ -2,6 +2,7 @@
  * Drawn ranges lie under the code of their point. When a point gets a new one online, they follow it; some servers see to
  * that themselves. What is still to be done is noted on the phone until the server has answered.
  */
+import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { rangeApi } from './rangeApi'
 import { reasonOf, saved } from '@/common/script/request'
@@ -23,7 +24,6 @@ interface Recoded {
 const LATE = 10 * 60_000
 
 const placeOf = (from: string) => `recoded:${session.userId()}:${from}`
-const token = () => session.hazard().token ?? ''
 
 /** Before the survey is sent. */
 async function begin(from: string, to: string): Promise<void> {
@@ -60,14 +60,14 @@ const TABLES = [
 async function move({ from, to }: Recoded, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {
-      const found = await read(token(), LAYERID, from)
+      const found = await read(hazardToken(), LAYERID, from)
       if (!found) return false
       for (const range of found.Result?.resultdata ?? []) {
         const about = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
         // A range of a report or a patrol has that one's key for its source, and keeps it.
         const codes = names.map((name) => [name, (range[name] ?? from) === from ? to : range[name]])
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
-        const reply = await save(token(), range[key], { ...about, ...source, ...Object.fromEntries(codes) })
+        const reply = await save(hazardToken(), range[key], { ...about, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
         if (!saved(reply)) messages.toast(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${reasonOf(reply)}`)
       }
@@ -81,7 +81,7 @@ async function takeUp(place: string): Promise<boolean> {
   if (!recoded) return false
   const { from, to, at, stored } = recoded
   const [before, now] = await Promise.all(
-    [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), code)),
+    [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), code)),
   )
   if (!before?.Success || !now?.Success) return true
   const point: Row | undefined = now.Result?.resultdata

@@ -1,6 +1,6 @@
 import type { SaveResult } from '@/common/types'
 import type { RangeRecord } from '@/core/records'
-import { hazardGet, type Answered } from './hazardCall'
+import { hazardGet, type HazardAnswer } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
 /** Ranges of a source on one layer. */
@@ -14,7 +14,7 @@ const layer = (table: string) =>
   )
 /** An empty key saves a new range. */
 const save = (operation: string) =>
-  endpoint<[token: string, key: string, range: Partial<RangeRecord>], Answered<SaveResult>>({
+  endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardAnswer<SaveResult>>({
     method: 'POST',
     path: `/api/TBL_SPATIALINFOApi/${operation}`,
     address: (_, keyValue) => [['keyValue', keyValue]],

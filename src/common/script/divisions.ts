@@ -1,3 +1,4 @@
+import { hazardToken } from './hazardToken'
 import type { Division, Divisions } from '@/common/types'
 import { database } from '@/platform/db'
 import { goOnOfflineHere } from './network'
@@ -23,7 +24,7 @@ const hazardDivision = (raw: HazardArea): Division => ({
 
 const serverDivisions: Divisions = {
   async children(of) {
-    const reply = await regionCodeApi.GetAllByParentCodes(session.hazard().token ?? '', [of || '0'])
+    const reply = await regionCodeApi.GetAllByParentCodes(hazardToken(), [of || '0'])
     return reply?.Success ? (reply.Result ?? []).map(hazardDivision) : undefined
   },
 }

@@ -1,7 +1,7 @@
 /* The news service of the hazard side: notices are its news of one category. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { answered, endpoint, type Answered } from './request'
+import { answerOf, endpoint, type Answered } from './request'
 
 export interface News {
   F_NewsId: string
@@ -37,7 +37,7 @@ export class infoDisclosure {
       queryJson: JSON.stringify({ KeyWord, STARTTIME, ENDTIME, CategoryId }),
     }),
     as: (_page, _rows, token) => ({ token }),
-    reply: answered,
+    reply: answerOf,
   })
   static SaveForm = endpoint<[token: string, record: Row], Answered<SaveResult>>({
     method: 'POST',
@@ -45,13 +45,13 @@ export class infoDisclosure {
     address: () => [['keyValue', '']],
     data: (_, record) => record,
     as: (token) => ({ token }),
-    reply: answered,
+    reply: answerOf,
   })
   static getDetail = endpoint<[token: string, key: string], Answered<News>>({
     method: 'GET',
     path: '/api/NewsApi/GetEntity',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: answered,
+    reply: answerOf,
   })
 }

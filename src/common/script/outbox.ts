@@ -2,6 +2,7 @@
  * Photos and recordings of saved records on their way to the server. They lie on the phone until they have arrived,
  * whatever becomes of the page, the network and the app.
  */
+import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -31,7 +32,7 @@ async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent'
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const url = `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia`
   const local = { ...file, type: '', size: 0 }
-  const reply = await files.upload(url, local, form, { Authorization: session.hazard().token ?? '' })
+  const reply = await files.upload(url, local, form, { Authorization: hazardToken() })
   if (reply?.statusCode === 413) return 'refused'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }

@@ -259,7 +259,7 @@ export interface Answered<T> {
   success: boolean
   data: Partial<HazardResult<T>>
 }
-export const answered = <T>(r: Reply | undefined): Answered<T> =>
+export const answerOf = <T>(r: Reply | undefined): Answered<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
 /** Status 200 only: the reply itself, marked as a success, with a part of the body as its data. */

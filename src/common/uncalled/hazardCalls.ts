@@ -2,7 +2,7 @@
 import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { hazardGet, hazardList, hazardPost } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { answered, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
+import { answerOf, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
 import type { WarningResult } from '@/common/hazard/warningResultApi'
 import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -22,7 +22,7 @@ export class checkInCalls {
     path: '/api/TBL_QIANDAOApi/GetFormData',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: answered,
+    reply: answerOf,
   })
 }
 

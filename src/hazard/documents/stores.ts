@@ -1,7 +1,7 @@
 /* Where the documents of a hazard point are read. */
 import { hazardApi } from '@/common/hazard/hazardApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { wholeOf } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import type { Page, Query, Row } from '@/platform/types'
 import { together, type RecordStore } from '@/record/store'
 import { recordByKey } from '../recordByKey'
@@ -46,5 +46,5 @@ export const worksStore = ({ guid, ...query }: Query): RecordStore =>
 /** All households of the point. */
 export async function householdsOf(UNIFIEDCODE: string) {
   if (!UNIFIEDCODE) return { rows: [], total: 0 }
-  return wholeOf<Row>(await hazardApi.getbzbmlist(session.hazard().token ?? '', { UNIFIEDCODE }))
+  return wholeOf<Row>(await hazardApi.getbzbmlist(hazardToken(), { UNIFIEDCODE }))
 }

@@ -8,7 +8,7 @@ import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR, localRecords, planTaken, REASON } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
@@ -55,7 +55,7 @@ const isKnown = async (table: string, guid: string) =>
 
 // ---- a run
 /** A server that fails over one point may well take the next. */
-const isServerThere = async () => Boolean(await user.WorkProgressCount(session.hazard().token ?? ''))
+const isServerThere = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
 export interface Upload {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'

@@ -1,7 +1,7 @@
 /* What a check on site has found, on its way to the server or waiting on the phone. */
 import { localRecords } from '@/common/script/db/localRecords'
 import { hcApi } from '@/common/hazard/hcApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
@@ -56,16 +56,15 @@ export function checkStore(
   { GUID, sjlyid, type, DISASTERNAME: DISASTERUNITNAME }: CheckKeys,
   online: boolean,
 ): FormStore {
-  const token = () => session.hazard().token ?? ''
   const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
 
   async function send(record: Row): Promise<Outcome> {
-    const reply = await hcApi.checkComit(token(), resultOf(record), { GUID })
+    const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
     return answered(reply, () => ({ keys: [GUID] }), accepted(reply))
   }
   /** The server lists what is still to be checked. */
   async function find(): Promise<string | false | undefined> {
-    const open = await user.getHCDataSet(token(), GUID)
+    const open = await user.getHCDataSet(hazardToken(), GUID)
     if (!open?.Success) return undefined
     const left = Object.values(open.Result ?? {}).flat()
     return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && GUID

@@ -1,7 +1,7 @@
 /* The decision of one level of an approval. */
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { accepted } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
@@ -82,20 +82,18 @@ export function decisionOf(record: Row): Decision {
   return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }
 }
 
-const token = () => session.hazard().token ?? ''
-
 export const decisionStore = (of: ReviewKeys): FormStore => ({
   draft: of.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {
-    const reply = await auditInfoApi.AuditComit(token(), decisionOf(record), of)
+    const reply = await auditInfoApi.AuditComit(hazardToken(), decisionOf(record), of)
     return answered(reply, undefined, accepted(reply))
   },
   /** The person's own opinion stands with the item. */
   find: ({ data }) =>
     keyInPages(
       (page, size) =>
-        auditInfoApi.GetPageListJsonNew(page, size, token(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE }),
+        auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE }),
       ({ GUID, SHYJ }) => GUID === of.GUID && SHYJ === data.OPTION,
     ),
   onlyAdds: 'one',

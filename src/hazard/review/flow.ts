@@ -1,6 +1,6 @@
 /* How far a declaration has come: the levels of its approval with what each has decided. */
 import { hazardApi } from '@/common/hazard/hazardApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { tellNoAnswer } from '@/common/script/submit'
 import { approvalLevel } from '@/core/review'
 import type { Page, Row } from '@/platform/types'
@@ -38,7 +38,7 @@ const NONE = '暂无审批流程'
 /** Opens the flow of an item if it has one. `daily`: items of the daily management have none. */
 export async function openFlow(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)
-  const reply = await hazardApi.getBuzinesGuid(session.hazard().token ?? '', item)
+  const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)
   if (!reply) return tellNoAnswer(page)
   if (!reply.Success || text(reply.Result?.type) !== '1') return page.toast(NONE)
   page.push('pages/user/ShenPiDetail/ShenPiDetail', { item })

@@ -1,6 +1,7 @@
 /* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
 import { patrolHeldBy } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
+import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
@@ -39,7 +40,6 @@ export interface PatrolKeys {
   declareGuid: (answer: string) => string
 }
 
-const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === text(value))
 
@@ -79,13 +79,13 @@ async function againstPatrol(
 ): Promise<Outcome | undefined> {
   const { TASKGUID, GUID } = record
   if (isNew && !TASKGUID) return undefined
-  const reply = await (isNew ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), GUID))
+  const reply = await (isNew ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID) : user.GetDetail(hazardToken(), GUID))
   if (!reply) return unsent
   if (!reply.Success) return refused(NOT_READ + reasonOf(reply))
   const there: Row | null = reply.Result
   if (!there) return undefined
   if (isNew && !isOwn(there)) return overtaken(`${text(there.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
-  const held = await patrolHeldBy(token(), there.DECLAREGUID)
+  const held = await patrolHeldBy(hazardToken(), there.DECLAREGUID)
   if (held === undefined) return unsent
   return held ? overtaken(held) : undefined
 }
@@ -119,7 +119,9 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       return record === null ? undefined : { record }
     }
     if (!XCRECORDID && !TASKGUID) return {}
-    const reply = await (XCRECORDID ? user.GetDetail(token(), XCRECORDID) : user.GetEntityByTASKGUID(token(), TASKGUID))
+    const reply = await (XCRECORDID
+      ? user.GetDetail(hazardToken(), XCRECORDID)
+      : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
   }
 
@@ -129,7 +131,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     // A record that was there before has been read again already.
     const against = opened.isNew && (await againstPatrol(opened, ({ GUID }) => GUID === made))
     if (against) return against
-    const reply = await user.SaveEntityXC(key, token(), key ? { ...body, GUID: key } : body)
+    const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
     const outcome = answered(reply, ({ Result }) => {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
       return { keys: [GUID], record: { ...body, GUID } }
@@ -137,7 +139,9 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return outcome.ok ? { ...outcome, left: leftOf(body) } : outcome
   }
   const find: Find<Row, Found> = async ({ data }) => {
-    const there = await (TASKGUID ? user.GetEntityByTASKGUID(token(), TASKGUID) : user.GetDetail(token(), data.GUID))
+    const there = await (TASKGUID
+      ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
+      : user.GetDetail(hazardToken(), data.GUID))
     const record = there?.Result
     return there && (record && isSent(record, data) ? { key: record.GUID, record } : false)
   }
@@ -163,7 +167,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       const found = await read()
       if (!found || found.refused) return found && { refused: found.refused }
       const { record } = found
-      const held = online && !browses ? await patrolHeldBy(token(), record?.DECLAREGUID) : ''
+      const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
       if (held === undefined) return undefined
       const onPhone = online ? {} : { onPhone: SURVEY }
       if (!record) return { ...fresh(id), ...onPhone }

@@ -3,7 +3,7 @@ import { dictionaries } from '../../../backend/seed/dictionaries'
 import { keepDictionaries } from '@/common/script/dictionary'
 import { allRows, fieldsOf as writtenBy, optionsOf, withFolded, type FieldRow, type FormRow } from '@/record/form/table'
 import type { Row } from '@/platform/types'
-import { linesOf, textOf } from '@/record/view/lines'
+import { linesOf, valueText } from '@/record/view/lines'
 import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyTable } from '../survey/table'
 import type { SurveyView } from '../view/survey'
@@ -68,7 +68,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
           const says = (value: string) => (row.label ? value : '')
           return !options.every(({ key, value }) =>
             rows.some((one) => {
-              const text = textOf(one, { [field]: key })
+              const text = valueText(one, { [field]: key })
               return text && text.includes(says(value))
             }),
           )
@@ -86,8 +86,8 @@ test.each(['滑坡', '崩塌'])(
       ({ label }) => label === '监测建议',
     )!
     const own = { LANDSLIPMONITORSUGGESTION: '2,3', MONITORSUGGESTION: 'C,D' }
-    expect(textOf(row, { MONITORMEASURETYPE: 'A', ...own })).toBe('地面位移监测,深部位移监测')
-    expect(textOf(row, { MONITORMEASURETYPE: 'A' })).toBe('定期目视巡查')
+    expect(valueText(row, { MONITORMEASURETYPE: 'A', ...own })).toBe('地面位移监测,深部位移监测')
+    expect(valueText(row, { MONITORMEASURETYPE: 'A' })).toBe('定期目视巡查')
   },
 )
 

@@ -1,6 +1,6 @@
 import type { CallOutcome } from '@/common/hazard/hazardCall'
+import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult, reasonOf } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import type { HazardResult } from '@/common/types'
 import type { RecordStore } from '@/record/store'
 
@@ -8,8 +8,8 @@ type Ask = (token: string, key: string) => Promise<CallOutcome<HazardResult<stri
 const FAILED = '详情请求失败！'
 
 /** What the server sends as JSON text, or why it did not come. */
-export async function textOf<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
-  const { success, data } = await ask(session.hazard().token ?? '', key)
+export async function askText<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
+  const { success, data } = await ask(hazardToken(), key)
   return success && data.Success !== false
     ? { found: parseResult<T>(data.Result) }
     : { refused: FAILED + reasonOf(data) }
@@ -18,7 +18,7 @@ export async function textOf<T>(ask: Ask, key: string): Promise<{ found?: T; ref
 /** A record that comes so. */
 export const textStore = (ask: Ask, key: string): RecordStore => ({
   async open() {
-    const { found, refused } = await textOf<Record<string, unknown>>(ask, key)
+    const { found, refused } = await askText<Record<string, unknown>>(ask, key)
     return refused ? { refused } : { record: found, key }
   },
 })

@@ -59,7 +59,7 @@ export function shapeNameOf(feature: Feature): string {
   return geometry instanceof Polygon && geometry.getCoordinates()[0]?.length === 5 ? '矩形' : '多边形'
 }
 
-export function rowsOf(feature: Feature): Rows {
+export function rowsFor(feature: Feature): Rows {
   const geometry = feature.getGeometry()
   const point = geometry instanceof Point
   return { name: true, point, outline: !point, lineType: !point, fill: !point && !(geometry instanceof LineString) }

@@ -6,7 +6,7 @@ import {
   applyLook,
   fillText,
   readAttributes,
-  rowsOf,
+  rowsFor,
   selectionAttributes,
   setLayerPosition,
   type Attributes,
@@ -60,9 +60,9 @@ function open(e: EditorState, rows: Rows, start: Attributes, at: { x: number; y:
 export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
-  open(e, rowsOf(shape), readAttributes(shape), at, {
+  open(e, rowsFor(shape), readAttributes(shape), at, {
     save(a) {
-      if (!rowsOf(shape).point) shape.set('linetype', a.lineType)
+      if (!rowsFor(shape).point) shape.set('linetype', a.lineType)
       applyLook(shape, a)
       writeName(e, shape, a.name)
       e.selectFeatures = []

@@ -139,7 +139,7 @@ export async function change(
   return savedAs(whole, outcome)
 }
 
-export const keyOf = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
+export const foundKey = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
 const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
 
 /** A new record, and what of it the person has typed. */
@@ -169,7 +169,7 @@ export async function add(
 ): Promise<Outcome> {
   const there = await arrived(achieved.tries, way.find)
   if (there === undefined) return unsent
-  let made = there ? keyOf(there.found) : ''
+  let made = there ? foundKey(there.found) : ''
   let { record } = fresh
   if (there && way.onlyAdds) {
     if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }

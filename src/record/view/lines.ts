@@ -16,9 +16,9 @@ export type Line =
 
 const plainText = (value: unknown) => String(value ?? '')
 
-export function textOf(value: Value, record: Row): string {
+export function valueText(value: Value, record: Row): string {
   const shown = 'field' in value ? fieldText(value, valueAt(record, value.field)) : filledIn(value.text, record)
-  return shown || !value.or ? shown : textOf(value.or, record)
+  return shown || !value.or ? shown : valueText(value.or, record)
 }
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
@@ -40,13 +40,13 @@ const listAt = (record: Row, field: string): Row[] => {
 
 export function linesOf(items: ViewItem[], record: Row): Line[] {
   const shown = (rows: ViewRow[], of: Row): Shown[] =>
-    rows.filter((row) => passes(row, of)).map((row) => ({ label: row.label, value: textOf(row, of) }))
+    rows.filter((row) => passes(row, of)).map((row) => ({ label: row.label, value: valueText(row, of) }))
   return items
     .filter((item) => passes(item, record))
     .flatMap((item): Line[] => {
       switch (item.kind) {
         case 'row':
-          return [{ kind: 'row', label: item.label, value: textOf(item, record) }]
+          return [{ kind: 'row', label: item.label, value: valueText(item, record) }]
         case 'heading':
           return [{ kind: 'heading', label: item.label }]
         case 'slot':
@@ -69,7 +69,7 @@ export function linesOf(items: ViewItem[], record: Row): Line[] {
               kind: 'table',
               field,
               heads,
-              rows: records.map((one) => rows.map((row) => textOf(row, one))),
+              rows: records.map((one) => rows.map((row) => valueText(row, one))),
               records,
               opens,
             },

@@ -5,7 +5,7 @@ import { answered, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** One page for a list. Nothing: no answer. */
-export async function rowsOf<T>(
+export async function pagedRows<T>(
   reply: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
   const body = await reply
@@ -14,7 +14,7 @@ export async function rowsOf<T>(
 }
 
 /** Every row of a list that comes in pages. Nothing: one of them did not come. */
-export async function allRows<T>(
+export async function everyRow<T>(
   ask: (page: number, size: number) => Promise<Listed<T> | undefined>,
 ): Promise<T[] | undefined> {
   const rows: T[] = []
@@ -29,7 +29,7 @@ export async function allRows<T>(
 /** Notices are read with the client credential, which comes with the settings. */
 export async function noticePage(page: number, size: number) {
   await settingsReady()
-  return rowsOf(mainHome.getNotice(systemConfig.gdToken, page, size))
+  return pagedRows(mainHome.getNotice(systemConfig.gdToken, page, size))
 }
 
 /** After a change that pages further down show as well: each reads again what it lists. */

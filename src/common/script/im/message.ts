@@ -1,7 +1,8 @@
 import type { Row } from '@/platform/types'
 import type { ImMessage } from './types'
 
-const textOf = (given: unknown) => (typeof given === 'string' || typeof given === 'number' ? String(given) : undefined)
+const plainText = (given: unknown) =>
+  typeof given === 'string' || typeof given === 'number' ? String(given) : undefined
 const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one: unknown) => one ?? {}) : []) as Row[]
 
 /**
@@ -10,21 +11,21 @@ const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one
  */
 export function messagesOf(given: unknown): ImMessage[] {
   return listOf(given).flatMap(({ ID, from, to, nick, time, key, payload }) => {
-    const id = textOf(ID)
+    const id = plainText(ID)
     if (!id) return []
     const { text, imageInfoArray, fileUrl, fileName } = (payload ?? {}) as Row
     return {
       ID: id,
-      from: textOf(from) ?? '',
-      to: textOf(to) ?? '',
-      nick: textOf(nick) ?? '',
-      time: Number(textOf(time)) || 0,
-      key: textOf(key),
+      from: plainText(from) ?? '',
+      to: plainText(to) ?? '',
+      nick: plainText(nick) ?? '',
+      time: Number(plainText(time)) || 0,
+      key: plainText(key),
       payload: {
-        text: textOf(text),
-        imageInfoArray: listOf(imageInfoArray).map(({ url }) => ({ url: textOf(url) ?? '' })),
-        fileUrl: textOf(fileUrl),
-        fileName: textOf(fileName),
+        text: plainText(text),
+        imageInfoArray: listOf(imageInfoArray).map(({ url }) => ({ url: plainText(url) ?? '' })),
+        fileUrl: plainText(fileUrl),
+        fileName: plainText(fileName),
       },
     }
   })

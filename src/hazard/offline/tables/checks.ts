@@ -1,11 +1,9 @@
 /* Results of checks on site. */
 import { hcApi } from '@/common/hazard/hcApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { accepted } from '@/common/script/request'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
-
-const token = () => session.hazard().token ?? ''
 
 export default {
   table: 'tbl_hc',
@@ -15,7 +13,7 @@ export default {
 
   /** The server gives only what is still to be checked. '': our result is there, its answer was lost. */
   async find({ own, came }) {
-    const open = await user.getHCDataSet(token(), own.GUID)
+    const open = await user.getHCDataSet(hazardToken(), own.GUID)
     if (!open?.Success) throw noAnswer()
     const rows = Object.values(open.Result ?? {}).flat()
     if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) return { key: own.GUID }
@@ -26,7 +24,7 @@ export default {
   async sends(key, record) {
     if (key) {
       const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
-      const reply = await hcApi.checkComit(token(), result, { GUID: key })
+      const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
       if (!reply) throw noAnswer()
       if (!accepted(reply)) throw new Trouble(reply.Result?.message || '核查结果没有提交成功')
     }

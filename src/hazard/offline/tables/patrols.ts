@@ -1,17 +1,15 @@
 /* Patrol records; a task has one. */
 import { patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
+import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
 import type { Option } from '@/core/options'
-import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { patrolAnswers, patrolLevels } from '@/core/review'
 import { patrolToSave } from '../../review/patrolStore'
 import type { Row } from '@/platform/types'
 import { ask } from '../beside'
 import { GONE, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
-
-const token = () => session.hazard().token ?? ''
 
 const NAMES: Record<string, string> = {
   XCLEVEL: '巡查级别',
@@ -28,7 +26,9 @@ const CODES: Record<string, Option[]> = { XCLEVEL: patrolLevels, ISYHDCHANGE: pa
 
 /** The record of its own key, or whichever answers the task. */
 async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
-  const there = await (known || !TASKGUID ? user.GetDetail(token(), GUID) : user.GetEntityByTASKGUID(token(), TASKGUID))
+  const there = await (known || !TASKGUID
+    ? user.GetDetail(hazardToken(), GUID)
+    : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
   if (!there?.Success) throw noAnswer()
   return there.Result ?? undefined
 }
@@ -47,7 +47,7 @@ export default {
   }),
 
   async refuses(row) {
-    const held = await patrolHeldBy(token(), (await readTheirs(row))?.DECLAREGUID)
+    const held = await patrolHeldBy(hazardToken(), (await readTheirs(row))?.DECLAREGUID)
     if (held === undefined) throw noAnswer()
     return held || undefined
   },
@@ -61,7 +61,7 @@ export default {
   async sends(key, merged, _, theirs) {
     // What the server's record declares does not go with another answer.
     const record = patrolToSave(merged, () => '', theirs)
-    const reply = await user.SaveEntityXC(key, token(), key ? { ...record, GUID: key } : record)
+    const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
     const given = reply.Result.resultdata

@@ -1,15 +1,13 @@
 /* What was drawn for a point, one row a layer. */
 import { textOf } from '@/common/script/db/db'
 import { rangeApi } from '@/common/hazard/rangeApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
 import { ask } from '../beside'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
-
-const token = () => session.hazard().token ?? ''
 
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   const [point] = await ask('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
@@ -22,7 +20,7 @@ async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
 /** What the server has on the layer of a range. */
 async function layerOf(range: Row): Promise<RangeRecord[]> {
   const { approval, SJLYID } = await sourceOf(range)
-  const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(token(), range.LAYERID, SJLYID)
+  const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(hazardToken(), range.LAYERID, SJLYID)
   if (!list?.Success) throw noAnswer()
   return [...(list.Result?.resultdata ?? [])]
 }
@@ -81,7 +79,7 @@ export default {
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
     const about = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
     const body = approval ? { ...about, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...about, SUBCODE: SJLYID }
-    const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(token(), key, body)
+    const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '范围没有保存成功')
     const given = reply.Result?.resultdata

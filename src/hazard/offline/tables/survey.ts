@@ -3,9 +3,9 @@ import { textOf } from '@/common/script/db/db'
 import { rangesFollow } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
-import { session } from '@/common/script/session'
 import type { Row, Statement } from '@/platform/types'
 import { isOpenToChanges, UNDER_APPROVAL } from '@/common/hazard/approval'
+import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/saving'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { familyOf, findMade, keyOf, readServerRecord, saveOnServer } from '../../records'
@@ -13,8 +13,6 @@ import { serialOf } from '../../unifiedCode'
 import { note } from '../beside'
 import { surveyWords } from '../surveyWords'
 import { GONE, noAnswer, REFUSED, Trouble, type Ask, type UploadTable } from '../uploadTable'
-
-const token = () => session.hazard().token ?? ''
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
@@ -30,7 +28,7 @@ const NEW = '3'
 async function renumber(kind: HazardKind, record: Row, ask: Ask): Promise<void> {
   const before: string = record.UNIFIEDCODE
   const county = before.slice(0, 6)
-  const next = await regionCodeApi.GetMaxCodeNew(token(), county)
+  const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
   if (!next?.Success || !next.Result) throw noAnswer()
   const code = county + kind.typeCode + serialOf(next.Result)
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
@@ -53,7 +51,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
 
   async refuses({ own, came, known }) {
     if (!known) return undefined
-    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
+    const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
     if (!listed) throw noAnswer()
     return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL
   },

@@ -1,8 +1,8 @@
 /* Where a declaration comes from and goes to: always the server. */
 import { heldBy } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { dayText } from '@/core/dates'
 import { kindOf } from '@/hazard/kinds'
 import { emptyDeclaration } from '@/hazard/review/records'
@@ -22,7 +22,6 @@ export interface DeclaredPoint {
   otherwise?: boolean
 }
 
-const token = () => session.hazard().token ?? ''
 const text = (value: unknown) => String(value ?? '')
 
 /** What was typed stays until another point is picked. */
@@ -98,9 +97,9 @@ export function declarationStore(
     draft: draft || DECLAREID || UNIFIEDCODE,
     async open(id) {
       if (DECLAREID) {
-        const reply = await screenApi.GetFormData(token(), DECLAREID)
+        const reply = await screenApi.GetFormData(hazardToken(), DECLAREID)
         if (!reply?.Result) return reply && { refused: '申请没有取到。' + reasonOf(reply) }
-        const held = await heldBy(token(), reply.Result)
+        const held = await heldBy(hazardToken(), reply.Result)
         if (held === undefined) return undefined
         const filled = otherwise ? { STATETYPE: table.declares } : undefined
         return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID, held }
@@ -110,7 +109,7 @@ export function declarationStore(
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
         return fresh(id, record, table.leads ? '' : table.declares)
       }
-      const reply = await screenApi.GetYHDFormJson(token(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
+      const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
       // Whatever approval the point's survey is in, this one is in none.
       const found: Row = { ...declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
@@ -120,7 +119,7 @@ export function declarationStore(
       const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
-      const reply = await screenApi.SaveByXPC(token(), key ? { ...body, GUID: key } : body, key)
+      const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = answered(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key
         return { keys: [GUID], record: { GUID } }
@@ -129,7 +128,7 @@ export function declarationStore(
       return outcome
     },
     async find({ data }) {
-      const there = await screenApi.GetFormData(token(), data.GUID)
+      const there = await screenApi.GetFormData(hazardToken(), data.GUID)
       return there && (there.Result?.GUID ?? false)
     },
   }

@@ -5,7 +5,7 @@
 import { handIn } from '@/common/hazard/handIn'
 import { accepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { UNCHANGED } from '@/core/review'
 import { kindOf } from '@/hazard/kinds'
@@ -46,8 +46,6 @@ export interface Patrol {
   reached(now: Partial<Filed>): void
 }
 
-const token = () => session.hazard().token ?? ''
-
 /** `there`: an earlier try had made both already; what was changed since then is still to be sent. */
 async function apply({ record, declaration, application, reached }: Patrol): Promise<Outcome & { there?: boolean }> {
   const { PROJECTGUID, XCRecordDto } = application!
@@ -58,7 +56,7 @@ async function apply({ record, declaration, application, reached }: Patrol): Pro
     async save(declared, { made }) {
       const body = { XCRecordDto, PROJECTGUID, DeclareDto: declarationToSave(declared) }
       there = !!made
-      const reply = made ? undefined : await screenApi.SaveEntity_XZ(token(), body)
+      const reply = made ? undefined : await screenApi.SaveEntity_XZ(hazardToken(), body)
       if (!made && !accepted(reply)) return answered(reply, undefined, false)
       const DECLAREGUID = made || reply!.Result.resultdata.DECLAREGUID
       GUID = reply?.Result.resultdata.XC_RECORDGUID ?? GUID
@@ -70,7 +68,10 @@ async function apply({ record, declaration, application, reached }: Patrol): Pro
     },
     /** Both are made in one go, under keys of this phone. */
     async find({ data }) {
-      const both = await Promise.all([user.GetDetail(token(), GUID), screenApi.GetFormData(token(), data.GUID)])
+      const both = await Promise.all([
+        user.GetDetail(hazardToken(), GUID),
+        screenApi.GetFormData(hazardToken(), data.GUID),
+      ])
       if (!both.every(Boolean)) return undefined
       return both.every((reply) => reply!.Result) && String(data.GUID)
     },

@@ -1,4 +1,5 @@
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
@@ -34,11 +35,10 @@ export const consultation: FormTable = {
   },
 }
 
-const token = () => session.hazard().token ?? ''
 const idsOf = (people: Person[]) => people.map(({ F_UserId }) => F_UserId)
 const asRecord = ({ invited: _, ...record }: Row) => record as Consultation
 async function send(record: Row, key: string): Promise<Outcome> {
-  return answered(await consultationApi.SaveYJHSForm(token(), asRecord(record), key))
+  return answered(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
 }
 
 /** First the group, then the record that points to it. What was reached is kept for the next try. */
@@ -92,7 +92,7 @@ export function newConsultation(): FormStore {
     /** The only one of its person that was set up at that moment. */
     find: ({ data: { HSTIME, HSNAME } }) =>
       keyInPages(
-        (page, size) => consultationApi.getConsultation(page, size, token(), ''),
+        (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
         (one) => one.HSTIME === HSTIME && one.HSNAME === HSNAME,
         { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
       ),
@@ -103,7 +103,7 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
   return {
     draft: `consultation:${hsId}`,
     async open() {
-      const reply = await consultationApi.GetListById(token(), hsId)
+      const reply = await consultationApi.GetListById(hazardToken(), hsId)
       const record = reply?.Success ? reply.Result[0] : undefined
       return (
         reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + reasonOf(reply) })

@@ -1,5 +1,6 @@
 /* A new report of a disaster or of a danger. */
 import { hazardApi } from '@/common/hazard/hazardApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { noNumber } from '@/components/form/typed'
@@ -108,8 +109,6 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
   return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
 }
 
-const token = () => session.hazard().token ?? ''
-
 /** `data`: the hazard point that it is about, as text. */
 export const reportStore = (data?: string): FormStore => {
   const point = parseResult(data)
@@ -128,14 +127,14 @@ export const reportStore = (data?: string): FormStore => {
       isNew: true,
     }),
     async save(record, { at }) {
-      const reply = await hazardApi.saveDisaster(token(), reportBody(record, at))
+      const reply = await hazardApi.saveDisaster(hazardToken(), reportBody(record, at))
       return answered(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
     /** Among the reports of that title. */
     find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
       return keyInPages(
-        (page, size) => hazardApi.gethomeList(page, size, token(), '', filter),
+        (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
         ({ ALARMTIME }) => ALARMTIME === at,
         { by: ['OCCURTIME', data.OCCURTIME], key: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
       )

@@ -1,6 +1,6 @@
 /* A new duty log. */
 import { dutyApi } from '@/common/hazard/dutyApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
@@ -88,7 +88,7 @@ export const logStore: FormStore = {
   save: async (record) => answered(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
   find: ({ data: { DUTYNAME, DUTYDATE } }) =>
     keyInPages(
-      (page, size) => dutyApi.getduty(page, size, session.hazard().token ?? '', DUTYNAME),
+      (page, size) => dutyApi.getduty(page, size, hazardToken(), DUTYNAME),
       (log) => log.DUTYDATE === DUTYDATE && log.DUTYNAME === DUTYNAME,
       { by: ['DUTYDATE', DUTYDATE] },
     ),

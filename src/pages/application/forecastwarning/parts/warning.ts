@@ -1,5 +1,5 @@
 import { forecastApi } from '@/common/hazard/forecastApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
@@ -33,7 +33,6 @@ export const warning: FormTable = {
   saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'forecAddSuccess' },
 }
 
-const token = () => session.hazard().token ?? ''
 export const forecastStore: FormStore = {
   draft: 'forecast:new',
   onlyAdds: 'many',
@@ -42,12 +41,12 @@ export const forecastStore: FormStore = {
     isNew: true,
   }),
   async save(record) {
-    const { success, data } = await forecastApi.addwaring(token(), record)
+    const { success, data } = await forecastApi.addwaring(hazardToken(), record)
     return answered(success ? data : undefined)
   },
   find: ({ data: { DISASTERNAME, WARNINGTIME, WARNINGLEVEL } }) =>
     keyInPages(
-      async (page, size) => (await forecastApi.getWarnlist(page, size, token(), DISASTERNAME)).data,
+      async (page, size) => (await forecastApi.getWarnlist(page, size, hazardToken(), DISASTERNAME)).data,
       (row) => row.WARNINGTIME === WARNINGTIME && row.WARNINGLEVEL === WARNINGLEVEL,
       { by: ['WARNINGTIME', WARNINGTIME] },
     ),

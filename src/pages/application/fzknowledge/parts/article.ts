@@ -1,5 +1,5 @@
 import { knowledgeApi } from '@/common/hazard/knowledgeApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import { keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
@@ -27,19 +27,18 @@ const FILES = {
   moduleId: 'dcd1d0aa-1d51-4142-ae82-db812158b0da',
   typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
 }
-const token = () => session.hazard().token ?? ''
 export const articleStore: FormStore = {
   draft: 'knowledge:new',
   onlyAdds: 'many',
   photos: FILES,
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
   async save({ TITLE, CONTEND }, { at }) {
-    const reply = await knowledgeApi.getreport(token(), { TITLE, CONTEND, SENDTIME: at })
+    const reply = await knowledgeApi.getreport(hazardToken(), { TITLE, CONTEND, SENDTIME: at })
     return answered(reply?.data, ({ Result }) => ({ keys: [Result?.resultdata] }))
   },
   find: ({ data, at }) =>
     keyInPages(
-      (page, size) => knowledgeApi.getlist(page, size, token()),
+      (page, size) => knowledgeApi.getlist(page, size, hazardToken()),
       (row) => row.TITLE === data.TITLE && row.SENDTIME === at,
       { by: ['SENDTIME', at] },
     ),

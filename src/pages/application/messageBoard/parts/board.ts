@@ -1,8 +1,8 @@
 /* Questions and answers of the message board: their forms, and how they are sent. */
 import { author, feedbackApi } from '@/common/hazard/feedbackApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { wholeOf } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { keyInPages, keyOr } from '@/record/form/search'
@@ -53,15 +53,14 @@ const store = (
   save: async (record) => answered(await send(record as never)),
   find,
 })
-const token = () => session.hazard().token ?? ''
 export const questionStore = store(
   'question:new',
   () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...author() }),
   feedbackApi.saveboard,
   async ({ data: { GUID, PROBLEMNAME, USERNAME, CREATEDATE } }) =>
-    keyOr(await feedbackApi.getdetail(token(), GUID), GUID, () =>
+    keyOr(await feedbackApi.getdetail(hazardToken(), GUID), GUID, () =>
       keyInPages(
-        (page, size) => feedbackApi.getmessageBoard(page, size, token(), PROBLEMNAME),
+        (page, size) => feedbackApi.getmessageBoard(page, size, hazardToken(), PROBLEMNAME),
         (one) => one.USERNAME === USERNAME && one.CREATEDATE === CREATEDATE,
       ),
     ),
@@ -73,7 +72,7 @@ export const answerStore = (PEOBLEMGUID: string) =>
     feedbackApi.saveanswer,
     async ({ data: { GUID, USERNAME, ANSWERTIME } }) =>
       keyIn(
-        wholeOf(await feedbackApi.getAnswer(token(), PEOBLEMGUID))?.rows,
+        wholeOf(await feedbackApi.getAnswer(hazardToken(), PEOBLEMGUID))?.rows,
         (one) => one.GUID === GUID || (one.USERNAME === USERNAME && one.ANSWERTIME === ANSWERTIME),
       ),
   )

@@ -1,8 +1,8 @@
 /* The cracks that are measured at a point, as a patrol's form holds them. */
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf, saved } from '@/common/script/request'
-import { session } from '@/common/script/session'
-import { textOf } from '@/hazard/watched/textStore'
+import { askText } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import { refused, stopped, unsent, type Find, type Outcome, type Saving } from '@/record/form/store'
 import type { Send } from './patrol'
@@ -31,9 +31,8 @@ const KEY = 'key.'
 /** What the server calls it; nothing: it knows none yet. */
 export const keyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined => MONITORGUID ?? record[KEY + id]
 
-const token = () => session.hazard().token ?? ''
 async function relationsOf(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
-  const { found, refused } = await textOf<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
+  const { found, refused } = await askText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
@@ -95,7 +94,7 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
         const isSame = one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
         if (!isSame || known.includes(one.GUID) || others.has(one.GUID)) continue
         // Nobody has measured what was registered from here.
-        const { success, data } = await monitorRecordApi.GetLineChartData(token(), { relationguids: one.GUID })
+        const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: one.GUID })
         if (!success || !data.Success) return undefined
         const own = !data.Result?.length && (one.MONITORPOINTCODE !== NO_CODE || (await isOwn(one)))
         if (own === undefined) failure = stopped('')
@@ -110,7 +109,7 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
       async (before?: string) => {
         // No call changes a crack.
         if (before) return before
-        const { success, data } = await monitorRecordApi.addLF(token(), wanted)
+        const { success, data } = await monitorRecordApi.addLF(hazardToken(), wanted)
         if (success && !saved(data)) {
           failure = refused(reasonOf(data))
           return false

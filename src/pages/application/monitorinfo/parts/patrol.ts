@@ -2,6 +2,7 @@
 import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
@@ -52,12 +53,11 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
     : undefined
 }
 
-const token = () => session.hazard().token ?? ''
 export type Send = (record: Row, saving: Saving) => Promise<Outcome>
 export const sendBy =
   (call: (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>): Send =>
   async (record) => {
-    const { success, data } = await call(token(), record)
+    const { success, data } = await call(hazardToken(), record)
     return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
   }
 
@@ -75,7 +75,7 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
     },
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
       keyInPages(
-        async (page, size) => (await monitorRecordApi.getWarnlist(page, size, token(), UNIFIEDCODE)).data,
+        async (page, size) => (await monitorRecordApi.getWarnlist(page, size, hazardToken(), UNIFIEDCODE)).data,
         (row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, session.userId()),
         { by: ['MONITORTIME', MONITORTIME] },
       ),

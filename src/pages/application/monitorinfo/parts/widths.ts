@@ -1,11 +1,11 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { textOf, textStore } from '@/hazard/watched/textStore'
+import { askText, textStore } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
 /** All widths that were ever measured at a point and pass. */
 async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
-  const { found, refused } = await textOf<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
+  const { found, refused } = await askText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 

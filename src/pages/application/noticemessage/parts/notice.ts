@@ -1,5 +1,5 @@
+import { hazardToken } from '@/common/script/hazardToken'
 import { infoDisclosure } from '@/common/script/infoDisclosure'
-import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
@@ -32,7 +32,6 @@ const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', 
 /** What was typed as one paragraph of formatted text, none of it taken for markup. */
 export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => SIGNS[sign]!)}</p>`
 
-const token = () => session.hazard().token ?? ''
 export const noticeStore: FormStore = {
   draft: 'notice:new',
   onlyAdds: 'many',
@@ -41,7 +40,7 @@ export const noticeStore: FormStore = {
     isNew: true,
   }),
   async save({ text, ...record }) {
-    const { success, data } = await infoDisclosure.SaveForm(token(), {
+    const { success, data } = await infoDisclosure.SaveForm(hazardToken(), {
       ...record,
       F_NewsContent: paragraph(text),
       F_Category: CATEGORY,
@@ -51,7 +50,8 @@ export const noticeStore: FormStore = {
   },
   find: ({ data, at }) =>
     keyInPages(
-      async (page, size) => (await infoDisclosure.getNewsList(page, size, token(), { CategoryId: CATEGORY })).data,
+      async (page, size) =>
+        (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: CATEGORY })).data,
       ({ F_FullHead, F_CreateDate }) => F_FullHead === data.F_FullHead && F_CreateDate === data.F_CreateDate,
       // Released when it was sent, or when it says itself.
       { by: ['F_ReleaseTime', [at, data.F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },

@@ -1,7 +1,7 @@
 /* Lists out of which the documents of a point are filled: a tap answers the form that asked, and goes back to it. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { pageOf } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { Card } from '@/record/list/table'
@@ -22,7 +22,7 @@ export function useChooser({ ask, filter, search, card, event }: Chooser) {
     filter,
     search: { ...search, reloads: true },
     async load({ page, size, filter }) {
-      const reply = await ask(page, size, session.hazard().token ?? '', filter)
+      const reply = await ask(page, size, hazardToken(), filter)
       return pageOf(reply)
     },
     card,

@@ -1,5 +1,6 @@
 /* A danger that somebody sees at a point, and who is to know of it. */
 import { hazardApi } from '@/common/hazard/hazardApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numbered } from '@/core/options'
@@ -77,10 +78,9 @@ const FIELDS = [
   'XZQHNAME',
 ]
 
-const token = () => session.hazard().token ?? ''
 /** What the report repeats of its point. Nobody waits for it with a danger before his eyes. */
 async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
-  const reply = await hazardApi.getzhddetail(token(), UNIFIEDCODE)
+  const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
   if (!found) return undefined
   const { DISASTERNAME, DISASTERTYPE, LOCATION, COUNTY, COUNTYNAME } = found
@@ -107,7 +107,7 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       ALARMPERSON: session.user().RealName ?? '',
     }),
     send: ({ GUID, ...record }, here) =>
-      hazardApi.saveDisaster2(token(), {
+      hazardApi.saveDisaster2(hazardToken(), {
         ...record,
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
@@ -117,9 +117,9 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       }),
     async find({ data: { GUID, DANGECASETITLE, OCCURTIME, ALARMPERSON } }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
-      return keyOr(await hazardApi.getdisasterdetail(token(), GUID), GUID, () =>
+      return keyOr(await hazardApi.getdisasterdetail(hazardToken(), GUID), GUID, () =>
         keyInPages(
-          (page, size) => hazardApi.gethomeList(page, size, token(), '', filter),
+          (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
           (row) =>
             row.DANGECASETITLE === DANGECASETITLE && row.OCCURTIME === OCCURTIME && row.ALARMPERSON === ALARMPERSON,
           { by: ['OCCURTIME', OCCURTIME], key: (row) => row.UNIFIEDCODE || row.GUID },

@@ -1,7 +1,7 @@
 /* The prevention plan of a point and its work card, edited side by side under what the point is. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import type { Row } from '@/platform/types'
 import { holds, isFilled } from '@/record/form/search'
 import { answered, apart, overtaken, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
@@ -190,7 +190,6 @@ const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 /** A point has one plan and one work card: a second one would hide what a colleague wrote. */
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
-const token = () => session.hazard().token ?? ''
 type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
 export type Documents = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
@@ -200,7 +199,7 @@ export async function documentsOf(
   come: Answer[] = [],
 ): Promise<Documents | { refused: string } | undefined> {
   const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
-  const answers = await Promise.all(asked.map((ask, n) => come[n] ?? ask(token(), code)))
+  const answers = await Promise.all(asked.map((ask, n) => come[n] ?? ask(hazardToken(), code)))
   // What was not read must not be written: a blank card would take the place of the one that is there.
   const isWhole = answers.every(Boolean)
   come.splice(0, come.length, ...(isWhole ? [] : answers))
@@ -255,7 +254,7 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
         if ('refused' in there) return refused(there.refused)
         if (there.plan || there.work) return overtaken(WRITTEN_MEANWHILE)
       }
-      const reply = await qcqfApi.QCQFSaveForm(token(), plan, work)
+      const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
       const outcome = answered(reply, ({ Result }) => {
         const { a, b } = Result?.resultdata ?? {}
         return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }

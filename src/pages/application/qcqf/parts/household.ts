@@ -1,7 +1,7 @@
 /* The card that a household is given: who lives there, and what the documents of its point say to them. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
 import { holds } from '@/record/form/search'
@@ -133,10 +133,9 @@ export function householdStore(query: Query): FormStore {
   let latest: Row | undefined = parseResult(query.data)
   /** What was typed in the editor of the documents and not saved there. Nothing: nobody knows. */
   const unsaved: Row | undefined = parseResult(query.unsaved)
-  const token = () => session.hazard().token ?? ''
   /** All cards of the point. Nothing: no answer. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
-    const there = await qcqfApi.getBZList(token(), { UNIFIEDCODE })
+    const there = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
     return there?.Success ? (there.Result ?? []) : undefined
   }
   async function before(): Promise<Row | undefined> {
@@ -166,7 +165,7 @@ export function householdStore(query: Query): FormStore {
       const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || made }
       // The day of the card is typed like the rest.
       if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
-      const reply = await qcqfApi.saveBZMB(token(), sent)
+      const reply = await qcqfApi.saveBZMB(hazardToken(), sent)
       const outcome = answered(reply, ({ Result }) => {
         const key = Result?.resultdata?.GUID ?? sent.GUID
         return { keys: [key], record: { ...copied, GUID: key } }

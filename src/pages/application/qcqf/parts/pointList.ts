@@ -1,7 +1,7 @@
 /* Records of one hazard point, as a page of their own or within another: the point comes by query or by props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { ListTable } from '@/record/list/table'
@@ -27,7 +27,7 @@ export function usePointList(
   const { DISASTERCODE, DISASTERNAME } = usePoint(props)
   return useList<Row, Row>({
     async load({ page, size }) {
-      const { success, data } = await ask(page, size, session.hazard().token ?? '', DISASTERCODE, DISASTERNAME)
+      const { success, data } = await ask(page, size, hazardToken(), DISASTERCODE, DISASTERNAME)
       return success && data?.rows ? { rows: data.rows, total: data.records } : refusalIn(data)
     },
     pullDown: true,

@@ -1,6 +1,6 @@
 /* What the reports of watched points have in common: position, photos, and one record a report. */
 import { session } from '@/common/script/session'
-import type { Answered } from '@/common/hazard/hazardCall'
+import type { HazardAnswer } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { dayText } from '@/core/dates'
 import { device } from '@/platform/device'
@@ -36,7 +36,7 @@ interface Report {
   moduleId: string
   blank: () => Row
   /** Gets the position if the phone knows it by then. */
-  send: (record: Row, here: Fix | undefined) => Promise<Answered<SaveResult>>
+  send: (record: Row, here: Fix | undefined) => Promise<HazardAnswer<SaveResult>>
   find: Find<Row>
   /** What nobody waits for. */
   late?: () => Promise<Row | undefined>

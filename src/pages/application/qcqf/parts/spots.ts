@@ -1,6 +1,6 @@
 /* Where something is measured at a hazard point: what the first letters of a spot's code say. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import type { Row } from '@/platform/types'
 
 export interface SpotKind {
@@ -74,7 +74,7 @@ export function named(spot: Row): Row {
 
 /** Nothing: they could not be read. */
 export async function spotsOf(UNIFIEDCODE: string): Promise<Row[] | undefined> {
-  const reply = await qcqfApi.getqcqfCollection(session.hazard().token ?? '', UNIFIEDCODE)
+  const reply = await qcqfApi.getqcqfCollection(hazardToken(), UNIFIEDCODE)
   return reply?.Success ? (reply.Result ?? []).map(named) : undefined
 }
 

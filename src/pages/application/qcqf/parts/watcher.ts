@@ -1,6 +1,6 @@
 /* Somebody who watches a point and is not known to the server yet. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
-import { session } from '@/common/script/session'
+import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
@@ -72,16 +72,15 @@ const BLANK: Row = {
 }
 
 export const watcherStore = (stored: () => void): FormStore => {
-  const token = () => session.hazard().token ?? ''
   return {
     draft: 'watcher:new',
     onlyAdds: 'many',
     open: async () => ({ record: { ...BLANK }, isNew: true }),
     stored,
-    save: async ({ REGION: _, ...person }) => answered(await qcqfApi.addQCQFR(token(), person)),
+    save: async ({ REGION: _, ...person }) => answered(await qcqfApi.addQCQFR(hazardToken(), person)),
     find: ({ data: { OBSERVATIONPEOPLE, OBSERVATIONPHONE } }) =>
       keyInPages(
-        (page, size) => qcqfApi.GetQCQFR(page, size, token(), { NAME: OBSERVATIONPEOPLE, DISTRICTCODE: '' }),
+        (page, size) => qcqfApi.GetQCQFR(page, size, hazardToken(), { NAME: OBSERVATIONPEOPLE, DISTRICTCODE: '' }),
         (one) => one.OBSERVATIONPEOPLE === OBSERVATIONPEOPLE && one.OBSERVATIONPHONE === OBSERVATIONPHONE,
       ),
   }

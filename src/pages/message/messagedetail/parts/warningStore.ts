@@ -1,12 +1,12 @@
 import { parseResult, refusalText } from '@/common/script/request'
-import { session } from '@/common/script/session'
 import { warningResultApi, type WarningResult } from '@/common/hazard/warningResultApi'
+import { hazardToken } from '@/common/script/hazardToken'
 import type { RecordStore } from '@/record/store'
 
 /** One warning result; the server hands it over as text. */
 export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
   async open() {
-    const reply = await warningResultApi.getdetail(session.hazard().token ?? '', GUID)
+    const reply = await warningResultApi.getdetail(hazardToken(), GUID)
     if (!reply || reply.data?.Success === false) return reply && { refused: refusalText(reply.data) }
     const record = parseResult<WarningResult>(reply.data?.Result)
     return { record: record && { ...read(record) } }
