@@ -302,6 +302,10 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   }
 
   // ---- what outlives the form
+  /** Keys of the records in a form of several: one that has none any more was deleted. */
+  const keysIn = (of: Row): Row =>
+    Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
+  let keys: Row = {}
   /** Nothing: all is saved. */
   function typedSoFar(): Typed | undefined {
     const fields = Object.keys(changed())
@@ -309,7 +313,9 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     if (!fields.length && !hasAny(achieved)) return undefined
     return {
       fields: isNew ? changed() : withUnits(fields, record, base, together),
-      ...(isNew ? { first: { ...base } } : { before: withUnits(fields, base, base, together) }),
+      ...(isNew
+        ? { first: { ...base } }
+        : { before: { ...withUnits(fields, base, base, together), ...keysIn(base), ...keys } }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
@@ -336,7 +342,10 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   async function restore(typed: Typed, choose?: Choose): Promise<boolean> {
     const { fields, before, first = {} } = typed
     let own = fields
-    gone.value = !!opened.value.isNew && (!!typed.gone || !!before)
+    keys = keysIn(before ?? {})
+    gone.value = opened.value.isNew
+      ? !!typed.gone || !!before
+      : Object.keys(keys).some((field) => isBlank(record[field]))
     const stood = stoodThere(typed)
     if (stood) {
       const { merged, clashes, ask } = laidOver(typed, stood)

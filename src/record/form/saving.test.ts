@@ -189,3 +189,20 @@ test('a record that is begun in the second in which the last one was has a time 
   expect(form.record.TIME).toBe('2026-03-16 08:01:00')
   expect(form.changed()).toEqual({})
 })
+
+test('of several records in one form, one that was deleted while a draft lay there does not come back', async () => {
+  const there: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
+  const save = vi.fn(async (): Promise<Outcome> => ({ ok: true, keys: [] }))
+  const open = async () => ({ record: { ...there } })
+  let form = await formOver({ open, save })
+  form.record.NAME = 'b'
+  there['plan.GUID'] = ''
+  for (let starts = 0; starts < 2; starts++) {
+    const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
+    form = await formOver({ open, save })
+    await form.restore(kept)
+    expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('已经没有') })
+  }
+  expect(form.record.NAME).toBe('b')
+  expect(save).not.toHaveBeenCalled()
+})
