@@ -1,7 +1,8 @@
 /* Drafts that are taken up again after somebody else, or their own save, has gone on. */
 import type { Page } from '@playwright/test'
+import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, test, type App } from './fixture'
 import { answer, formOn, keptValues, localRows } from './forms'
 
 const APP = 'pages/application'
@@ -16,6 +17,15 @@ const isKept = (page: Page, text: string) => expect.poll(() => drafts(page)).toC
 /** What is typed there, for a reader as for a writer. */
 const typed = (form: ReturnType<typeof formOn>, field: string) => form.row(field).locator('input, textarea')
 
+/** A survey out of the list, with the village written anew. */
+async function surveyBegun(page: Page, app: App, server: StandIn) {
+  const record: Row = server.store.rows('DCXM_LANDSLIP')[0]
+  await app.open(LANDSLIP, ofList(record))
+  const form = formOn(page, LANDSLIP)
+  await form.fill('VILLAGE', '白果村')
+  return { record, form }
+}
+
 test.beforeEach(({ app }) => app.signIn('field'))
 
 test('where a colleague has changed the same since, the person chooses, and a place is of one hand', async ({
@@ -23,10 +33,7 @@ test('where a colleague has changed the same since, the person chooses, and a pl
   app,
   server,
 }) => {
-  const record: Row = server.store.rows('DCXM_LANDSLIP')[0]
-  await app.open(LANDSLIP, ofList(record))
-  const form = formOn(page, LANDSLIP)
-  await form.fill('VILLAGE', '白果村')
+  const { record, form } = await surveyBegun(page, app, server)
   await form.fill('MAPNAME', '新图幅')
   await isKept(page, '新图幅')
   Object.assign(record, { VILLAGE: '青龙村', TEAM: '三组' })
@@ -47,10 +54,7 @@ test('a survey has one draft on the server and on the phone, and a save in eithe
   app,
   server,
 }) => {
-  const record: Row = server.store.rows('DCXM_LANDSLIP')[0]
-  await app.open(LANDSLIP, ofList(record))
-  const form = formOn(page, LANDSLIP)
-  await form.fill('VILLAGE', '白果村')
+  const { record, form } = await surveyBegun(page, app, server)
   await isKept(page, '白果村')
   // It lies on the phone as well, and there is no network.
   const columns = (await localRows(page, 'pragma table_info(tbl_landslip_history)')).map(({ name }) => name)

@@ -70,11 +70,6 @@ export function keepWriting(key: string, value: () => unknown, failed?: () => vo
     changed: () => void (timer ??= setTimeout(now, WRITE_AFTER)),
     /** At once: the app may go at any time from here on. Resolves when it is on the disk. */
     now,
-    /** Somebody else may have cleared it. */
-    anew(): Promise<void> {
-      written = null
-      return now()
-    },
     /** It was saved or given up; nothing is kept from here on. */
     drop(): Promise<boolean> {
       over = true

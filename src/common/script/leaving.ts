@@ -60,7 +60,7 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
   // His sign-out in the other window took along what was kept.
-  page.bus.on('changedHands', () => void (ready && writer.anew()))
+  page.bus.on('changedHands', () => void (ready && kept.set(key, values())))
   // A sign-in over the open pages closes them: what was typed stays for the next one. This watch hears of it too late.
   let signingIn = false
   watch(
