@@ -21,6 +21,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     at,
     tried: [],
     step: async () => undefined,
+    sends: async () => {},
     take: () => {},
     options: () => [],
   })

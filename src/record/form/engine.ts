@@ -198,10 +198,11 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   }
 
   /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
-  function againOf({ isNew, onPhone, record: came }: OpenedForm) {
+  function againOf(found: OpenedForm) {
+    const { isNew, onPhone, record: came } = found
     if (isNew || onPhone) return undefined
     return async () => {
-      const there = await (store.again ?? (() => store.open('')))()
+      const there = await (store.again ? store.again(found) : store.open(''))
       const isThere = there?.record && !(there as OpenedForm).isNew
       const gone = !!came && !isThere && (!store.again || !!(there as OpenedForm | undefined)?.isNew)
       return there && { ...there, gone, record: isThere ? prepared(there.record) : undefined }
@@ -258,8 +259,14 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       opened: found,
       made,
       at,
-      tried: achieved.tries.map(({ data, typed }) => ({ ...data, ...typed })),
+      tried: achieved.tries.map(({ data, typed, as }) => ({ ...data, ...typed, ...as })),
       step: stepsOf(achieved, keep),
+      async sends(fields) {
+        const sent = achieved.tries.at(-1)
+        if (!sent) return
+        sent.as = { ...sent.as, ...copy(fields) }
+        await keep()
+      },
       take(fields) {
         takeOver(fields)
         Object.assign(typed, copy(fields))
@@ -327,7 +334,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stood[field]]))
     const there = copy(record)
     const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
-    const tried = achievedBefore(achieved).tries.map(({ typed }) => typed)
+    const tried = achievedBefore(achieved).tries.map(({ typed, as }) => ({ ...typed, ...as }))
     const { record: merged, clashes } = merge(mine, came, there, together, tried)
     // The merge leaves keys and stamps to the save.
     const rest = Object.keys(fields).filter(isLeftOut)

@@ -206,3 +206,23 @@ test('of several records in one form, one that was deleted while a draft lay the
   expect(form.record.NAME).toBe('b')
   expect(save).not.toHaveBeenCalled()
 })
+
+test("what a store sends otherwise than the form has it is no colleague's word after a lost answer", async () => {
+  const there: Row = { X: '2', Y: 'd' }
+  let lost = true
+  const form = await formOver({
+    open: async () => ({ record: { ...there } }),
+    async save({ X, Y }, { sends }) {
+      const body = { X, Y: X === '1' ? '' : Y || 'd' }
+      await sends({ Y: body.Y })
+      Object.assign(there, body)
+      return lost ? answered(undefined) : { ok: true, keys: [] }
+    },
+  })
+  form.record.X = '1'
+  await form.save()
+  lost = false
+  form.record.X = '2'
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(there).toEqual({ X: '2', Y: 'd' })
+})

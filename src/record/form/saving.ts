@@ -23,6 +23,8 @@ import {
 export interface Try extends Sent {
   /** What the person had changed. */
   typed: Row
+  /** What went out otherwise than the form had it. */
+  as?: Row
   /** Files that waited for the record by then. */
   files?: string[]
   /** The person has said that the record of now is another one. */
@@ -132,7 +134,7 @@ export async function change(
   if (there.refused) return refused(there.refused)
   if (there.held) return overtaken(there.held)
   if (there.gone) return stopped(GONE)
-  const tried = achieved.tries.map(({ typed }) => typed)
+  const tried = achieved.tries.map(({ typed, as }) => ({ ...typed, ...as }))
   const whole = there.record ? overTheirs(record, came, there.record, together, tried) : record
   const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
   const outcome = await send({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(whole, saving))
@@ -184,7 +186,7 @@ export async function add(
     made = ''
   } else if (there) {
     const theirs = recordIn(there.found)
-    const tried = achieved.tries.map(({ data }) => data)
+    const tried = achieved.tries.map(({ data, as }) => ({ ...data, ...as }))
     if (theirs) record = overTheirs(record, tried[0]!, theirs, together, tried)
   }
   const at = timeText()

@@ -79,6 +79,11 @@ export interface Saving {
     run: (before: T | undefined) => Promise<T | false | undefined>,
     find?: Find<D, T>,
   ): Promise<T | undefined>
+  /**
+   * What goes out otherwise than the form has it, told before it is sent: found on the server after a lost answer, it is
+   * this person's own.
+   */
+  sends(fields: Row): Promise<void>
   /** The form shows these from here on, whatever becomes of the save. */
   take(fields: Row): void
   /** A list of the form's rows, also one that was asked for. */
@@ -101,9 +106,10 @@ export interface FormStore extends Way {
   open(id: string): Promise<OpenedForm | undefined>
   /**
    * The record as it is now, for a save that keeps what others have changed; it is opened again where this is missing.
-   * Without a record in the answer there is nothing to keep.
+   * Without a record in the answer there is nothing to keep. `opened`: as the form has it, with the key that its own save
+   * has brought.
    */
-  again?: () => Promise<Opened | undefined>
+  again?: (opened: OpenedForm) => Promise<Opened | undefined>
   /** What is said around a save here, in place of the words of the form. */
   words?(isNew: boolean): SaveWords
   /** Puts a record that was opened with a network where this store will find it. false: it can't be there. */
