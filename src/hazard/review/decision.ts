@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { accepted } from '@/common/script/request'
 import { digits, names } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
@@ -94,7 +94,7 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
     keyInPages(
       (page, size) =>
         auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE }),
-      ({ GUID, SHYJ }) => GUID === of.GUID && SHYJ === data.OPTION,
+      (row) => holds(row, { GUID: of.GUID, SHYJ: data.OPTION }),
     ),
   onlyAdds: 'one',
 })

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { keyInPages } from './search'
+import { holds, keyInPages } from './search'
 
 /** One row an hour, the newest first. */
 const rows = Array.from({ length: 120 }, (_, n) => ({
@@ -23,4 +23,20 @@ test.each([
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
   expect(await keyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
   expect(read).toHaveBeenCalledTimes(pages)
+})
+
+test.each([
+  ['2026-03-16T08:00:07', true],
+  ['2026/3/16 8:00:07', true],
+  ['2026-03-16T08:00:07.000', true],
+  ['2026-03-16 08:00', true],
+  ['2026-03-16 08:01', false],
+  ['2026-03-16 08:00:00', false],
+  ['2026-03-16', false],
+  ['2026-03-16 08:00:07 (裂缝加宽)', false],
+  [null, false],
+])('a server that has %j for 08:00:07 of that day: it was sent from here: %s', (TIME, isThere) => {
+  expect(holds({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' })).toBe(
+    isThere,
+  )
 })

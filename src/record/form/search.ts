@@ -19,6 +19,8 @@ export async function keyInPages<T extends Row>(
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
 ): Promise<string | false | undefined> {
   const from = serverTime(sent ?? '')
+  // Some servers write no seconds.
+  const isOlder = (last: Date) => !!from && +last + 60_000 <= +from
   for (let page = 1, seen = 0; ; page++) {
     const reply = await read(page, SIZE)
     if (!reply?.Success) return undefined
@@ -27,7 +29,7 @@ export async function keyInPages<T extends Row>(
     if (found) return String(key(found) ?? '')
     seen += rows.length
     const last = serverTime(rows.at(-1)?.[field] ?? '')
-    if (!rows.length || seen >= records || (from && last && last < from)) return false
+    if (!rows.length || seen >= records || (last && isOlder(last))) return false
   }
 }
 
@@ -41,13 +43,18 @@ export async function keyOr(
 }
 
 export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''
-const written = (value: unknown) => {
-  const text = String(value ?? '').trim()
-  return (/^\d{4}[-/]\d/.test(text) && timeText(text)) || text
+/** All of it: a remark may begin with a date. */
+const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
+const NO_SECONDS = /^[^:]+:\d{1,2}$/
+function isSame(there: unknown, sent: unknown): boolean {
+  const [a, b] = [there, sent].map((value) => String(value ?? '').trim()) as [string, string]
+  if (a === b || !TIME.test(a) || !TIME.test(b)) return a === b
+  const parts = NO_SECONDS.test(a) ? 16 : undefined
+  return timeText(a).slice(0, parts) === timeText(b).slice(0, parts)
 }
 /**
  * Whether a record has all that was filled in when it was sent; what others have added is no reason against it. Servers
- * write dates in their own way.
+ * write times in their own way.
  */
 export const holds = (there: Row, sent: Row): boolean =>
-  Object.entries(sent).every(([field, value]) => !isFilled(value) || written(value) === written(there[field]))
+  Object.entries(sent).every(([field, value]) => !isFilled(value) || isSame(there[field], value))

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, refused, unsent, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changing, importAccounts } from './messaging'
@@ -93,7 +93,7 @@ export function newConsultation(): FormStore {
     find: ({ data: { HSTIME, HSNAME } }) =>
       keyInPages(
         (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
-        (one) => one.HSTIME === HSTIME && one.HSNAME === HSNAME,
+        (one) => holds(one, { HSTIME, HSNAME }),
         { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
       ),
   }

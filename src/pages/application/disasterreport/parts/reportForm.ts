@@ -10,7 +10,7 @@ import { letters } from '@/core/options'
 import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { date, long, own, pick, region, shown, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
@@ -135,7 +135,7 @@ export const reportStore = (data?: string): FormStore => {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
       return keyInPages(
         (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
-        ({ ALARMTIME }) => ALARMTIME === at,
+        (row) => holds(row, { ALARMTIME: at }),
         { by: ['OCCURTIME', data.OCCURTIME], key: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
       )
     },

@@ -3,7 +3,7 @@ import { dutyApi } from '@/common/hazard/dutyApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, opens, star, text, type FormTable } from '@/record/form/table'
 
@@ -89,7 +89,7 @@ export const logStore: FormStore = {
   find: ({ data: { DUTYNAME, DUTYDATE } }) =>
     keyInPages(
       (page, size) => dutyApi.getduty(page, size, hazardToken(), DUTYNAME),
-      (log) => log.DUTYDATE === DUTYDATE && log.DUTYNAME === DUTYNAME,
+      (log) => holds(log, { DUTYDATE, DUTYNAME }),
       { by: ['DUTYDATE', DUTYDATE] },
     ),
 }

@@ -3,7 +3,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 
@@ -47,7 +47,7 @@ export const forecastStore: FormStore = {
   find: ({ data: { DISASTERNAME, WARNINGTIME, WARNINGLEVEL } }) =>
     keyInPages(
       async (page, size) => (await forecastApi.getWarnlist(page, size, hazardToken(), DISASTERNAME)).data,
-      (row) => row.WARNINGTIME === WARNINGTIME && row.WARNINGLEVEL === WARNINGLEVEL,
+      (row) => holds(row, { WARNINGTIME, WARNINGLEVEL }),
       { by: ['WARNINGTIME', WARNINGTIME] },
     ),
 }

@@ -1,6 +1,6 @@
 import { knowledgeApi } from '@/common/hazard/knowledgeApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 
@@ -39,7 +39,7 @@ export const articleStore: FormStore = {
   find: ({ data, at }) =>
     keyInPages(
       (page, size) => knowledgeApi.getlist(page, size, hazardToken()),
-      (row) => row.TITLE === data.TITLE && row.SENDTIME === at,
+      (row) => holds(row, { TITLE: data.TITLE, SENDTIME: at }),
       { by: ['SENDTIME', at] },
     ),
 }

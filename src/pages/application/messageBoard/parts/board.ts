@@ -5,7 +5,7 @@ import type { HazardResult, SaveResult } from '@/common/types'
 import { wholeOf } from '@/common/script/request'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { keyInPages, keyOr } from '@/record/form/search'
+import { holds, keyInPages, keyOr } from '@/record/form/search'
 import { answered, keyIn, type Find, type FormStore } from '@/record/form/store'
 import { multiline, shown, star, text, type FormTable, type SaveWords } from '@/record/form/table'
 
@@ -61,7 +61,7 @@ export const questionStore = store(
     keyOr(await feedbackApi.getdetail(hazardToken(), GUID), GUID, () =>
       keyInPages(
         (page, size) => feedbackApi.getmessageBoard(page, size, hazardToken(), PROBLEMNAME),
-        (one) => one.USERNAME === USERNAME && one.CREATEDATE === CREATEDATE,
+        (one) => holds(one, { USERNAME, CREATEDATE }),
       ),
     ),
 )
@@ -73,6 +73,6 @@ export const answerStore = (PEOBLEMGUID: string) =>
     async ({ data: { GUID, USERNAME, ANSWERTIME } }) =>
       keyIn(
         wholeOf(await feedbackApi.getAnswer(hazardToken(), PEOBLEMGUID))?.rows,
-        (one) => one.GUID === GUID || (one.USERNAME === USERNAME && one.ANSWERTIME === ANSWERTIME),
+        (one) => one.GUID === GUID || holds(one, { USERNAME, ANSWERTIME }),
       ),
   )

@@ -3,7 +3,6 @@ import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
@@ -11,7 +10,7 @@ import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, stopped, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { date, pick, star, type Check, type SaveWords, type Section } from '@/record/form/table'
 
@@ -76,7 +75,7 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
       keyInPages(
         async (page, size) => (await monitorRecordApi.getWarnlist(page, size, hazardToken(), UNIFIEDCODE)).data,
-        (row) => row.MONITORTIME === MONITORTIME && sameCode(row.UPLOADID, session.userId()),
+        (row) => holds(row, { MONITORTIME, UPLOADID: session.userId() }),
         { by: ['MONITORTIME', MONITORTIME] },
       ),
   }

@@ -1,7 +1,7 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import { infoDisclosure } from '@/common/script/infoDisclosure'
 import { timeText } from '@/core/dates'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 
@@ -48,12 +48,12 @@ export const noticeStore: FormStore = {
     })
     return answered(success ? data : undefined)
   },
-  find: ({ data, at }) =>
+  find: ({ data: { F_FullHead, F_CreateDate }, at }) =>
     keyInPages(
       async (page, size) =>
         (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: CATEGORY })).data,
-      ({ F_FullHead, F_CreateDate }) => F_FullHead === data.F_FullHead && F_CreateDate === data.F_CreateDate,
+      (row) => holds(row, { F_FullHead, F_CreateDate }),
       // Released when it was sent, or when it says itself.
-      { by: ['F_ReleaseTime', [at, data.F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
+      { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
     ),
 }

@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
 import { numbered } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { keyInPages, keyOr } from '@/record/form/search'
+import { holds, keyInPages, keyOr } from '@/record/form/search'
 import type { FormStore } from '@/record/form/store'
 import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
 import { DANGER, newReport, photoSection, saving } from './report'
@@ -120,8 +120,7 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       return keyOr(await hazardApi.getdisasterdetail(hazardToken(), GUID), GUID, () =>
         keyInPages(
           (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
-          (row) =>
-            row.DANGECASETITLE === DANGECASETITLE && row.OCCURTIME === OCCURTIME && row.ALARMPERSON === ALARMPERSON,
+          (row) => holds(row, { DANGECASETITLE, OCCURTIME, ALARMPERSON }),
           { by: ['OCCURTIME', OCCURTIME], key: (row) => row.UNIFIEDCODE || row.GUID },
         ),
       )

@@ -2,7 +2,7 @@
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
-import { keyInPages } from '@/record/form/search'
+import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
 import { region, star, text, type FormTable } from '@/record/form/table'
 
@@ -81,7 +81,7 @@ export const watcherStore = (stored: () => void): FormStore => {
     find: ({ data: { OBSERVATIONPEOPLE, OBSERVATIONPHONE } }) =>
       keyInPages(
         (page, size) => qcqfApi.GetQCQFR(page, size, hazardToken(), { NAME: OBSERVATIONPEOPLE, DISTRICTCODE: '' }),
-        (one) => one.OBSERVATIONPEOPLE === OBSERVATIONPEOPLE && one.OBSERVATIONPHONE === OBSERVATIONPHONE,
+        (one) => holds(one, { OBSERVATIONPEOPLE, OBSERVATIONPHONE }),
       ),
   }
 }
