@@ -388,6 +388,38 @@ test('without a network the layers that were seen are there as they were, and of
   expect(rows).toEqual([{ BOUNDARY: '[]' }])
 })
 
+test('what was drawn without a network joins what the server has of a layer that the phone never held', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const before = stored(server)
+  await page.goBack()
+  await expect(page.locator('.webview iframe')).toHaveCount(0)
+
+  const gone = /\/api\/|settings\.json/
+  const read = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(read, () => read.click())
+  await page.route(gone, (route) => route.abort())
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  await mapOf(page)
+  await draw(page, OTHER)
+  await expect.poll(async () => JSON.stringify(await keptValues(page, 'draft:'))).toContain('POLYGON')
+
+  await page.unroute(gone)
+  const frame = await openRanges(page, app)
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect.poll(() => drawn(frame)).toBe(2)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  expect(stored(server)).toEqual([...before.slice(0, -1), 2])
+})
+
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {
   await openRanges(page, app)
   const before = stored(server).length

@@ -90,9 +90,16 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     return given === 'dismissed' ? undefined : given === 'cancel'
   }
 
+  /** Drawn without a network where the phone held nothing of the layer, which the server has shown by now. */
+  function isNewThere(last: Draft): boolean {
+    const came = records.some(({ stored }) => last.sent.includes(stored.BOUNDARY))
+    return online && !last.online && last.records?.length === 0 && state.value === 'ready' && !came
+  }
+
   async function restore(last: Draft) {
     const fresh = drawnAnew()
     const of = (at: number) => last.shapes.filter((one) => one.of === at).map(({ shape }) => shape)
+    if (isNewThere(last)) return void editor().addDrawDataFeatrues(of(-1))
     if (last.records) {
       editor().addDrawDataFeatrues([], true)
       records = last.records
