@@ -24,6 +24,16 @@ export function serverTime(value: unknown): Date | undefined {
   return written ? new Date(`${written.replace(' ', 'T')}+08:00`) : undefined
 }
 
+/** All of it: a remark may begin with a date. */
+const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
+const NO_SECONDS = /^[^:]+:\d{1,2}$/
+/** Whether a server has the time that was sent: each writes it in its own way, some without the seconds. */
+export function isSameTime(there: unknown, sent: unknown): boolean {
+  const [a, b] = [there, sent].map((value) => String(value ?? '').trim()) as [string, string]
+  const parts = NO_SECONDS.test(a) ? 16 : undefined
+  return TIME.test(a) && TIME.test(b) && timeText(a).slice(0, parts) === timeText(b).slice(0, parts)
+}
+
 /** 2024-03-05; '' for an unreadable date. */
 export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')
 

@@ -4,7 +4,7 @@ import { kept } from '@/platform/kept'
 import { storage } from '@/platform/storage'
 import type { Device, Fix, Messages, Row } from '@/platform/types'
 import { offText } from './accuracy'
-import { timeText } from './dates'
+import { isSameTime, timeText } from './dates'
 import { NewGuid } from './ids'
 
 export interface TrackPoint {
@@ -235,4 +235,4 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
 })
 /** The first answer may have been lost on its way: a track that arrived is not stored twice. */
 export const isAmong = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
-  rows.some((row) => row.STARTTIME === STARTTIME && row.USERID === USERID)
+  rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

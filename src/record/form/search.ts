@@ -1,6 +1,6 @@
 /* How a store looks for what was sent from here and never answered. */
 import type { HazardPage, HazardResult } from '@/common/types'
-import { serverTime, timeText } from '@/core/dates'
+import { isSameTime, serverTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 const SIZE = 50
@@ -43,15 +43,8 @@ export async function keyOr(
 }
 
 export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''
-/** All of it: a remark may begin with a date. */
-const TIME = /^\d{4}([-/])\d{1,2}\1\d{1,2}([T ]+\d{1,2}:\d{1,2}(:\d{1,2}(\.\d+)?)?( ?(Z|[+-]\d\d:?\d\d))?)?$/
-const NO_SECONDS = /^[^:]+:\d{1,2}$/
-function isSame(there: unknown, sent: unknown): boolean {
-  const [a, b] = [there, sent].map((value) => String(value ?? '').trim()) as [string, string]
-  if (a === b || !TIME.test(a) || !TIME.test(b)) return a === b
-  const parts = NO_SECONDS.test(a) ? 16 : undefined
-  return timeText(a).slice(0, parts) === timeText(b).slice(0, parts)
-}
+const isSame = (there: unknown, sent: unknown) =>
+  String(there ?? '').trim() === String(sent ?? '').trim() || isSameTime(there, sent)
 /**
  * Whether a record has all that was filled in when it was sent; what others have added is no reason against it. Servers
  * write times in their own way.
