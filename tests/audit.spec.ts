@@ -115,6 +115,29 @@ test('a declaration is judged by its records and decided once, also when the ans
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
+test('who corrects a decision that has arrived unheard reads that it stands, and finds it in the list', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('county')
+  await app.open(LIST)
+  const report = cards(page).filter({ hasText: '速报' }).first()
+  await report.getByRole('button', { name: '审批', exact: true }).click()
+  await top(page).getByText('通过', { exact: true }).click()
+  await top(page).locator('textarea').fill('情况属实')
+  await page.route(/AuditComit/, async (route) => void (await route.fetch(), await route.abort()), { times: 1 })
+  await button(page, '提交').click()
+  await expect(page.getByText('提交失败！')).toBeVisible()
+  await top(page).getByText('不通过', { exact: true }).click()
+  await button(page, '提交').click()
+  await expect(page.getByText('您上次提交的“通过”（情况属实）已经送达')).toBeVisible()
+  await page.getByRole('button', { name: '知道了' }).click()
+  await report.getByRole('button', { name: '审批', exact: true }).click()
+  await expect(page.getByText('当前数据您已审批！')).toBeVisible()
+  expect(server.calls('AuditComit')).toHaveLength(1)
+})
+
 test('who comes back to a record reads it as it is now, and finds what he has typed', async ({ page, app, server }) => {
   await app.signIn('county')
   await app.open(LIST)

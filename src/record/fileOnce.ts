@@ -1,7 +1,7 @@
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { achievedBefore, add, foundKey } from './form/saving'
+import { achievedBefore, add } from './form/saving'
 import type { Outcome, Sent, Way } from './form/store'
 
 /** Signed out, it belongs to the phone: whoever registers is nobody yet. */
@@ -14,7 +14,6 @@ const placeOf = (name: string) => `filing:${session.isOpen() ? session.userId() 
 export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
   const place = placeOf(name)
   const achieved = achievedBefore(await kept.get(place))
-  const before = achieved.tries.at(-1)
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -34,11 +33,8 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     keep,
     async () => false,
   )
-  // It may have arrived while the next one was under way, which is refused for that.
-  const late = !outcome.ok && !outcome.silence && before && (await way.find?.(before))
-  if (!outcome.ok && !late) return outcome
-  await kept.remove(place)
-  return late ? { ok: true, keys: [foundKey(late)] } : outcome
+  if (outcome.ok) await kept.remove(place)
+  return outcome
 }
 
 /** What was sent under this name and never answered. */

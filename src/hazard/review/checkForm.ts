@@ -92,6 +92,7 @@ export function checkStore(
     // Without a check there is nothing that the result could belong to.
     save: async (record) => (!GUID ? refused() : online ? send(record) : keep(record)),
     words: () => checkWords(online),
+    called: ({ ISTG, OPTION }) => `“${ISTG}”（${OPTION}）`,
     ...(online && { find, onlyAdds: 'one' }),
   }
 }

@@ -97,4 +97,5 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
       (row) => holds(row, { GUID: of.GUID, SHYJ: data.OPTION }),
     ),
   onlyAdds: 'one',
+  called: ({ ISTG, OPTION }) => `“${ISTG}”（${OPTION}）`,
 })

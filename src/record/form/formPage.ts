@@ -74,6 +74,7 @@ export function useFormPage(
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
+      if (outcome.stands) return leaveTo(outcome.message, tell)
       const there = outcome.overtaken && (await elsewhere?.())
       if (!page.ref.alive) return tell(leftText(form.called(), outcome, words))
       if (outcome.overtaken) return openAnew(page, outcome.message, there)
@@ -94,6 +95,15 @@ export function useFormPage(
     if (stays) return
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
     page.back(back(outcome))
+  }
+
+  /** The first one stands: here is nothing left to do. */
+  async function leaveTo(text: string, tell: (text: string) => void): Promise<void> {
+    if (!page.ref.alive) return tell(text)
+    saved = true
+    if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
+    await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+    if (page.below()) page.back()
   }
 
   const leave =

@@ -113,6 +113,51 @@ test('where a stored record is out of reach, another one is only sent on request
   expect(another).toHaveBeenCalledTimes(1)
 })
 
+test.each([
+  ['at once', 1],
+  ['while the corrected one is under way', 2],
+])(
+  'of what there can be only one, the first stands when it arrives %s, and its person reads which',
+  async (_, calls) => {
+    const first = { NAME: '通过' }
+    let isThere = false
+    const save = vi.fn(async (): Promise<Outcome> => {
+      isThere ||= save.mock.calls.length === calls
+      return save.mock.calls.length > 1 ? refused('已经审批') : answered(undefined)
+    })
+    const form = await formOver({
+      onlyAdds: 'one',
+      called: ({ NAME }) => `“${NAME}”`,
+      save,
+      find: async ({ data }) => isThere && first.NAME === data.NAME && 'k',
+    })
+    Object.assign(form.record, first)
+    await form.save()
+    form.record.NAME = '不通过'
+    for (let taps = 0; taps < 2; taps++)
+      expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“通过”'), stands: ['k'] })
+    expect(save).toHaveBeenCalledTimes(calls)
+    Object.assign(form.record, first)
+    expect(await form.save()).toMatchObject({ ok: true, keys: ['k'] })
+  },
+)
+
+test('a name that was stored, though what goes with it failed, can be taken back', async () => {
+  let there: Row = { NAME: '旧' }
+  const form = await formOver({
+    open: async () => ({ record: { ...there } }),
+    async save(record) {
+      there = record
+      return record.NAME === '新' ? { ...refused('没有邀请成功'), arrived: true } : { ok: true, keys: [] }
+    },
+  })
+  for (const NAME of ['新', '旧']) {
+    form.record.NAME = NAME
+    await form.save()
+    expect(there.NAME).toBe(NAME)
+  }
+})
+
 test('a record of yesterday that had arrived is done, once he says that it is of yesterday', async () => {
   const { rows, state, store } = serverWith({
     onlyAdds: 'many',

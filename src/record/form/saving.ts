@@ -100,7 +100,7 @@ async function send(one: Try, achieved: Achieved, keep: Keep, save: () => Promis
   achieved.tries.push(one)
   await keep()
   const outcome = await save()
-  if (!outcome.ok && outcome.silence !== 'sent') {
+  if (!outcome.ok && outcome.silence !== 'sent' && !outcome.arrived) {
     achieved.tries = achieved.tries.filter((tried) => tried !== one)
     void keep()
   }
@@ -155,6 +155,15 @@ export interface New {
 const isAsSent = ({ record, typed }: New, sent: Try) =>
   ![changes(typed, sent.data), changes(sent.typed, record)].some((differing) => Object.keys(differing).length)
 
+/** Of what there can be no other, this one had arrived: it counts, and it stands against another wording. */
+function settled(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
+  const keys = [foundKey(found)]
+  if (isAsSent(fresh, sent)) return { ok: true, keys }
+  const first = way.called?.(sent.data) ?? '内容'
+  const message = `您上次提交的${first}已经送达，不能再改。这次的修改没有提交。`
+  return { ok: false, message, alone: true, stands: keys }
+}
+
 /**
  * Sends a new record. An earlier try may have arrived unanswered: then that one is changed, and keeps what others have
  * written into it. Where it can't be changed any more, `another` asks the person whether to send a second one, and gives
@@ -173,16 +182,15 @@ export async function add(
   if (there === undefined) return unsent
   let made = there ? foundKey(there.found) : ''
   let { record } = fresh
+  if (there && way.onlyAdds === 'one') return settled(way, fresh, there)
   if (there && way.onlyAdds) {
     if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }
-    if (way.onlyAdds === 'many') {
-      const next = await another(made, there.sent)
-      if (!next) return stopped('')
-      fresh = next
-      record = next.record
-      // The first is done with.
-      achieved.tries = []
-    }
+    const next = await another(made, there.sent)
+    if (!next) return stopped('')
+    fresh = next
+    record = next.record
+    // The first is done with.
+    achieved.tries = []
     made = ''
   } else if (there) {
     const theirs = recordIn(there.found)
@@ -193,5 +201,9 @@ export async function add(
   const one: Try = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
   const save = () => way.save(record, savingOf(made, at))
   if (!way.find) return savedAs(record, await save())
-  return savedAs(record, await send(one, achieved, keep, save))
+  const outcome = await send(one, achieved, keep, save)
+  // An earlier one may have arrived while this one was under way, which is refused for that.
+  const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
+  const late = isRefused && (await arrived(achieved.tries, way.find))
+  return late ? settled(way, fresh, late) : savedAs(record, outcome)
 }

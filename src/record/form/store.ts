@@ -38,6 +38,10 @@ export type Outcome =
       alone?: true
       /** There was no answer: nothing has been sent yet, or nobody knows whether it has arrived. */
       silence?: 'unsent' | 'sent'
+      /** The record itself is there; what goes with it failed. */
+      arrived?: true
+      /** Keys of an earlier one that had arrived and can't be changed: it stands, and takes the files. */
+      stands?: string[]
       /** The page shows another record by now, or one to look at only, when it is opened again. */
       overtaken?: true
     }
@@ -97,6 +101,8 @@ export interface Way {
   find?: Find<Row, string | Found>
   /** What was saved can't be changed from here any more. 'one': and there can be no other. */
   onlyAdds?: 'many' | 'one'
+  /** What was sent, as its person calls it: said when it stands against a later wording. */
+  called?(sent: Row): string
 }
 
 export interface FormStore extends Way {

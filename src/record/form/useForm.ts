@@ -120,12 +120,13 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
       files: files.names,
       parted: (key, names) => files.part(store.photos, key, names),
     })
-    if (outcome.ok) {
-      await files.sendPhotos(store.photos, outcome.keys)
+    const keys = outcome.ok ? outcome.keys : outcome.stands
+    if (keys) {
+      await files.sendPhotos(store.photos, keys)
       store.stored?.()
       stored = true
       typing.end()
-      files.bind(outcome.keys, { ...record, ...outcome.record })
+      files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
     }
     return outcome
   }

@@ -121,7 +121,7 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
           ? client.addMembers(chatId, [...there.data.map(({ userID }) => userID), ...idsOf(people)])
           : there
       })
-      return added.ok ? outcome : refused(added.message)
+      return added.ok ? outcome : { ...refused(added.message), arrived: true }
     },
   }
 }
