@@ -626,3 +626,41 @@ test('the network goes while a patrol is saved: it goes on on the phone', async 
   const rows = await localRows(page, 'select TASKGUID, XCINFO from tbl_xc_record')
   expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
 })
+
+test('the network goes when a declaration has just arrived: the record goes up later, and the survey waits for its person', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await tab(page, '调查表').click()
+  const village = form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input')
+  await village.fill('一村')
+  const gone = /\/(api|settings)/
+  let isGone = false
+  await page.route(gone, async (route) => {
+    if (isGone) return route.abort()
+    isGone = /DECLAREApi\/SaveBySH/.test(route.request().url())
+    return route.continue()
+  })
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await expect(page.getByText(/已保存在手机上/)).toBeVisible()
+
+  await page.unroute(gone)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID)).toMatchObject({ WXHS: '12' })
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, ISYHDCHANGE: 2, DECLAREGUID })
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await tab(page, '调查表').click()
+  await expect(village).toHaveValue('一村')
+})

@@ -70,7 +70,9 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       sjly = NEW
       key = made.key
     }
-    const there = await readServerRecord(kind, { sjly, sjlyid: key, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
+    // The survey of a report or a patrol is found by that, and saved by a key of its own.
+    const sjlyid = familyOf(sjly) === 'history' ? textOf((came ?? own).SJLYID || key) : key
+    const there = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
     if (!there) throw noAnswer()
     if (there.refused) throw new Trouble(there.refused)
     if (!there.record) throw new Trouble(GONE)
