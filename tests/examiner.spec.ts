@@ -266,7 +266,7 @@ test('a signed sheet that got no answer stays whole until it has arrived', async
   await button(page, '退出登录').click()
   await expect(page.getByText(/何静.*退出后将被删除/)).toBeVisible()
   await page.getByRole('button', { name: '取消', exact: true }).click()
-  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await app.open('pages/index')
   await page.getByRole('button', { name: '去提交' }).click()
   await expect(top(page).getByAltText('已签字')).toHaveCount(2)
   await submit(page)
@@ -305,6 +305,87 @@ test('the list finds out that a sheet has arrived, and who was marked by a colle
   await page.goBack()
   await expect(card(page, '冯军').first()).toBeVisible()
   await expect(other).toHaveCount(0)
+})
+
+/** 85 points, signed and sent; nobody knows whether they have arrived. */
+async function submitUnanswered(page: Page, arrives: boolean) {
+  await card(page, '何静', '安全用具使用').getByRole('button').click()
+  await expect(page.getByText('切换摄像头')).toBeVisible()
+  await button(page, '开始验证').click()
+  await page.getByText('工具选择错误').click()
+  await sign(page, '考评员签字')
+  await sign(page, '考生签字')
+  await page.route(
+    '**/saveMarkingSheet',
+    async (route) => {
+      if (arrives) await route.fetch()
+      await route.abort()
+    },
+    { times: 1 },
+  )
+  await submit(page)
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+}
+
+for (const way of ['submitted', 'opened again', 'left for the list'])
+  test(`marks corrected after a lost answer do not count, and both scores are named: ${way}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+    await submitUnanswered(page, true)
+    // Whoever misses this has no points at all.
+    await page.getByText('带电操作').click()
+    await sign(page, '考评员签字')
+    await sign(page, '考生签字')
+    if (way === 'submitted') await submit(page)
+    else if (way === 'opened again') await page.reload()
+    else await page.goBack()
+    await expect(page.getByRole('alertdialog')).toContainText(/何静（安全用具使用）得分85分，手机上评的0分无效/)
+    // It is there while the question waits: the saved sheet, or the list without it.
+    if (way === 'left for the list') await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
+    else await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+    await page.getByRole('button', { name: '知道了' }).click()
+    await expect(page.getByRole('alertdialog')).toHaveCount(0)
+    expect(server.store.rows('markingSheet')).toHaveLength(1)
+  })
+
+test('a sheet is offered once a start, when the server has said that it is not there', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await submitUnanswered(page, false)
+  const later = page.getByRole('button', { name: '稍后' })
+  const online = async () => {
+    const looked = page.waitForResponse(/markingSheet/)
+    await page.evaluate(() => dispatchEvent(new Event('online')))
+    await looked
+  }
+  server.fail('markingSheet', { silent: true })
+  const asked = page.waitForRequest(/markingSheet/)
+  await app.open('pages/index')
+  await asked
+  await page.waitForTimeout(500)
+  await expect(later).toHaveCount(0)
+  server.fail('markingSheet', {})
+  await online()
+  await later.click()
+  await online()
+  await page.waitForTimeout(500)
+  await expect(later).toHaveCount(0)
+
+  // Refused, it could not be submitted; but two people have signed it.
+  server.fail('markingSheet', { json: { code: 400, success: false, msg: '考生不存在' } })
+  const refused = page.waitForResponse(/markingSheet/)
+  await app.open('pages/index')
+  await refused
+  await page.waitForTimeout(500)
+  await expect(later).toHaveCount(0)
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
 })
 
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {

@@ -81,12 +81,14 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
 
 /**
  * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
- * has signed in since.
+ * has signed in since. `insists`: it stands there until he has read it.
  */
-export function tellsAnywhere(): (text: string) => void {
+export function tellsAnywhere(): (text: string, insists?: boolean) => void {
   const who = session.userId()
-  return (text) => {
-    if (session.isOpen() && session.userId() === who) messages.toast(text, { ms: 4000 })
+  return (text, insists) => {
+    if (!session.isOpen() || session.userId() !== who) return
+    if (insists) void messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+    else messages.toast(text, { ms: 4000 })
   }
 }
 
