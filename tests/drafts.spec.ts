@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { answer, formOn, keptValues, localRows } from './forms'
+import { answer, formOn, giveCode, keptValues, localRows } from './forms'
 
 const APP = 'pages/application'
 const LANDSLIP = `${APP}/dataCollection/common/landSlipForm/landSlipForm`
@@ -24,6 +24,40 @@ async function surveyBegun(page: Page, app: App, server: StandIn) {
   const form = formOn(page, LANDSLIP)
   await form.fill('VILLAGE', '白果村')
   return { record, form }
+}
+
+const restoring = (page: Page) => page.getByRole('button', { name: '恢复', exact: true })
+/** The server takes what is sent, and its answer is lost. */
+async function saveUnheard(page: Page, button: string, address: RegExp) {
+  await page.route(address, async (route) => (await route.fetch(), route.abort()), { times: 1 })
+  await top(page).getByRole('button', { name: button, exact: true }).click()
+  await expect(page.getByText(/请稍后重试，不会重复提交/)).toBeVisible()
+}
+
+async function fillReport(page: Page, title: string) {
+  const form = formOn(page, REPORT)
+  await form.fill('DANGECASETITLE', title)
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await tap(page, '确定')
+  const point = { DISASTERNAME: '甲', UNIFIEDCODE: '1', DISASTERTYPE: '滑坡', COUNTY: '510181', COUNTYNAME: '都江堰市' }
+  await answer(page, 'update', point)
+  await form.pick('ALARMLEVEL', '特大型')
+  return form
+}
+async function fillSurvey(page: Page, name: string, code: string) {
+  const form = formOn(page, LANDSLIP)
+  await expect(typed(form, 'DISASTERUNITNAME')).toBeVisible()
+  await expect(() => giveCode(page, code)).toPass()
+  await form.fill('DISASTERUNITNAME', name)
+  await form.pick('TOWNNAME', '灌口街道')
+  await form.fill('LONGITUDE', '103.6')
+  await form.fill('LATITUDE', '31')
+  await form.section('滑坡危害').click()
+  await form.pick('DISASTERLEVEL', '中型')
+  await form.fill('THREATENPEOPLE', '3')
+  await form.fill('THREATENASSETS', '5')
+  return form
 }
 
 test.beforeEach(({ app }) => app.signIn('field'))
@@ -106,14 +140,7 @@ test('a report that is still on its way up is not offered to the next one, whose
 }) => {
   await app.open(`${APP}/disasterreport/disasterreport`)
   await tap(page, '新增')
-  const form = formOn(page, REPORT)
-  await form.fill('DANGECASETITLE', '第一条')
-  await form.pick('ISZAIQINGORXIANQING', '险情')
-  await form.row('OCCURTIME').click()
-  await tap(page, '确定')
-  const point = { DISASTERNAME: '甲', UNIFIEDCODE: '1', DISASTERTYPE: '滑坡', COUNTY: '510181', COUNTYNAME: '都江堰市' }
-  await answer(page, 'update', point)
-  await form.pick('ALARMLEVEL', '特大型')
+  const form = await fillReport(page, '第一条')
   let arrive = () => {}
   const held = new Promise<void>((go) => (arrive = go))
   await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => (await held, route.continue()), { times: 1 })
@@ -171,4 +198,86 @@ test('a form that begins the next record by itself asks about each draft, and le
   await expect(typed(form, 'F_FullHead')).toHaveValue('')
   await page.waitForTimeout(1000) // as long as a draft takes to be written
   expect(await keptValues(page, 'draft:')).toEqual([])
+})
+
+test('who leaves after a save without an answer is asked nothing, sees whether it has arrived, and finds it again', async ({
+  page,
+  app,
+  server,
+}) => {
+  const reports = () => server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '河堤滑坡')
+  await app.open(`${APP}/disasterreport/disasterreport`)
+  await tap(page, '新增')
+  const form = await fillReport(page, '河堤滑坡')
+  await saveUnheard(page, '提交', /DANGECASEINFOApi\/SaveForm/)
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+  await expect(top(page).getByText('河堤滑坡').first()).toBeVisible()
+
+  await tap(page, '新增')
+  await expect(page.getByText(/“河堤滑坡”.*没有收到服务器的答复.*不会重复保存/)).toBeVisible()
+  await restoring(page).click()
+  await expect(typed(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
+  // Left once more, it is still there.
+  await page.goBack()
+  await tap(page, '新增')
+  await restoring(page).click()
+  await expect(typed(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
+  await top(page).getByRole('button', { name: '提交' }).click()
+  await expect(form.form).toHaveCount(0)
+  expect(reports()).toHaveLength(1)
+})
+
+test('a new survey that arrived unheard goes on where it is edited in the list, and not as another one', async ({
+  page,
+  app,
+  server,
+}) => {
+  const surveys = () => server.store.rows('DCXM_LANDSLIP').filter((row) => row.UNIFIEDCODE === '510181019001')
+  await app.open(`${APP}/dataCollection/dataCollection`, { projectGUID: 'p', PROJECTNAME: '项目' })
+  await tap(page, '新增')
+  await page.getByRole('button', { name: '滑坡', exact: true }).click()
+  const form = await fillSurvey(page, '新滑坡', '510181019001')
+  await saveUnheard(page, '保存', /SaveBySH/)
+  await form.fill('THREATENASSETS', '58')
+  await isKept(page, '"58"')
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+  await expect(page.getByText('保存成功！')).toHaveCount(0)
+
+  await top(page).locator('.row-card', { hasText: '新滑坡' }).getByRole('button', { name: '编辑' }).click()
+  await restoring(page).click()
+  await form.section('滑坡危害').click()
+  await expect(typed(form, 'THREATENASSETS')).toHaveValue('58')
+  await form.save.click()
+  await expect(form.form).toHaveCount(0)
+  expect(surveys()).toMatchObject([{ DISASTERUNITNAME: '新滑坡', THREATENASSETS: '58' }])
+  await tap(page, '新增')
+  await page.getByRole('button', { name: '滑坡', exact: true }).click()
+  await expect(typed(form, 'DISASTERUNITNAME')).toHaveValue('')
+  await expect(restoring(page)).toHaveCount(0)
+})
+
+test('a survey that was begun on the hill without a project is offered in one, and belongs to it', async ({
+  page,
+  app,
+  server,
+}) => {
+  const form = formOn(page, LANDSLIP)
+  await app.open(LANDSLIP)
+  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(LANDSLIP)
+  await form.fill('DISASTERUNITNAME', '路边滑坡')
+  await isKept(page, '路边滑坡')
+  await page.unroute(/\/(api|settings)/)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open(LANDSLIP, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  await expect(page.getByText('“路边滑坡”上次填写的内容没有保存')).toBeVisible()
+  await restoring(page).click()
+  await expect(typed(form, 'DISASTERUNITNAME')).toHaveValue('路边滑坡')
+  await fillSurvey(page, '路边滑坡', '510181019001')
+  await form.save.click()
+  const stored = () => server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '路边滑坡')
+  await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
 })

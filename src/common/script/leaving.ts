@@ -92,6 +92,9 @@ export function tellsAnywhere(): (text: string, insists?: boolean) => void {
   }
 }
 
+/** Told to the lists when a page is left whose save got no answer: what it sent may be there. */
+export const PERHAPS_SAVED = 'perhapsSaved'
+
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'
 
 /**

@@ -1,5 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 import { usePage } from '@/platform/pages'
+import { PERHAPS_SAVED } from '@/common/script/leaving'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 
@@ -17,7 +18,8 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
   onMounted(() => {
     if (!list.generation) list.restart()
   })
-  for (const { event, exclusive } of source.reloadOn ?? [])
+  const { reloadOn = [] } = source
+  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: PERHAPS_SAVED }] : [])
     onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
   if (source.reloadOnShow)
     page.onShow((first) => {

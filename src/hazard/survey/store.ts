@@ -33,7 +33,8 @@ export function surveyStore(
 ): FormStore {
   const { kind } = form
   const family = familyOf(target.sjly)
-  const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${text(preset.F_PROJECTID)}`
+  const project = text(preset.F_PROJECTID)
+  const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
   /** As it was read: a save may make another record of it. */
   let came: Row | undefined
@@ -83,6 +84,8 @@ export function surveyStore(
   }
   return {
     draft: `${family}:${named}`,
+    // On the hill it belongs to no project yet.
+    begunAs: project && named === `new ${project}` ? [`${family}:new `] : [],
     async open(id) {
       const opened = await open(id)
       came = opened?.isNew ? undefined : opened?.record

@@ -24,24 +24,40 @@ export function whenTyped(at: string): string {
   return `${named ?? ''} ${time.slice(0, 5)}`.trim()
 }
 
+/** What a person is told of a draft before he decides. */
+export interface Left {
+  /** '': it has none yet. */
+  name: string
+  at?: string
+  /** It was sent, and nobody knows whether it has arrived. */
+  sent: boolean
+  /** Its photos wait on the phone. */
+  photos: boolean
+}
+
 /** Nothing: the page has closed. */
-async function askToRestore(page: Page, at?: string): Promise<boolean | undefined> {
+async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promise<boolean | undefined> {
   const title = '提示'
-  const text = `上次填写的内容没有保存，是否恢复？${at ? `（${whenTyped(at)}）` : ''}`
+  const called = name && `“${name}”`
+  const time = at ? `（${whenTyped(at)}）` : ''
+  const text = sent
+    ? `${called}上次保存时没有收到服务器的答复，可能已经保存${time}。是否恢复？恢复后可以继续，不会重复保存。`
+    : `${called}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
   // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
-  const sure = { title, text: '上次填写的内容和照片将被删除，无法找回。', ok: '删除', cancel: '恢复' }
+  const missing = sent && photos ? '如果记录已经保存，其中可能缺少照片。' : ''
+  const sure = { title, text: `上次填写的内容和照片将被删除，无法找回。${missing}`, ok: '删除', cancel: '恢复' }
   const given = await page.dialog(sure)
   return given === 'dismissed' ? undefined : given === 'cancel'
 }
 /** The forms of one page share a question. */
 const asked = new WeakMap<PageRef, Promise<boolean | undefined>[]>()
 /** `n`: which of several drafts. */
-export function asksToRestore(page: Page, n: number, at?: string) {
+export function asksToRestore(page: Page, n: number, left: Left) {
   const answers = asked.get(page.ref) ?? []
   asked.set(page.ref, answers)
-  return (answers[n] ??= askToRestore(page, at))
+  return (answers[n] ??= askToRestore(page, left))
 }
 /** The page begins another record: what was said of the drafts before says nothing of the next ones. */
 export const askAnew = (page: Page) => void asked.delete(page.ref)
@@ -59,6 +75,22 @@ export interface Offer {
   saving: boolean
 }
 
+/** Between the name of a new record's draft and its key. */
+const NEW = ':new:'
+async function offersAt(places: string[]): Promise<Offer[]> {
+  const found = await Promise.all(places.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
+  return (
+    found
+      .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: underWay.has(place) }] : []))
+      // What was typed into a new record after its save has no record that could be found again.
+      .map(({ draft: { before, ...draft }, ...offer }) => ({
+        ...offer,
+        draft: !draft.gone && offer.place.includes(NEW) ? draft : { ...draft, before },
+      }))
+      .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
+  )
+}
+
 /**
  * The drafts of one form, under the form's own name: two forms never share one. A record that is there has one draft,
  * each new one has its own. `describe` gives what there is to keep. Until `begin` nothing is written: a draft lies
@@ -67,7 +99,7 @@ export interface Offer {
 export function draftsOf(form: string, describe: () => Draft | undefined) {
   const me = {}
   const placeOf = (record: string) => `draft:${session.userId()}:${form}:${record}`
-  const newOf = (record: string) => `${placeOf(record)}:new:`
+  const newOf = (record: string) => placeOf(record) + NEW
   let place = ''
   let writer: ReturnType<typeof keepWriting> | undefined
   const isMine = () => !!writer && writers.get(place) === me
@@ -79,22 +111,14 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
   }
 
   return {
-    /** What was left for this record, the newest last. `older`: names that it had in earlier builds. */
+    /** What was left for this record, the newest last. `older`: names under which it may have been begun. */
     async offers(record: string, older: string[] = []): Promise<Offer[]> {
-      const before = [...older.map(placeOf), `draft:${session.userId()}:${record}`]
-      const places = [...before, placeOf(record), ...(await kept.keys(newOf(record)))]
-      const found = await Promise.all(places.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
-      return (
-        found
-          .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: underWay.has(place) }] : []))
-          // What was typed into a new record after its save has no record that could be found again.
-          .map(({ draft: { before, ...draft }, ...offer }) => ({
-            ...offer,
-            draft: !draft.gone && offer.place.startsWith(newOf(record)) ? draft : { ...draft, before },
-          }))
-          .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
-      )
+      const names = [record, ...older]
+      const begun = await Promise.all(names.map((name) => kept.keys(newOf(name))))
+      return offersAt([`draft:${session.userId()}:${record}`, ...names.map(placeOf), ...begun.flat()])
     },
+    /** What was left of new records, whatever they are called. */
+    ofNew: async () => offersAt((await kept.keys(placeOf(''))).filter((place) => place.includes(NEW))),
     /** From here on what is typed is kept. `id`: of a new record; `from`: a draft that goes on in this one. */
     async begin(record: string, id: string, from = ''): Promise<void> {
       writeAt(id ? newOf(record) + id : placeOf(record))

@@ -7,7 +7,18 @@ import { within } from '@/core/within'
 import type { Row } from '@/platform/types'
 import { isLeftOut, merge, withUnits } from '../merge'
 import { changes } from './changes'
-import { achievedBefore, add, change, GONE, hasAny, nothing, stepsOf, type Achieved, type Try } from './saving'
+import {
+  achievedBefore,
+  add,
+  change,
+  GONE,
+  hasAny,
+  isUnanswered,
+  nothing,
+  stepsOf,
+  type Achieved,
+  type Try,
+} from './saving'
 import { stopped, type FormStore, type OpenedForm, type Outcome, type Saving, type Way } from './store'
 import { allRows, fieldsOf, optionsOf, repeatedIn, rowsFilled } from './table'
 import type { AskedList, Check, Fold, Group } from './table'
@@ -394,6 +405,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     setBack: (fields: Row) => setBack(fields),
     /** Saves that got no answer. */
     tries: () => achieved.tries,
+    unanswered: () => isUnanswered(achieved),
     /** Key of a new record. */
     id: () => id,
     typedSoFar,

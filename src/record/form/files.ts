@@ -30,6 +30,7 @@ export function filesOf(table: FormTable, record: Row) {
 
   return {
     lists,
+    hasPhotos: (of: Row) => photosIn(of).length > 0,
     waiting: () => [...lists.values()].reduce((sum, list) => sum + list.waiting(), 0),
     waitingOnline,
     resume: (waiting: Waiting[]) =>

@@ -1,4 +1,4 @@
-import { askBeforeLeaving, tellsAnywhere } from '@/common/script/leaving'
+import { askBeforeLeaving, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'
@@ -75,6 +75,7 @@ export function useFormPage(
     if (again) return
     if (!outcome.ok) {
       if (outcome.stands) return leaveTo(outcome.message, tell)
+      if (outcome.silence && !page.ref.alive) page.bus.emit(PERHAPS_SAVED)
       const there = outcome.overtaken && (await elsewhere?.())
       if (!page.ref.alive) return tell(leftText(form.called(), outcome, words))
       if (outcome.overtaken) return openAnew(page, outcome.message, there)
@@ -106,6 +107,7 @@ export function useFormPage(
     if (page.below()) page.back()
   }
 
+  page.onUnload(() => void (!done && form.unanswered() && page.bus.emit(PERHAPS_SAVED)))
   const leave =
     form.table.drafts === 'returned'
       ? () => page.back()

@@ -41,6 +41,8 @@ export interface Achieved {
 export const nothing = (): Achieved => ({ steps: {}, sent: {}, tries: [] })
 export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
+/** Something was sent that nobody has answered: it may be there. */
+export const isUnanswered = ({ sent, tries }: Achieved): boolean => [...tries, ...Object.values(sent).flat()].length > 0
 
 /** An earlier build kept the last try only. */
 type Noted = Partial<Omit<Achieved, 'sent'>> & { sent?: { [name: string]: Sent<never> | Sent<never>[] }; record?: Try }

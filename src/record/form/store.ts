@@ -108,6 +108,8 @@ export interface Way {
 export interface FormStore extends Way {
   /** Names the record among all that are filled in on the same form: what is typed is kept under it. '' keeps nothing. */
   draft: string
+  /** Other names under which this new record may have been begun. */
+  begunAs?: string[]
   /** `id`: for a new record, and the same again when its draft is taken up. Nothing: no answer. */
   open(id: string): Promise<OpenedForm | undefined>
   /**

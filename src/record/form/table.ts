@@ -373,6 +373,13 @@ export function rowsFilled(group: Group, record: Row): number {
   return 0
 }
 
+/** What people call a record; '' when it has no name yet. */
+export function nameIn(table: FormTable, record: Row): string {
+  const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
+  const first = named && fieldsOf(named)[0]
+  return String((table.called ? table.called(record) : first && record[first]) ?? '')
+}
+
 /** The head of a row: what every control takes. */
 export const headOf = (row: RowSettings & { label: string }, disabled: boolean): RowProps => ({
   label: row.label,

@@ -6,11 +6,12 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import { askAnew, asksToRestore, draftsOf, type Draft, type Offer } from './draft'
+import { askAnew, asksToRestore, draftsOf, type Draft, type Left, type Offer } from './draft'
 import type { Choose, Form } from './engine'
 import type { filesOf, Waiting } from './files'
+import { achievedBefore, arrived, foundKey, isUnanswered } from './saving'
 import type { FormStore } from './store'
-import { allRows, type FormTable } from './table'
+import { allRows, nameIn, type FormTable } from './table'
 import { wordsOf } from './words'
 
 /** What only the person can say of a draft: whose words stay. */
@@ -38,7 +39,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   let awaited: Waiting[] = []
   /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
-  const name = () => names()[0] ?? store().draft
+  const called = () => (names().length ? names() : [store().draft, ...(store().begunAs ?? [])]) as [string, ...string[]]
+  const name = () => called()[0]
   /** A save waits for the photos of the draft. */
   let restored: Promise<void> | undefined
 
@@ -96,12 +98,32 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** Whether the draft is back in the form. Nothing: the person has not said, and it stays as it is. */
   async function takesUp({ draft, saving }: Offer, n: number): Promise<boolean | undefined> {
     const hasFiles = !!draft.files?.length || !!(opened.value.isNew && onPhone())
+    const of = { ...record, ...draft.first, ...draft.fields }
+    const left: Left = {
+      name: nameIn(table, of),
+      at: draft.at,
+      sent: isUnanswered(achievedBefore(draft.achieved)),
+      photos: hasFiles || files.hasPhotos(draft.fields),
+    }
     // It has arrived after all.
     if (!hasFiles && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
-    const restores = saving || (await asksToRestore(page, n, draft.at))
+    const restores = saving || (await asksToRestore(page, n, left))
     if (!restores) return restores
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(draft, choose))) || undefined
+  }
+  /** Those of new records that have become this one: the answer to their save was lost. */
+  async function madeOf(left: Offer[], known: Offer[]): Promise<Offer[]> {
+    const keys = Object.values(opened.value.record ?? {})
+    const isThis = async ({ place, draft }: Offer) => {
+      if (known.some((offer) => offer.place === place)) return false
+      const { tries } = achievedBefore(draft.achieved)
+      if (!tries.length || keys.includes(draft.id)) return !!tries.length
+      const there = await arrived(tries, store().find)
+      return !!there && keys.includes(foundKey(there.found))
+    }
+    const are = await Promise.all(left.map(isThis))
+    return left.filter((_, n) => are[n])
   }
   async function goOnWith(offers: Offer[]): Promise<void> {
     let from: Offer | undefined
@@ -164,15 +186,16 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   /** `came`: told as soon as the record is there. */
   async function load(came = () => {}): Promise<void> {
-    const before = name()
-    let offers = (await drafts?.offers(before)) ?? []
+    const [before, ...older] = called()
+    let offers = (await drafts?.offers(before, older)) ?? []
     const isFree = ({ saving }: Offer) => !saving
     await form.load(offers.find(isFree)?.draft.id || NewGuid())
     if (state.value !== 'ready') return
     came()
     // Some records tell only now what they are called.
-    if (drafts && name() !== before) offers = await drafts.offers(name(), names().slice(1))
+    if (drafts && name() !== before) offers = await drafts.offers(name(), called().slice(1))
     if (opened.value.isNew) offers = offers.filter(isFree)
+    else if (drafts) offers = [...offers, ...(await madeOf((await drafts.ofNew()).filter(isFree), offers))]
     restored = form.locked() ? undefined : goOnWith(offers)
     await restored
     mediaKey.value = opened.value.key ?? ''

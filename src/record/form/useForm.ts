@@ -8,7 +8,7 @@ import { whenTyped } from './draft'
 import { createForm, type Form, type FormHow } from './engine'
 import { filesOf, type RecordFiles } from './files'
 import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
-import { allRows, fieldsOf, type FormTable, type SaveWords } from './table'
+import { nameIn, type FormTable, type SaveWords } from './table'
 import { keepsTyping } from './typing'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
@@ -90,8 +90,13 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
   /** What has still to come into the record before it can be saved, such as photos being made smaller. */
   const coming = new Set<Promise<unknown>>()
   const hasTyped = () => Object.keys(form.changed()).length > 0
+  /** The last save got no answer, or never had a network. */
+  let silent = false
+  /** What got no answer stays as a draft, whoever leaves. */
+  const unanswered = () => typing.isKeeping() && (silent || form.unanswered())
+  /** Leaving would lose something. */
   const unsaved = () =>
-    typing.isKeeping() && (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
+    typing.isKeeping() && !unanswered() && (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
@@ -139,7 +144,9 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     if (state.value !== 'ready') return refused()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      return await (saving = typing.during(run(way)))
+      const outcome = await (saving = typing.during(run(way)))
+      silent = !outcome.ok && (!!outcome.silence || stranded.value)
+      return outcome
     } finally {
       saving = undefined
       release()
@@ -147,11 +154,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
   }
 
   /** What people call the record. */
-  function called(): string {
-    const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
-    const first = named && fieldsOf(named)[0]
-    return String((table.called ? table.called(record) : first && record[first]) || '刚才填写的内容')
-  }
+  const called = () => nameIn(table, record) || '刚才填写的内容'
 
   const { mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn } = typing
   const all = {
@@ -172,6 +175,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     onlyAdds: () => store.onlyAdds,
     Savedata,
     unsaved,
+    unanswered,
     isSaved,
     /** The save that is under way. */
     saving: () => saving,

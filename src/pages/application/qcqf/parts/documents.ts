@@ -53,7 +53,7 @@ export const PLAN = '防灾预案表'
 export const WORK = '工作明白卡'
 
 export const documents: FormTable = {
-  called: (record) => `${record['basic.DISASTERNAME']}的预案`,
+  called: ({ 'basic.DISASTERNAME': name }) => (name ? `${name}的预案` : ''),
   sections: [
     {
       part: PLAN,
