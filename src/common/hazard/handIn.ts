@@ -3,6 +3,7 @@
  * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
  */
 import { hazardToken } from '@/common/script/hazardToken'
+import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
 import { patrolHeldBy } from './approval'
 import { kept } from '@/platform/kept'
@@ -53,6 +54,8 @@ interface Stand {
   stand: 'open' | 'taken' | 'over' | 'returned'
   /** The point, as it was declared. */
   name?: string
+  patrol?: PatrolRecord
+  declared?: DeclarationRecord | null
 }
 /** What was decided on a declaration, in all its approvals, as text; '': the server doesn't say. Nothing: no answer. */
 async function decisionsOn(declaration: string, as: string): Promise<string | undefined> {
@@ -76,7 +79,7 @@ async function standOf({ record, declaration, decided }: Owed, as: string): Prom
   // The set holds open tasks; some servers put the others in as well.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  if (!accepted(flow)) return { stand: 'taken', name }
+  if (!accepted(flow)) return { stand: 'taken', name, patrol: found.Result, declared: declared.Result }
   if (!REFUSED.includes(String(AUDITSTATUS))) return { stand: 'over', name }
   // The approval before has refused it, or the one that it was sent to: then something was decided since.
   const now = decided && (await decisionsOn(declaration, as))
@@ -136,11 +139,16 @@ export async function handIn(record: string, declaration: string): Promise<Hande
   return outcome
 }
 
-/** For whoever knows the record only by its key. */
-export async function handInRecord(record: string): Promise<HandedIn> {
+/** For whoever knows the record only by its key. `against`: what else speaks against it. */
+export async function handInRecord(
+  record: string,
+  against: (patrol: PatrolRecord) => Promise<string | undefined> = async () => undefined,
+): Promise<HandedIn> {
   const found = await user.GetDetail(hazardToken(), record)
   if (!found) return UNSENT
   if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
+  const message = await against(found.Result)
+  if (message) return { ok: false, message, alone: true }
   const { ISYHDCHANGE, DECLAREGUID } = found.Result
   // The patrol of a new point declares it without such an answer.
   const declaration = String(ISYHDCHANGE) === UNCHANGED ? '' : String(DECLAREGUID ?? '')

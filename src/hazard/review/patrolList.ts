@@ -2,6 +2,7 @@ import { handIn, handInRecord, refusedOnes, type HandedIn } from '@/common/hazar
 import type { PatrolHost } from '@/core/review'
 import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/formPage'
+import { unfinished } from './unfinished'
 
 const told = (outcome: HandedIn): string => {
   if (outcome.ok) return `提交成功！${outcome.left ?? ''}`
@@ -12,16 +13,33 @@ const told = (outcome: HandedIn): string => {
 export function usePatrolList(): PatrolHost {
   const page = usePage()
   page.onLoad(async () => {
-    for (const { record, declaration, name = '', refused } of await refusedOnes()) {
-      const text = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。是否重新送审？`
-      const answer = await page.dialog({ title: '提示', text, ok: '重新送审', cancel: '以后再说' })
+    for (const { record, declaration, name = '', refused, patrol, declared } of await refusedOnes()) {
+      const why = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
+      // The list shows its task as done, and only to look at.
+      if (patrol && (await unfinished(patrol))) {
+        const text = `${why}手机上还有没有保存的修改，保存后再提交。`
+        const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })
+        if (answer === 'cancel') continue
+        if (answer !== 'ok') return
+        const { TASKGUID: GUID, GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = patrol
+        const { UNIFIEDCODE, DISASTERTYPE: ZHLX } = declared ?? {}
+        const point = { UNIFIEDCODE, ZHLX, DISASTERUNITNAME: name }
+        const query = { type: 'edit', GUID, XCRECORDGUID, DECLAREGUID, ISYHDCHANGE, ...point }
+        return void page.push('pages/application/Screen/tabForm/tabForm', query)
+      }
+      const answer = await page.dialog({
+        title: '提示',
+        text: `${why}是否重新送审？`,
+        ok: '重新送审',
+        cancel: '以后再说',
+      })
       if (answer === 'dismissed') return
       if (answer === 'ok') page.toast(told(await handIn(record, declaration)))
     }
   })
   return {
     async handIn(record) {
-      const outcome = await handInRecord(record)
+      const outcome = await handInRecord(record, unfinished)
       return { ok: outcome.ok, text: told(outcome) }
     },
   }

@@ -67,6 +67,15 @@ const underWay = new Set<string>()
 /** The form that writes at a place: the last one that has taken up what lies there. */
 const writers = new Map<string, object>()
 
+/** Whether something was typed for that record and not saved. `forms`: how the names of its forms begin. */
+export async function isDrafted(forms: string[], record: string): Promise<boolean> {
+  const places = await kept.keys(`draft:${session.userId()}:`)
+  const isOf = (place: string) => place.endsWith(`:${record}`) || place.includes(`:${record}:new:`)
+  return places.some(
+    (place) => isOf(place) && forms.some((form) => place.startsWith(`draft:${session.userId()}:${form}`)),
+  )
+}
+
 /** A draft and where it lies. */
 export interface Offer {
   place: string

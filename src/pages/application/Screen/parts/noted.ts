@@ -3,10 +3,10 @@
  * later try goes on from there, also after the app was closed.
  */
 import { reactive } from 'vue'
-import { session } from '@/common/script/session'
 import type { PatrolRecord } from '@/core/records'
 import { CHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
+import { filedAt } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import type { Filed, Part } from './filing'
@@ -36,7 +36,7 @@ export function noteFiled(
   listed: Partial<PatrolRecord>,
   offer: (form: string, typed: Row) => Promise<unknown>,
 ) {
-  const place = `filed:${session.userId()}:${name}`
+  const place = filedAt(name)
   const filed = reactive(notedOf(listed))
   function reached(now: Partial<Noted>): void {
     Object.assign(filed, now)
