@@ -90,6 +90,28 @@ test('every tool draws its kind of shape, and the list brings it back', async ({
   expect(await exported(page)).toHaveLength(1)
 })
 
+test('cleared shapes come back as they were, with name and area, for a while', async ({ page }) => {
+  await page.clock.install()
+  await openEditor(page, {
+    isHideTreeLayer: true,
+    isShowEditTool: true,
+    isShowFeatureName: true,
+    vectorDataList: [SQUARE],
+  })
+  const texts = page.locator('.ol-overlaycontainer')
+  const clear = () => page.getByRole('button', { name: '清除全部' }).click()
+  const takeBack = page.getByRole('button', { name: '恢复' })
+  await expect(texts).toHaveText(/km²甲|甲.*km²/)
+  await clear()
+  await expect(texts).toHaveText('')
+  await takeBack.click()
+  await expect(texts).toHaveText(/km²甲|甲.*km²/)
+  expect(await exported(page)).toEqual([SQUARE])
+  await clear()
+  await page.clock.fastForward('01:00')
+  await expect(takeBack).toBeHidden()
+})
+
 test('a shape gets another look, and smooth corners that do not multiply', async ({ page }) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
   const amend = async () => {

@@ -117,6 +117,19 @@ for (const [width, height] of [
     }
   })
 
+test('one can draw and save on a small phone with text twice as large', async ({ page, app }) => {
+  await page.setViewportSize({ width: 320, height: 533 })
+  await page.addInitScript(() =>
+    addEventListener('DOMContentLoaded', () => {
+      const style = document.createElement('style')
+      style.textContent = 'body * { -webkit-text-size-adjust: 200% !important }'
+      document.head.append(style)
+    }),
+  )
+  await openRanges(page, app)
+  for (const name of ['多边形', '清除全部', '保存']) await button(page, name).click({ trial: true })
+})
+
 test('turned, the point stays in what is free of the map', async ({ page, app }) => {
   const frame = await openRanges(page, app)
   await page.setViewportSize({ width: 780, height: 360 })
@@ -418,6 +431,36 @@ test('what was drawn without a network joins what the server has of a layer that
   await button(page, '保存').click()
   await expect(page.getByText('保存成功！')).toBeVisible()
   expect(stored(server)).toEqual([...before.slice(0, -1), 2])
+})
+
+test('what was cleared by a slip is taken back with its record, also a shape in hand, but not onto another layer', async ({
+  page,
+  app,
+  server,
+}) => {
+  const frame = await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const before = stored(server)
+  await draw(page, OTHER)
+  const takeBack = view(page).getByRole('button', { name: '已清除 2 个图形，恢复' })
+  await button(page, '清除全部').click()
+  expect(await drawn(frame)).toBe(0)
+  // The finger comes down once more, on nothing.
+  await button(page, '清除全部').click()
+  await takeBack.click()
+  await expect(takeBack).toBeHidden()
+  expect(await drawn(frame)).toBe(2)
+  await button(page, '保存').click()
+  await expect.poll(() => stored(server)).toEqual([...before.slice(0, -1), 2])
+  await expect(button(page, '保存')).toBeEnabled()
+
+  await button(page, '清除全部').click()
+  await expect(takeBack).toBeVisible()
+  await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
+  await page.getByRole('button', { name: '不保存' }).click()
+  await expect(takeBack).toBeHidden()
 })
 
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {

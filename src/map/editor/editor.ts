@@ -158,6 +158,7 @@ function initControls(e: EditorState) {
     selecting.finish(e)
     showRunning(e)
   })
+  shell.takeBack.addEventListener('click', () => selecting.takeBack(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)

@@ -6,7 +6,7 @@ import LineString from 'ol/geom/LineString.js'
 import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { canFinishSketch, completeSketch } from './selecting'
+import { canFinishSketch, completeSketch, forgetCleared } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { dress } from './styles'
 import { AREA, addFeatureNameLayer, createMeasureTooltip, dropTips, showMeasureTooltip, writeName } from './tips'
@@ -62,6 +62,8 @@ export function addDrawDataFeatrues(
     e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
+    // They would land on another layer.
+    forgetCleared(e)
   }
   const unreadable: DrawFeature[] = []
   const drawn: Feature[] = []

@@ -213,11 +213,34 @@ export function delFeature(e: EditorState) {
   e.selectFeatures = []
 }
 
-/** "清除全部", with what is just being drawn; the running tool goes on. */
+/** How long cleared shapes can be taken back. */
+const SECOND_THOUGHTS = 20_000
+
+/** "清除全部", with what is just being drawn; the running tool goes on. A slip can be taken back for a while. */
 export function clearAll(e: EditorState) {
+  completeSketch(e)
   e.polyDraw?.abortDrawing()
+  hideTip(e)
   e.vectorDrawSource.clear()
-  e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
+  e.featuresBak.splice(0).forEach((feature) => e.cleared.set(feature, dropTips(e, feature)))
+  if (!e.cleared.size) return
+  const { takeBack } = e.shell
+  takeBack.querySelector('span')!.textContent = `已清除 ${e.cleared.size} 个图形，`
+  takeBack.hidden = false
+  clearTimeout(e.clearedTimeout)
+  e.clearedTimeout = setTimeout(() => forgetCleared(e), SECOND_THOUGHTS)
+}
+
+export function takeBack(e: EditorState) {
+  e.featuresBak.push(...e.cleared.keys())
+  e.vectorDrawSource.addFeatures([...e.cleared.keys()])
+  for (const tips of e.cleared.values()) tips.forEach((tip) => e.map.addOverlay(tip))
+  forgetCleared(e)
+}
+
+export function forgetCleared(e: EditorState) {
+  e.cleared.clear()
+  e.shell.takeBack.hidden = true
 }
 
 /** A tap where nothing lies puts the edit box away and stores a half-typed name. */

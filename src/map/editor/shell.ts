@@ -13,6 +13,8 @@ export interface Shell {
   /** Says how to go on drawing. */
   mouseTip: HTMLElement
   successTip: HTMLButtonElement
+  /** Offers what was cleared. */
+  takeBack: HTMLElement
   editBox: HTMLElement
   smoothBox: HTMLElement
 }
@@ -62,6 +64,7 @@ const overlays = (canEdit: boolean) => `
   <div id="popup" hidden><div id="popup-content"></div></div>
   <div class="mouse-tip" role="status" hidden></div>
   <button type="button" class="success-tip" id="success-tip" title="结束画图" hidden>${icon('map_end')}<span>结束画图</span></button>
+  <button type="button" class="take-back" hidden><span></span><b>恢复</b></button>
   <label class="yh_wrap" hidden><input type="checkbox" id="set_YH" checked />拐角圆滑</label>
   <div class="edit-box" hidden>
     <button type="button" class="map_delete" title="删除要素">${icon('map_delete')}<span>删除</span></button>
@@ -106,7 +109,8 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   if (bar && options.isShowEditTool) bar.hidden = false
   const successTip = find<HTMLButtonElement>('.success-tip')!
   const editBox = find('.edit-box')!
-  for (const element of [successTip, editBox]) ownPresses(element)
+  const takeBack = find('.take-back')!
+  for (const element of [successTip, editBox, takeBack]) ownPresses(element)
 
   return {
     me,
@@ -118,6 +122,7 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
     popupContent: find('#popup-content')!,
     mouseTip: find('.mouse-tip')!,
     successTip,
+    takeBack,
     editBox,
     smoothBox: find('.yh_wrap')!,
   }

@@ -1,6 +1,6 @@
 /* What all parts of the vector editor work on, and the small operations on it. */
 import type Feature from 'ol/Feature.js'
-import type Map from 'ol/Map.js'
+import type OlMap from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
 import type Interaction from 'ol/interaction/Interaction.js'
 import type Draw from 'ol/interaction/Draw.js'
@@ -29,13 +29,16 @@ export const markedStyle = () =>
   })
 
 export class EditorState {
-  readonly map: Map
+  readonly map: OlMap
 
   /** The drawn shapes, and the list that restore, cut and removal work on; both hold the same features. */
   readonly vectorDrawSource = vectorSource()
   readonly vectorDrawLayer: VectorImageLayer
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
+  /** Shapes that can still be taken back, with their texts. */
+  readonly cleared = new Map<Feature, Overlay[]>()
+  clearedTimeout?: ReturnType<typeof setTimeout>
 
   /** Vertex marks of the selection. */
   readonly vectorPointSource = vectorSource()
@@ -87,7 +90,7 @@ export class EditorState {
   constructor(
     readonly options: EditorOptions,
     readonly shell: Shell,
-    map: Map,
+    map: OlMap,
   ) {
     this.map = map
     const { mapRanges } = options.dataset
@@ -133,14 +136,14 @@ export const isToolRunning = (e: EditorState) =>
 
 export const clearPointLayer = (e: EditorState) => e.vectorPointSource.clear()
 
-export function layersByName(map: Map, name: string) {
+export function layersByName(map: OlMap, name: string) {
   return map
     .getLayers()
     .getArray()
     .filter((layer) => layer.get('name') === name)
 }
 /** Over a copied list: removing while walking leaves every second one. */
-export const removeLayersByName = (map: Map, ...names: string[]) =>
+export const removeLayersByName = (map: OlMap, ...names: string[]) =>
   names.flatMap((name) => layersByName(map, name)).forEach((layer) => map.removeLayer(layer))
 
 /** The first shape under a pixel, on any layer. */

@@ -149,8 +149,12 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 }
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
-export const dropTips = (e: EditorState, feature: Feature) =>
-  [AREA, NAME].forEach((prefix) => delMeasureTooltip(e, feature, prefix))
+/** Takes the texts of a shape off the map, and hands them back. */
+export function dropTips(e: EditorState, feature: Feature): Overlay[] {
+  const tips = [AREA, NAME].flatMap((prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [])
+  tips.forEach((tip) => e.map.removeOverlay(tip))
+  return tips
+}
 
 /** Keeps the tips with a shape that was moved, turned or scaled. */
 export function followShape(e: EditorState, feature: Feature) {
