@@ -51,6 +51,16 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     { CREATORTIME: '08:00', A: '2' },
     [],
   ],
+  [
+    'a day that the server writes with a time is the same day; one with words behind it is a text',
+    {
+      own: { A: '2024-05-02', B: '2024-05-01 (宽)' },
+      came: { A: '2024-05-01', B: '2024-05-01' },
+      theirs: { A: '2024/05/01 00:00:00', B: '2024-05-01' },
+    },
+    { A: '2024-05-02', B: '2024-05-01 (宽)' },
+    [],
+  ],
 ])('%s', (_, { own, came, theirs, together }, record, clashes) =>
   expect(merge(own, came, theirs, together)).toMatchObject({ record, clashes }),
 )

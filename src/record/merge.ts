@@ -1,8 +1,10 @@
 /* A record that was changed on the phone, laid over what the server has by now. */
 import { textOf } from '@/common/script/db/db'
+import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
-const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '')
+/** Servers write times in their own way. */
+const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
 /** They tell of the row on the phone, not of the record. */
 const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']

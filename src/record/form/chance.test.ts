@@ -1,26 +1,36 @@
 /*
  * Faults of a save come from crossing things: a lost answer, a colleague, a phone that closes the app, a new day. Here
  * they cross by themselves. A person fills in one record while steps are played at random; after each save, and at the
- * end with the network back, his words and those of others must be where they belong.
+ * end with the network back, his words and those of others must be where they belong. And he gets through: on a good line
+ * the first tap saves, and nobody is asked for nothing.
  *
  * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
+import { NewGuid } from '@/core/ids'
+import { dayText, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { createForm, type Form, type Typed } from './engine'
 import { answered, refused, type FormStore, type Saving, type Sent } from './store'
-import { date, text, type FormTable } from './table'
+import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
 type Kind = 'changed' | 'new' | 'adds'
 /** Fields that come from one hand count as one. */
-const UNITS = [['NAME'], ['TEL'], ['X', 'Y']]
+const UNITS = [['NAME'], ['DAY'], ['X', 'Y']]
 const FIELDS = UNITS.flat()
 const table: FormTable = {
   sections: [
-    { title: '', rows: [...FIELDS.map((field) => text(field, field)), date('时间', 'TIME', { stamp: 'now' })] },
+    {
+      title: '',
+      rows: [
+        ...FIELDS.map((field) => (field === 'DAY' ? date(field, field) : text(field, field))),
+        date('时间', 'TIME', { stamp: 'now' }),
+        photos('', 'PHOTOS'),
+      ],
+    },
   ],
   checks: [],
   time: 'TIME',
@@ -31,6 +41,7 @@ type Step =
   | { does: 'types'; field: string; value: string }
   /** Types again what stood there when the form was opened. */
   | { does: 'takes back'; field: string }
+  | { does: 'photographs' }
   | { does: 'saves'; ends: 'well' | 'request lost' | 'answer lost' | 'refused'; another: boolean }
   | { does: 'closes'; restores: boolean; mine: boolean }
   | { does: 'next day'; ofToday: boolean }
@@ -42,6 +53,7 @@ const field = fc.constantFrom(...FIELDS)
 const step: fc.Arbitrary<Step> = fc.oneof(
   { weight: 4, arbitrary: fc.record({ does: fc.constant('types' as const), field, value: fc.constantFrom('a', 'b') }) },
   { weight: 1, arbitrary: fc.record({ does: fc.constant('takes back' as const), field }) },
+  { weight: 1, arbitrary: fc.record({ does: fc.constant('photographs' as const) }) },
   {
     weight: 5,
     arbitrary: fc.record({
@@ -65,9 +77,14 @@ const step: fc.Arbitrary<Step> = fc.oneof(
 
 const unitOf = (one: string) => UNITS.find((unit) => unit.includes(one))!
 const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((one) => [one, row[one]]))
-const valuesOf = (row: Row, unit: string[]) => unit.map((one) => String(row[one] ?? '')).join()
+/** The server writes each day with a time. */
+const valuesOf = (row: Row, unit: string[]) =>
+  unit.map((one) => String(row[one] ?? '').slice(0, one === 'DAY' ? 10 : undefined)).join()
+const wordOf = (field: string, value: string) => (field === 'DAY' ? `2024-05-0${'abxy'.indexOf(value) + 1}` : value)
+const namesOf = (record: Row): string[] => (record.PHOTOS ?? []).map(({ path }: Row) => path)
 
-async function play(kind: Kind, steps: readonly Step[]) {
+/** `ownKeys`: the server gives a new record a key of its own. */
+async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let now = Date.parse('2026-03-16T08:00:00+08:00')
   const tick = (ms = 1000) => vi.setSystemTime((now += ms))
   tick()
@@ -80,31 +97,27 @@ async function play(kind: Kind, steps: readonly Step[]) {
   let ends: (Step & { does: 'saves' })['ends'] = 'well'
   /** Key of the record that the person has open; '' for a new one. */
   let key = ''
-  if (kind === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', TEL: '2', X: '3', Y: '4' })
+  if (kind === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', DAY: '2024-04-01 00:00:00', X: '3', Y: '4' })
   const rowOf = (of: string) => rows.find((row) => row.key === of)
 
   // ---- the person
   /** What he has typed and not saved yet, by the first field of its unit: as he sees it, and when. */
   const hand = new Map<string, { values: string; at: number }>()
-  /** As it was sent first, since it was opened or saved last. */
-  const sent: typeof hand = new Map()
+  /** All wordings that were sent and never answered, since it was saved last. */
+  let sent: (typeof hand)[] = []
   /** The record as it was opened or saved last, and when. What was taken back to that is no word against others. */
   let seen: { record: Row; at: number } = { record: {}, at: now }
-  const see = () => {
-    seen = { record: { ...form?.record }, at: now }
-    sent.clear()
-  }
-  const isOver = ([first, { values, at }]: [string, { values: string; at: number }], of: string) => {
-    const since = values === valuesOf(seen.record, unitOf(first)) ? seen.at : at
-    return (colleague.get(`${of} ${first}`) ?? 0) > since
-  }
+  const see = () => void (seen = { record: { ...form?.record }, at: now })
+  const isOver = ([first, { at }]: [string, { at: number }], of: string) => (colleague.get(`${of} ${first}`) ?? 0) > at
   const colleague = new Map<string, number>()
   let deleted = false
   let over = false
   let typedOn = new Set<string>()
   /** Records that he knows of; those that he has given up may have arrived. */
-  let known = 0
+  const known = new Set<string>()
   let givenUp = 0
+  /** Photos that he has taken, and the record that has each. */
+  const taken = new Map<string, string>()
 
   const found = (row?: Row) =>
     row ? (kind === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
@@ -114,49 +127,55 @@ async function play(kind: Kind, steps: readonly Step[]) {
       if (!reachable) return undefined
       const there = key ? rowOf(key) : undefined
       if (there) return { record: { ...there }, key }
-      return { record: { GUID, NAME: '', TEL: '', X: '', Y: '', TIME: today() + ' 08:00:00' }, isNew: true }
+      return { record: { GUID, NAME: '', DAY: '', X: '', Y: '', TIME: timeText(), PHOTOS: [] }, isNew: true }
     },
     async save(record: Row, { made, at }: Saving) {
       if (!reachable || ends === 'request lost') return answered(undefined)
       if (ends === 'refused') return refused('no')
       const before = rowOf(key || made)
       expect(!(key || made) || before, 'a record that was deleted came back').toBeTruthy()
-      const after: Row = before ?? { key: `k${++keys}`, own: true }
+      const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }
+      if (!before) expect(rowOf(after.key), 'another record has another key').toBeUndefined()
       for (const unit of before ? UNITS : []) {
         const typed = hand.get(unit[0]!)
         const later = typed && isOver([unit[0]!, typed], after.key)
         const allowed = [...(typed ? [typed.values] : []), ...(!typed || later ? [valuesOf(before!, unit)] : [])]
         expect(allowed, `${unit} after a save`).toContain(valuesOf(record, unit))
       }
-      Object.assign(after, Object.fromEntries([...FIELDS, 'TIME'].map((one) => [one, record[one]])), { at })
+      Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, photos: namesOf(record) })
+      if (after.DAY) after.DAY = `${after.DAY.slice(0, 10)} 00:00:00`
       if (!before) rows.push(after)
       return ends === 'answer lost' ? answered(undefined) : { ok: true, keys: [after.key], record: { key: after.key } }
     },
     ...(kind !== 'changed' && {
-      find: async ({ at }: Sent) => (reachable ? found(rows.find((row) => row.at === at)) : undefined),
+      async find({ data, at }: Sent) {
+        const isSent = (row: Row) =>
+          ownKeys ? (kind === 'adds' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
+        return reachable ? found(rows.find(isSent)) : undefined
+      },
     }),
     ...(kind === 'adds' && { onlyAdds: 'many' as const }),
   }
-  const today = () => new Date(now + 8 * 3_600_000).toISOString().slice(0, 10)
 
   // ---- the phone
   let form: Form | undefined
   let draft: string | undefined
   const keep = () => {
     const typed = form!.typedSoFar()
-    draft = typed && JSON.stringify(typed)
+    draft = typed && JSON.stringify({ id: form!.id(), ...typed })
   }
-  async function open(): Promise<void> {
+  async function open(id: string = NewGuid()): Promise<void> {
     form = createForm(table, store)
-    await form.load('id')
-    if (form.state.value !== 'ready') form = undefined
+    await form.load(id)
+    if (form.state.value === 'ready') see()
+    else form = undefined
   }
   async function takeUp({ restores, mine }: Step & { does: 'closes' }) {
-    await open()
+    const last = draft && (JSON.parse(draft) as Typed & { id: string })
+    await open(last ? last.id : undefined)
     if (!form) return
     // The point has no record any more; what he fills in from here on is a new one.
-    if (key && !rowOf(key) && !(draft && restores)) return void (over = true)
-    const last = draft && (JSON.parse(draft) as Typed)
+    if (key && !rowOf(key) && !(last && restores)) return void (over = true)
     const differs = [...hand].some(
       (typed) => typed[1].values !== valuesOf(form!.record, unitOf(typed[0])) && !isOver(typed, key),
     )
@@ -176,67 +195,103 @@ async function play(kind: Kind, steps: readonly Step[]) {
           expect(valuesOf(form.record, unitOf(typed[0])), `${typed[0]} is back`).toBe(typed[1].values)
     } else {
       if (last.achieved) givenUp++
+      for (const photo of namesOf(last.fields)) taken.delete(photo)
+      for (const row of rows) row.photos = []
       hand.clear()
+      sent = []
       typedOn = new Set()
+      if (form.opened.value.isNew) await open()
     }
     keep()
   }
 
+  const photosAreThere = ({ key, photos }: Row) =>
+    photos.forEach((photo: string) => expect(taken.get(photo), 'a photo stays with what it was sent with').toBe(key))
+  /** These photos go up with a record. */
+  const bind = (to: string, photos: string[]) => photos.forEach((photo) => taken.set(photo, to))
   async function save({ another }: { another: boolean }) {
     if (!form) return
     const wasNew = !key
-    for (const unit of UNITS)
-      if (!sent.has(unit[0]!)) sent.set(unit[0]!, { values: valuesOf(form.record, unit), at: now })
+    const isGood = reachable && ends === 'well'
+    const isGone = !!key && !rowOf(key)
+    let declined = false
+    const words = new Map(UNITS.map((unit) => [unit[0]!, { values: valuesOf(form!.record, unit), at: now }]))
     const outcome = await form.save({
       keep: async () => keep(),
+      files: () => namesOf(form!.record),
       isOfToday: async () => {
-        typedOn = new Set([ofToday ? today() : String(form!.record.TIME).slice(0, 10)])
+        typedOn = new Set([ofToday ? dayText() : String(form!.record.TIME).slice(0, 10)])
         return ofToday
       },
-      another: async () => another,
-      parted: async () => known++,
+      another: async () => {
+        const isAsSent = UNITS.every((unit) => valuesOf(form!.record, unit) === valuesOf(rows.at(-1)!, unit))
+        expect(isAsSent, 'nobody is asked to send the same again').toBe(false)
+        declined = !another
+        return another
+      },
+      parted: async (key, names) => {
+        known.add(key)
+        bind(key, names)
+        form!.record.PHOTOS = form!.record.PHOTOS.filter(({ path }: Row) => !names.includes(path))
+      },
     })
-    if (!outcome.ok) return keep()
-    if (wasNew) known++
+    if (declined) photosAreThere(rows.at(-1)!)
+    if (isGood && !isGone && !declined)
+      expect(outcome, 'on a good line it is saved at the first tap').toMatchObject({ ok: true })
+    if (!outcome.ok) {
+      if (outcome.silence === 'sent') sent.push(words)
+      return keep()
+    }
     const row = rowOf(outcome.keys[0] || key)
     expect(row, 'what is called saved is there').toBeTruthy()
+    if (wasNew) known.add(row!.key)
     for (const typed of hand)
       if (!isOver(typed, row!.key))
         expect(valuesOf(row!, unitOf(typed[0])), `${typed[0]} is called saved`).toBe(typed[1].values)
     if (wasNew && typedOn.size === 1) expect([...typedOn]).toContain(String(row!.TIME).slice(0, 10))
+    bind(row!.key, namesOf(form.record))
     hand.clear()
+    sent = []
     typedOn = new Set()
-    if (kind === 'adds') await open()
+    if (kind === 'adds') await form.load(NewGuid())
     else key = row!.key
     see()
-    if (form) keep()
+    keep()
   }
 
   const type = (one: string, value: string) => {
     if (!form || form.record[one] === value) return
     form.record[one] = value
-    const unit = unitOf(one)
-    const values = valuesOf(form.record, unit)
-    const before = sent.get(unit[0]!)
-    // Typed again as it was sent, it is no later word.
-    hand.set(unit[0]!, before?.values === values ? before : { values, at: now })
-    typedOn.add(today())
+    const first = unitOf(one)[0]!
+    const values = valuesOf(form.record, unitOf(one))
+    // Typed again as it was opened or sent, it is no later word.
+    const opened = { values: valuesOf(seen.record, unitOf(one)), at: seen.at }
+    const before = [opened, ...sent.map((words) => words.get(first)!)].filter((word) => word.values === values)
+    hand.set(first, { values, at: Math.min(now, ...before.map(({ at }) => at)) })
+    typedOn.add(dayText())
     keep()
   }
 
   await open()
-  see()
   const played: Step[] = [...steps]
   for (const now of played) {
     if (over) return
     tick()
     switch (now.does) {
       case 'types':
-        type(now.field, now.value)
+        type(now.field, wordOf(now.field, now.value))
         break
       case 'takes back':
         type(now.field, String(seen.record[now.field] ?? ''))
         break
+      case 'photographs': {
+        if (kind !== 'adds' || !form) break
+        const path = timeText()
+        taken.set(path, '')
+        form.record.PHOTOS = [...form.record.PHOTOS, { path }]
+        keep()
+        break
+      }
       case 'saves':
         ends = now.ends
         await save(now)
@@ -254,7 +309,7 @@ async function play(kind: Kind, steps: readonly Step[]) {
       case 'colleague writes': {
         const row = rows.at(-1)
         if (!row) break
-        row[now.field] = now.value
+        row[now.field] = wordOf(now.field, now.value)
         colleague.set(`${row.key} ${unitOf(now.field)[0]}`, +new Date())
         break
       }
@@ -273,10 +328,13 @@ async function play(kind: Kind, steps: readonly Step[]) {
   await save({ another: true })
   if (deleted) return
   expect(hand.size, 'everything is saved').toBe(0)
-  if (kind !== 'changed') {
-    expect(rows.length).toBeGreaterThanOrEqual(known)
-    expect(rows.length, 'what he wanted once is there once').toBeLessThanOrEqual(known + givenUp)
-  }
+  if (kind === 'changed') return
+  expect(rows.length).toBeGreaterThanOrEqual(known.size)
+  expect(rows.length, 'what he wanted once is there once').toBeLessThanOrEqual(known.size + givenUp)
+  if (kind === 'new') return
+  expect(new Set(rows.map(({ TIME }) => TIME)).size, 'each has a time of its own').toBe(rows.length)
+  expect([...taken.values()], 'each photo has its record').not.toContain('')
+  rows.forEach(photosAreThere)
 }
 
 beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'] }))
@@ -289,7 +347,7 @@ test.each<Kind>(['changed', 'new', 'adds'])(
   async (kind) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 10 })
     await fc.assert(
-      fc.asyncProperty(steps, (steps) => play(kind, steps)),
+      fc.asyncProperty(fc.boolean(), steps, (ownKeys, steps) => play(kind, ownKeys, steps)),
       { seed, numRuns },
     )
   },

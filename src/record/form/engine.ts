@@ -17,6 +17,7 @@ import {
   nothing,
   stepsOf,
   type Achieved,
+  type New,
   type Try,
 } from './saving'
 import { stopped, type FormStore, type OpenedForm, type Outcome, type Saving, type Way } from './store'
@@ -137,7 +138,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     }
     const saved = opened.value.isNew ? {} : { ...record }
     take(found)
-    if (found.isNew) comeAfter(saved)
+    if (found.isNew) comeAfter([saved])
     for (const group of groups) counts.set(group, 1)
     if (!found.isNew) count(true)
     state.value = 'ready'
@@ -222,14 +223,18 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
 
   // ---- a new record and its day
   const stamped = rows.flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
+  const photoFields = rows.flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   const isOwnTime = (field: string) => !isBlank(base[field]) && base[field] === record[field]
   const set = (field: string, value: unknown) => (base[field] = record[field] = value)
   const ownTimes = () => [...stamped, ...(table.time ? [table.time] : [])]
-  /** One that is begun in the second of the last one is told from it by its time all the same. */
-  function comeAfter(last: Row): void {
-    for (const field of ownTimes())
-      if (record[field] === last[field] && String(record[field]).length > 10)
-        set(field, timeText(new Date(+localDate(record[field])! + 1000)))
+  /** Of two records in the same second, the one that is begun later gets the next: they are told apart by it. */
+  function comeAfter(earlier: Row[]): void {
+    for (const field of ownTimes()) {
+      const isOwn = isOwnTime(field)
+      while (String(record[field]).length > 10 && earlier.some((one) => one[field] === record[field]))
+        record[field] = timeText(new Date(+localDate(record[field])! + 1000))
+      if (isOwn) base[field] = record[field]
+    }
   }
   /** It is another record from here on: with a key of its own, and of this moment where the form had set the time. */
   function renew(): void {
@@ -240,6 +245,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     id = key
     for (const field of ownTimes())
       if (isOwnTime(field)) set(field, String(base[field]).length > 10 ? timeText() : dayText())
+    comeAfter(achieved.tries.map(({ data }) => data))
   }
   /** When a new record was begun that may be of today as well. */
   function begunEarlier(): string | undefined {
@@ -284,14 +290,17 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       },
       options,
     })
-    const fresh = () => ({ record: (typed = copy(record)), typed: changes(typed, base), files: how.files?.() })
+    const fresh = (): New => ({
+      record: (typed = copy(record)),
+      typed: changes(typed, base),
+      files: how.files?.(),
+      apart: photoFields,
+    })
     async function second(key: string, { other, files = [] }: Try) {
-      if (!other) {
-        if (!(await another())) return false
-        renew()
-      }
+      const goesOn = other || (await another())
+      if (goesOn && !other) renew()
       await how.parted?.(key, files)
-      return fresh()
+      return goesOn && fresh()
     }
     const again = againOf(found)
     const outcome = found.isNew

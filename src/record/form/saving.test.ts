@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from './engine'
 import { answered, refused, type FormStore, type Outcome, type Sent } from './store'
-import { group, text, type FormTable } from './table'
+import { group, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
@@ -156,6 +156,30 @@ test('a name that was stored, though what goes with it failed, can be taken back
     await form.save()
     expect(there.NAME).toBe(NAME)
   }
+})
+
+test('photos go up apart from a record that can not be changed: they are no reason for a second one', async () => {
+  const { rows, state, store } = serverWith({ onlyAdds: 'many' })
+  const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
+    draft: '',
+    open: async () => ({ record: { PHOTOS: [] }, isNew: true }),
+    ...store,
+  } as FormStore)
+  await form.load('id')
+  Object.assign(form.record, { NAME: 'a', PHOTOS: ['1'] })
+  state.answer = 'lost'
+  await form.save({ files: () => ['1'] })
+  state.answer = 'done'
+  form.record.PHOTOS = ['1', '2']
+  // Who wants no second record leaves the first one what it was sent with.
+  form.record.NAME = 'b'
+  const how = { another: vi.fn(async () => false), parted: vi.fn(async () => undefined) }
+  await form.save(how)
+  expect(how.parted).toHaveBeenCalledWith('k0', ['1'])
+  form.record.NAME = 'a'
+  expect(await form.save(how)).toMatchObject({ ok: true, keys: ['k0'] })
+  expect(how.another).toHaveBeenCalledTimes(1)
+  expect(rows).toHaveLength(1)
 })
 
 test('a record of yesterday that had arrived is done, once he says that it is of yesterday', async () => {

@@ -152,10 +152,12 @@ export interface New {
   typed: Row
   /** Names of the files that wait for it. */
   files?: string[]
+  /** Fields whose photos go up apart from it, at any time. */
+  apart?: string[]
 }
 /** What is typed now is what was sent. */
-const isAsSent = ({ record, typed }: New, sent: Try) =>
-  ![changes(typed, sent.data), changes(sent.typed, record)].some((differing) => Object.keys(differing).length)
+const isAsSent = ({ record, typed, apart = [] }: New, sent: Try) =>
+  [changes(typed, sent.data), changes(sent.typed, record)].flatMap(Object.keys).every((field) => apart.includes(field))
 
 /** Of what there can be no other, this one had arrived: it counts, and it stands against another wording. */
 function settled(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
