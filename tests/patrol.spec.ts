@@ -4,7 +4,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, test, type App } from './fixture'
 import { formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
@@ -344,22 +344,18 @@ test('a declaration goes to its approval by itself, also after the app was close
   expect(server.calls('SubmitEntity')).toHaveLength(1)
 })
 
-test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({
-  page,
-  app,
-  server,
-}) => {
-  await app.signIn('field')
+/** A point that nobody has known, on its three forms, ready to be saved. */
+async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '510181019001') {
   await app.open('pages/application/dataCollection/hazardType/hazardType', { type: 'xpc', projectGUID: 'p1' })
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
   const form = await fillRecord(page)
   await tab(page, '申请表').click()
-  await giveCode(page, '510181019001')
+  await giveCode(page, code)
   await form.save.click()
   await said(page, '请输入隐患点名称！')
   const declared = form.form.getByRole('tabpanel', { name: '申请表' })
   const row = (field: string) => declared.locator(`[data-field="${field}"]`)
-  await row('DISASTERUNITNAME').locator('input').fill('新滑坡')
+  await row('DISASTERUNITNAME').locator('input').fill(name)
   await row('DISASTERLEVEL').click()
   await page.getByRole('option', { name: '小型', exact: true }).click()
   for (const field of ['WXHS', 'THREATENPEOPLE', 'THREATENASSETS']) await row(field).locator('input').fill('7')
@@ -370,7 +366,7 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   // The survey has all that the declaration has told it; the rest is asked for.
   await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
-  await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText('510181019001')
+  await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText(code)
   await survey.locator('[data-field="TOWNNAME"]').click()
   await page.getByRole('option').first().click()
   for (const [field, text] of [
@@ -378,6 +374,16 @@ test('a point that nobody has known: patrol and declaration in one call, then it
     ['LATITUDE', '31'],
   ])
     await survey.locator(`[data-field="${field}"]`).locator('input').fill(text!)
+  return form
+}
+
+test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const form = await fillNewPoint(page, app)
 
   // Stored, but nobody hears of it.
   server.fail('SaveWithSH', { status: 500, times: 1 })
@@ -402,6 +408,51 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   expect(server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === declaration.GUID)).toMatchObject([
     { DISASTERUNITNAME: '新滑坡', THREATENPEOPLE: '7', UNIFIEDCODE: '510181019001' },
   ])
+})
+
+test('a new point that arrived unheard is left without a question, and goes on as it was begun or as a task', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const add = () => app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  const answers = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const info = () => formOn(page, ROUTE).row('XCINFO').locator('textarea')
+  async function leaveUnheard(name: string, code: string) {
+    const form = await fillNewPoint(page, app, name, code)
+    await page.route(/SaveEntity_XZ/, async (route) => (await route.fetch(), route.abort()), { times: 1 })
+    await form.save.click()
+    await said(page, /不确定是否成功/)
+    await tab(page, '巡排查记录').click()
+    await form.fill('XCINFO', `${name}，已立警示牌`)
+    await page.goBack()
+    await expect(form.form).toHaveCount(0)
+  }
+  await leaveUnheard('甲滑坡', '510181019001')
+  await add()
+  await said(page, /“甲滑坡”.*没有收到服务器的答复/)
+  await answers('不恢复')
+  await answers('删除')
+  await expect(info()).toHaveValue('')
+  expect((await keptValues(page, 'draft:')).join()).not.toContain('甲滑坡')
+
+  await leaveUnheard('乙滑坡', '510181019002')
+  await add()
+  await answers('恢复')
+  await expect(info()).toHaveValue('乙滑坡，已立警示牌')
+  await page.goBack()
+  await expect(info()).toHaveCount(0)
+  const task = find(server, 'TASK_ASSIGNMENT', 'UNIFIEDCODE', '510181019002')
+  const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const listed = { XCRECORDGUID, DECLAREGUID, ISYHDCHANGE, DISASTERUNITNAME: '乙滑坡', ZHLX: '滑坡' }
+  await app.open(ROUTE, { type: 'edit', GUID: task.GUID, UNIFIEDCODE: task.UNIFIEDCODE, ...listed })
+  await said(page, /“乙滑坡”.*没有收到服务器的答复/)
+  await answers('恢复')
+  await expect(info()).toHaveValue('乙滑坡，已立警示牌')
+  await add()
+  await expect(info()).toHaveValue('')
+  await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
 test('without a network patrols and checks wait on the phone', async ({ page, app, server }) => {

@@ -32,6 +32,16 @@ test.each([
   expect(Boolean(await unfinished(record))).toBe(stands)
 })
 
+test.each([
+  ['the key of this phone', { ...patrol(2, 'd'), GUID: 'y' }, true],
+  ['a key of its own', { ...patrol(2, 'd'), XCTIME: '2026-03-16T08:00:00', XCINFO: '裂缝加宽' }, true],
+  ['other words', { ...patrol(2, 'd'), XCTIME: '2026-03-16T09:00:00', XCINFO: '裂缝加宽' }, false],
+])('a new point whose answer was lost is there under %s', async (_, record, stands) => {
+  await kept.set(`draft:1:patrol:${NEW}:new:y`, { fields: { A: 'b' } })
+  await kept.set(`filed:1:${NEW}`, { record: { GUID: 'y', XCTIME: '2026-03-16 08:00', XCINFO: '裂缝加宽' } })
+  expect(Boolean(await unfinished(record))).toBe(stands)
+})
+
 test('a record that waits for its upload is not handed in as it was before', async () => {
   expect(await unfinished(patrol(1))).toBeUndefined()
   waiting.set('t', {})

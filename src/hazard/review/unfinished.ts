@@ -4,6 +4,7 @@ import { UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { isDrafted } from '@/record/form/draft'
+import { holds } from '@/record/form/search'
 import { findWaiting } from '../offline/waiting'
 
 const text = (value: unknown) => String(value ?? '')
@@ -13,13 +14,20 @@ const UNSENT = '这次巡查在手机上修改过，还没有上传，请上传�
 
 /** Where it is noted how far the patrol of that name has come. */
 export const filedAt = (name: string): string => `filed:${session.userId()}:${name}`
+/** `record`: of a new point, as it was sent. Its key may be the server's own. */
+type Noted = { XC_RECORDGUID?: string; record?: Row } | undefined
+function isNotedOf(patrol: Row, noted: Noted): boolean {
+  const { XC_RECORDGUID, record } = { ...noted }
+  if (XC_RECORDGUID || !record) return XC_RECORDGUID === patrol.GUID
+  const { XCTIME, XCPEOPLE, XCINFO } = record
+  return record.GUID === patrol.GUID || holds(patrol, { XCTIME, XCPEOPLE, XCINFO })
+}
 /** Names under which the page of a patrol has kept its forms: a new point has no task while it is filled in. */
-async function namesOf({ GUID, TASKGUID }: Row): Promise<string[]> {
+async function namesOf(patrol: Row): Promise<string[]> {
+  const { GUID, TASKGUID } = patrol
   const places = await kept.keys(filedAt(''))
-  const noted = await Promise.all(places.map((place) => kept.get<{ XC_RECORDGUID?: string }>(place)))
-  const own = places
-    .filter((_, at) => noted[at]?.XC_RECORDGUID === GUID)
-    .map((place) => place.slice(filedAt('').length))
+  const noted = await Promise.all(places.map((place) => kept.get<Noted>(place)))
+  const own = places.filter((_, at) => isNotedOf(patrol, noted[at])).map((place) => place.slice(filedAt('').length))
   return [...new Set([text(TASKGUID || GUID), ...own])]
 }
 

@@ -1,6 +1,7 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
+import { dropLocalMedia, dropWaiting } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef } from '@/platform/types'
@@ -51,13 +52,16 @@ async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promi
   const given = await page.dialog(sure)
   return given === 'dismissed' ? undefined : given === 'cancel'
 }
+/** What a page says of all its drafts. */
+const about = new WeakMap<PageRef, Left>()
+export const tellOfDrafts = (page: Page, left: Left) => void about.set(page.ref, left)
 /** The forms of one page share a question. */
 const asked = new WeakMap<PageRef, Promise<boolean | undefined>[]>()
 /** `n`: which of several drafts. */
 export function asksToRestore(page: Page, n: number, left: Left) {
   const answers = asked.get(page.ref) ?? []
   asked.set(page.ref, answers)
-  return (answers[n] ??= askToRestore(page, left))
+  return (answers[n] ??= askToRestore(page, about.get(page.ref) ?? left))
 }
 /** The page begins another record: what was said of the drafts before says nothing of the next ones. */
 export const askAnew = (page: Page) => void asked.delete(page.ref)
@@ -98,6 +102,38 @@ async function offersAt(places: string[]): Promise<Offer[]> {
       }))
       .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
   )
+}
+
+/** Deletes a draft that nobody wants any more, with its files. */
+export async function forgetOffer({ place, draft }: Offer): Promise<void> {
+  await dropWaiting(draft.files ?? [])
+  if (draft.id) await dropLocalMedia(draft.id)
+  await kept.remove(place)
+}
+
+// ---- pages of several forms, whose drafts share a name
+export interface Shared extends Offer {
+  name: string
+}
+/** What such pages have left, by how their names begin. */
+export async function leftUnder(begins: string): Promise<Shared[]> {
+  const at = (place: string) => place.indexOf(`:${begins}`)
+  const places = (await kept.keys(`draft:${session.userId()}:`)).filter((place) => at(place) > 0)
+  const nameIn = (place: string) => place.slice(at(place) + 1).split(NEW)[0]!
+  return (await offersAt(places)).map((offer) => {
+    const name = nameIn(offer.place)
+    return { ...offer, name, saving: offer.saving || underWay.has(name) }
+  })
+}
+/** They belong to the page of another name from here on. `as`: what they become there. */
+export async function moveUnder(name: string, left: Shared[], as = (offer: Offer): Draft => offer.draft) {
+  for (const offer of left)
+    if (await kept.set(offer.place.replace(`:${offer.name}`, `:${name}`), as(offer))) await kept.remove(offer.place)
+}
+/** Nobody is asked about what the page of this name is saving. */
+export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
+  underWay.add(name)
+  return save.finally(() => underWay.delete(name))
 }
 
 /**
@@ -141,9 +177,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
     now,
     /** Until that is over, nobody is asked about what is on its way. */
     async during<T>(save: Promise<T>): Promise<T> {
-      const at = place
-      if (at) underWay.add(at)
-      return save.finally(() => underWay.delete(at))
+      return place ? whileSaving(place, save) : save
     },
     drop: (at: string) => kept.remove(at),
     /** The record is known by another name from here on. */

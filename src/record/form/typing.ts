@@ -6,7 +6,7 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import { askAnew, asksToRestore, draftsOf, type Draft, type Left, type Offer } from './draft'
+import { askAnew, asksToRestore, draftsOf, forgetOffer, type Draft, type Left, type Offer } from './draft'
 import type { Choose, Form } from './engine'
 import type { filesOf, Waiting } from './files'
 import { achievedBefore, arrived, foundKey, isUnanswered } from './saving'
@@ -178,10 +178,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       if (opened.value.isNew) await dropLocalMedia(form.id())
       return
     }
-    const { place, draft } = offer
-    await files.drop(draft.fields, draft.files ?? [])
-    if (draft.id) await dropLocalMedia(draft.id)
-    await drafts?.drop(place)
+    await files.drop(offer.draft.fields, [])
+    await forgetOffer(offer)
   }
 
   /** `came`: told as soon as the record is there. */

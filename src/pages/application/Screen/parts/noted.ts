@@ -5,16 +5,20 @@
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
 import { CHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
+import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
 import { filedAt } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
-import type { Row } from '@/platform/types'
+import type { Page, Row } from '@/platform/types'
+import { askAnew, asksToRestore, forgetOffer, leftUnder, moveUnder, type Left, type Offer } from '@/record/form/draft'
+import { achievedBefore, isUnanswered, nothing } from '@/record/form/saving'
 import type { Filed, Part } from './filing'
 
-interface Noted extends Filed {
+export interface Noted extends Filed {
   /** The form that its declaration was last saved on, and what was typed there. */
   by: string
   typed: Row
+  /** The record of a new point, as it was sent last. */
+  record?: Row
 }
 
 /** The form on which a patrol with such an answer declares something. */
@@ -26,6 +30,60 @@ const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRec
   by: GUID && formOf(ISYHDCHANGE),
   typed: {},
 })
+
+// ---- what was left of patrols
+/** What is asked about it. `name`: of its point, where that is known. */
+export function leftOf(left: Offer[], name = ''): Left {
+  const drafts = left.map(({ draft }) => draft)
+  const named = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
+  return {
+    name: name || String(named.find(Boolean) ?? ''),
+    at: drafts.at(-1)?.at,
+    sent: drafts.some(({ achieved }) => isUnanswered(achievedBefore(achieved))),
+    photos: drafts.some(({ files }) => !!files?.length),
+  }
+}
+
+/**
+ * A new point that was begun on an earlier page goes on under the name of this one, or ends, as its person wants. `begins`
+ * its name. Nothing: he has not said.
+ */
+export async function takeUpNew(page: Page, name: string, begins: string): Promise<true | undefined> {
+  const left = (await leftUnder(begins)).filter(({ saving }) => !saving)
+  const [first] = left
+  if (!first) return true
+  const own = left.filter((offer) => offer.name === first.name)
+  // Its forms take the answer over.
+  askAnew(page)
+  const goesOn = await asksToRestore(page, 0, leftOf(own))
+  if (goesOn === undefined) return undefined
+  const before = goesOn && (await kept.get<Noted>(filedAt(first.name)))
+  if (before) await kept.set(filedAt(name), before)
+  await (goesOn ? moveUnder(name, own) : Promise.all(own.map(forgetOffer)))
+  await kept.remove(filedAt(first.name))
+  return goesOn || takeUpNew(page, name, begins)
+}
+
+/** A new point whose answer was lost is a task by now: what was left of it is offered there. */
+export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, code: string): Promise<void> {
+  for (const place of await kept.keys(filedAt('new '))) {
+    const from = place.slice(filedAt('').length)
+    const left = (await leftUnder(from)).filter((offer) => offer.name === from)
+    const { XC_RECORDGUID, record } = { ...(await kept.get<Noted>(place)) }
+    const isThis = XC_RECORDGUID
+      ? XC_RECORDGUID === listed.GUID
+      : left.some(({ draft }) => code && draft.fields.UNIFIEDCODE === code)
+    if (!isThis || left.some(({ saving }) => saving)) continue
+    // Its record went out with the declaration.
+    const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
+    await moveUnder(name, left, ({ place, draft }) =>
+      record && place.includes(`:${patrolForm.name}:`)
+        ? { ...draft, achieved: { ...nothing(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
+        : draft,
+    )
+    await kept.remove(place)
+  }
+}
 
 /**
  * `name`: of the patrol; `listed`: its record, as the list of tasks tells of it; `offer` keeps what was typed into a form
