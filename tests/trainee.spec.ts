@@ -302,6 +302,53 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
   await expect(page.getByRole('img', { name: '缴费二维码' })).toHaveCount(0)
 })
 
+for (const arrives of [true, false])
+  test(`a skip without an answer says that the code may be dead, and is repeated at once; arrived: ${arrives}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
+    const code = page.getByRole('img', { name: '缴费二维码' })
+    const orders = () => server.store.rows('payOrder')
+    await app.open('pages/practical/PayCost/PayCost', fee)
+    await expect(code).toBeVisible()
+    const first = (await code.getAttribute('src'))!
+    await page.reload()
+    await expect(page.getByText('是否跳过？')).toBeVisible()
+    await page.route(
+      '**/examineCostQr*',
+      async (route) => {
+        if (arrives) await route.fetch()
+        await route.abort()
+      },
+      { times: 1 },
+    )
+    await button(page, '确定').click()
+    await expect(page.getByText(/可能已失效/)).toBeVisible()
+    // If the skip never arrived, the code can still be paid.
+    await expect(code).toHaveAttribute('src', first)
+    // Whoever asks whether his money has arrived has perhaps just paid: nothing is skipped by itself.
+    const before = server.calls('examineCostQr').length
+    await button(page, '缴费').click()
+    await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
+    await page.waitForTimeout(2300)
+    expect(server.calls('examineCostQr')).toHaveLength(before)
+    if (!arrives) {
+      await page.request.post(`${server.origin}/stand-in/pay/${orders()[0]!.id}`)
+      await button(page, '刷新二维码').click()
+      await expect(page.getByText('该费用已缴纳')).toBeVisible()
+      expect(server.calls('examineCostQr')).toHaveLength(before)
+      return
+    }
+    // The next visit does not show it again.
+    expect(await page.evaluate(() => localStorage.getItem('app:EWIMG'))).toBeNull()
+    await button(page, '刷新二维码').click()
+    await expect(page.getByText(/可能已失效/)).toHaveCount(0)
+    await expect(code).not.toHaveAttribute('src', first)
+    expect(orders()).toHaveLength(1)
+  })
+
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
   await app.open('pages/exam/exam')
   const first = page.getByRole('article').first()
