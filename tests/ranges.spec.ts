@@ -8,7 +8,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
 import { expect, test as base, type App } from './fixture'
-import { keptValues } from './forms'
+import { keptValues, localRows } from './forms'
 import { makePhone, type Phone } from './killed'
 
 const test = base.extend<{ phone: Phone }>({
@@ -461,6 +461,25 @@ test('what was cleared by a slip is taken back with its record, also a shape in 
   await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
   await page.getByRole('button', { name: '不保存' }).click()
   await expect(takeBack).toBeHidden()
+})
+
+test('what is drawn with a network is on the phone as well, when its point is', async ({ page, app }) => {
+  const frame = await openRanges(page, app)
+  const code = await frame.evaluate(async () => {
+    const { db, self } = (window.frameElement as BridgeFrame).bridge!
+    const { UNIFIEDCODE } = self.extras.preload.rowData
+    await db.run({ sql: 'insert into tbl_hazardbasicinfo_history (UNIFIEDCODE) values (?)', values: [UNIFIEDCODE] })
+    return UNIFIEDCODE
+  })
+  const onPhone = async () => {
+    const rows = await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history where SUBCODE = ?', [code])
+    return rows.map(({ BOUNDARY }) => JSON.parse(BOUNDARY).length)
+  }
+  for (const [at, corners] of [TRIANGLE, OTHER].entries()) {
+    await draw(page, corners)
+    await button(page, '保存').click()
+    await expect.poll(onPhone).toEqual([at + 1])
+  }
 })
 
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {

@@ -22,6 +22,8 @@ export interface RangeHost {
   goOnOffline(): Promise<boolean>
   /** Puts ranges that were read from the server onto the phone, as a download would. false: it did not work. */
   takeAlong(ranges: Row[]): Promise<boolean>
+  /** Tells what the server has of a layer by now: the phone's copy follows. */
+  renew(ranges: Row[]): Promise<void>
 }
 
 /** What the map does for that page, which finds it as `drawing` in the options of the web-view. */

@@ -5,6 +5,7 @@ import { withRanges } from '@/common/hazard/newCode'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
+import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
@@ -73,6 +74,12 @@ export const keyOf = (family: Family): string => families[family].key
 
 const text = (value: unknown) => String(value ?? '')
 
+/** What the server calls a record that it has. */
+export function keyIn(record: Row): string {
+  const family = familyOf(record.SJLY)
+  return text(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
+}
+
 /** Nothing: no answer. */
 export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
   const { key, read } = families[familyOf(of.sjly)]
@@ -82,19 +89,34 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
+const isAt = (there: Row, { LONGITUDE, LATITUDE }: Row) =>
+  !!LONGITUDE && Number(there.LONGITUDE) === Number(LONGITUDE) && Number(there.LATITUDE) === Number(LATITUDE)
+/** Whether the point of that code is the one that was sent: the server may give the keys, and others may add to it. */
+function isSent(there: Row, sent: Row): boolean {
+  if (there.GUID === sent.GUID) return true
+  if (there.CREATORUSERID && ![sent.CREATORUSERID, session.userId()].map(text).includes(text(there.CREATORUSERID)))
+    return false
+  const { DISASTERUNITNAME: name } = sent
+  return (!!name && there.DISASTERUNITNAME === name) || isAt(there, sent)
+}
+
 /**
- * The key of a new record that the server may have made already: the answer to its save can be lost on the way.
- * `taken`: another point has the code. Nothing: no answer.
+ * A new record that the server may have made already: the answer to its save can be lost on the way. `key`: '' when it has
+ * not; `taken`: another point has the code. Nothing: no answer.
  */
-export async function findMade(kind: HazardKind, record: Row): Promise<{ key: string; taken?: true } | undefined> {
-  const { UNIFIEDCODE, GUID } = record
+export async function findMade(
+  kind: HazardKind,
+  record: Row,
+): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
+  const { UNIFIEDCODE } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
   if (!reply) return undefined
   const there = reply.Result?.resultdata
   if (!there) return { key: '' }
   const found = await readServerRecord(kind, { sjly: text(there.SJLY), sjlyid: text(there.SJLYID), UNIFIEDCODE })
   if (!found || found.refused) return undefined
-  return found.record?.GUID === GUID ? { key: found.mediaKey } : { key: '', taken: true }
+  const { record: made, mediaKey: key } = found
+  return made && isSent(made, record) ? { key, record: made } : { key: '', taken: true }
 }
 
 /** Nothing: the phone's tables cannot be read. */

@@ -6,9 +6,11 @@ import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
 import { patrolHeldBy } from './approval'
+import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
+import type { Statement } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { accepted, reasonOf } from '@/common/script/request'
 import { screenApi } from './screenApi'
@@ -132,9 +134,17 @@ async function send(record: string, declaration: string): Promise<HandedIn> {
   return { ok: true }
 }
 
+/** The phone lists the task as the server does, and asks for no second patrol. */
+const taskDone = (record: string): Statement => ({
+  sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
+    where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
+  values: [record],
+})
+
 /** `declaration`: what was filed with the record, if anything. */
 export async function handIn(record: string, declaration: string): Promise<HandedIn> {
   const outcome = await inTurn(() => send(record, declaration))
+  if (outcome.ok) void database.run(taskDone(record))
   if (outcome.ok ? outcome.left : outcome.silence) void owing.next()
   return outcome
 }

@@ -3,7 +3,9 @@
  * looks like one that was added here.
  */
 import { nameOf } from '@/common/script/db/db'
-import type { Statement } from '@/platform/types'
+import { database } from '@/platform/db'
+import type { Row, Statement } from '@/platform/types'
+import type { UploadTable } from './uploadTable'
 
 /** Any change of a row is noted by the database itself, whoever makes it. */
 export const watchChanges = (table: string): Statement[] => [
@@ -25,3 +27,20 @@ export const markDownloaded = (table: string, guid: string): Statement => ({
 /** For a condition on a table named `t`. */
 export const isUntouched = (table: string): string =>
   `exists (select 1 from local_downloads d where d.tbl = '${nameOf(table)}' and d.guid = t.GUID and d.changed = 0)`
+
+/** Changes of this phone that the server has not got. */
+export async function hasNews(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
+  if (String(ISUPLOAD) === '2') return false
+  const sql = `select 1 from ${nameOf(table)} t where t.GUID = ? and ${isUntouched(table)}`
+  const found = await database.run({ sql, values: [GUID] })
+  return !found.ok || !found.rows.length
+}
+
+export type Place = Pick<UploadTable, 'table' | 'listed' | 'of'>
+/** The state of a row, also in the listed one that tells of it. '2': in step with the server; '3': changed since. */
+export const markRow = ({ table, listed, of }: Place, row: Row, state: '2' | '3'): Statement[] => [
+  { sql: `update ${table} set ISUPLOAD = ? where GUID = ?`, values: [state, row.GUID] },
+  ...(listed && row[of]
+    ? [{ sql: `update ${listed} set ISUPLOAD = ? where ${of} = ?`, values: [state, row[of]] }]
+    : []),
+]

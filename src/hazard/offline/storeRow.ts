@@ -1,4 +1,4 @@
-import { change, insertion, nameOf, textOf } from '@/common/script/db/db'
+import { change, insertion, textOf } from '@/common/script/db/db'
 import { localRecords } from '@/common/script/db/localRecords'
 import { NewGuid } from '@/core/ids'
 import { changedStatus } from '@/core/uploadStatus'
@@ -7,7 +7,7 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
 import { CAME, dropBeside, keepBeside } from './beside'
-import { isUntouched, markDownloaded, watchChanges } from './downloaded'
+import { hasNews, markDownloaded, watchChanges } from './downloaded'
 import { drawnFollow } from './drawnRanges'
 import type { Store, Stored } from './downloads'
 
@@ -27,14 +27,6 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
   return undefined
 }
 
-/** Changes of this phone that the server has not got. */
-async function hasNews({ table }: PlannedRow, { GUID, ISUPLOAD }: Row): Promise<boolean> {
-  if (String(ISUPLOAD) === '2') return false
-  const sql = `select 1 from ${nameOf(table)} t where t.GUID = ? and ${isUntouched(table)}`
-  const found = await database.run({ sql, values: [GUID] })
-  return !found.ok || !found.rows.length
-}
-
 /** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place; `loses`: with changes not sent. */
 export const storeRow =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): Store =>
@@ -46,7 +38,7 @@ export const storeRow =
       ([key, value]) => !STATUS.includes(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
     )
     if (!differs) return 'stored'
-    const loses = await hasNews(planned, there)
+    const loses = await hasNews(planned.table, there)
     return { answer: mayOverwrite(planned, loses).then((may) => (may ? write(planned, there) : 'refused')) }
   }
 

@@ -4,6 +4,7 @@ import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { familyOf, type RecordSource } from '../records'
 import { plan } from './dataSet'
+import { renewSurvey } from './phoneCopy'
 import { storeRow } from './storeRow'
 
 /** What lies on the phone already stays as it is when it holds changes that nobody else has. */
@@ -23,18 +24,16 @@ export async function takeRangesAlong(ranges: Row[]): Promise<boolean> {
   return true
 }
 
-/**
- * `record`: as the server sent it; `read` and `save`: where it came from and would go to. What lies on the phone already
- * stays as it is. false: it cannot go along.
- */
+/** `record`: as the server sent it; `read` and `save`: where it came from and would go to. false: it cannot go along. */
 export async function takeAlong(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
   // The upload changes the record that was read; here another one would have been made of it.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
-  const whole = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
+  const whole: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = storeRow(async () => false)
   for (const row of plan({ 基本信息: [basicInfo(whole, kind.name, true)], [kind.name]: [whole] })) {
     const end = await store(row)
     if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
   }
+  await renewSurvey(kind, String(whole.UNIFIEDCODE ?? ''), whole)
   return true
 }

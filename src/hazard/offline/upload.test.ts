@@ -55,6 +55,7 @@ const { creationOf, tableDefinitions } = await import('@/common/script/db/tableD
 const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
+const { renewPatrol } = await import('./phoneCopy')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteWork, unsentPoint } = await import('../localPoints')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
@@ -220,6 +221,22 @@ it('what a form had sent in vain before it went on on the phone is no word of a 
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
   expect(there.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
+})
+
+it('a patrol that was saved with a network is on the phone where its task is, and never goes over one that waits', async () => {
+  const task = (GUID: string) => insertion('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
+  await database.batch([task('t1'), task('t2')])
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
+  for (const TASKGUID of ['t1', 't2', 't3'])
+    await renewPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
+  expect(await database.run({ sql: `select GUID, XCINFO from ${PATROLS} order by TASKGUID` })).toMatchObject({
+    rows: [
+      { GUID: 'on t1', XCINFO: '无变化' },
+      { GUID: 'x', XCINFO: '有裂缝' },
+    ],
+  })
+  expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
+  expect([...(await findWaiting()).keys()]).toEqual(['t2'])
 })
 
 it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {

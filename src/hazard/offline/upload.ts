@@ -6,16 +6,16 @@
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR, localRecords, planTaken, REASON } from '@/common/script/db/localRecords'
+import { AUTHOR, authored, inTurn, localRecords, planTaken, readable, REASON } from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
-import { isUntouched, markDownloaded, watchChanges } from './downloaded'
-import { choicesOf, type Choice, type Chosen, type Stays } from '@/record/choices'
-import { changesIn, merge, withUnits } from '@/record/merge'
+import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
+import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
+import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
 import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import { Trouble, UNCHOSEN, type Sending, type UploadTable } from './uploadTable'
@@ -50,8 +50,34 @@ export type Question =
       answer(stays: Stays[] | undefined): void
     }
 
+const WORDLESS: FieldWords = { name: () => undefined, show: (_, value) => textOf(value) }
+
 const isKnown = async (table: string, guid: string) =>
   (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
+
+async function readRow(table: string, guid: string): Promise<Row> {
+  const row = await localRecords.find(table, 'GUID', guid)
+  if (row === null) throw new Trouble('本地数据读取失败')
+  if (!row) throw new Trouble('已从手机上删除')
+  return row
+}
+/**
+ * Puts a record over its row. What was changed here since that was `read` stays on top of it, and goes up next time.
+ * `more`: what is noted with it.
+ */
+const putOver = (
+  table: string,
+  record: Row,
+  read: Row,
+  together: Together,
+  more: (isChanged: boolean) => Statement[],
+) =>
+  inTurn(async () => {
+    const now = await readRow(table, read.GUID)
+    const isChanged = changesIn(now, readable(read)).length > 0
+    const whole = isChanged ? { ...overTheirs(now, read, record, together), GUID: record.GUID } : record
+    await note(...planTaken(table, whole, now), ...more(isChanged))
+  })
 
 // ---- a run
 /** A server that fails over one point may well take the next. */
@@ -67,31 +93,35 @@ export interface Upload {
   question?: Question
 }
 
+/**
+ * The one that was begun last. It waits for the row that the one before has on its way, and asks what that has to ask: its
+ * person may have left the other.
+ */
+let latest: { now: Upload; ended: Promise<void> }
+
+/** One run. */
 export function createUpload() {
   const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [] })
 
   const put = <T>(make: (answer: (given: T) => void) => Question, later: T): Promise<T> =>
     new Promise((resolve) => {
-      if (now.state !== 'running') return resolve(later)
-      now.question = make((given) => {
-        now.question = undefined
+      if (latest.now.state !== 'running') return resolve(later)
+      latest.now.question = make((given) => {
+        latest.now.question = undefined
         resolve(given)
       })
     })
   const askYes = (text: string, yes: string) => put<boolean>((answer) => ({ text, yes, answer }), false)
 
-  /** Lays what was changed here over the server's record; nothing: there is no change to send. */
+  /** Lays what was changed here over the server's record. */
   async function combine(
     from: UploadTable,
     row: Sending,
     theirs: Row,
     refusal: string | undefined,
-  ): Promise<Row | undefined> {
+    words: FieldWords,
+  ): Promise<{ record: Row; goes: boolean }> {
     const { own, came = {} } = row
-    const words = (await from.words?.()) ?? {
-      name: () => undefined,
-      show: (_: string, value: unknown) => textOf(value),
-    }
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
     const { record, base, clashes } = merge(own, came, theirs, words, tried)
     // An earlier upload may have got there without an answer, and the server may have closed the record for it.
@@ -110,21 +140,19 @@ export function createUpload() {
     }
     // Answered once, whatever becomes of the save.
     const guid = own.GUID
-    await note(
-      ...planTaken(from.table, { ...record, GUID: guid }, own),
+    await putOver(from.table, { ...record, GUID: guid }, own, words, () => [
       ...drawnFollow(own, record),
       keepBeside(CAME, guid, base),
       keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
       dropBeside(guid, CHOSEN),
-    )
+    ])
     // Sent once more although the server has it: only the answer names the records that the files belong to.
-    return !refusal && (changesIn(record, base).length || !row.known) ? record : undefined
+    return { record, goes: !refusal && (changesIn(record, base).length > 0 || !row.known) }
   }
 
   async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
     const { table } = from
-    const own = await localRecords.find(table, 'GUID', guid)
-    if (!own) throw new Trouble('本地数据读取失败')
+    const own = await readRow(table, guid)
     const came = await readBeside<Row>(CAME, guid)
     const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes }
     const refusal = (await readBeside(HALF, guid)) ? undefined : await from.refuses?.(row)
@@ -133,28 +161,31 @@ export function createUpload() {
     let key = guid
     let keys = await readBeside<string[]>(SENT, guid)
     if (changed) {
+      const words = (await from.words?.()) ?? WORDLESS
       const there = await from.find(row)
       const whole = recordOf(own)
       if (!there.record) await note(keepBeside(CAME, guid, whole))
-      const record = there.record ? await combine(from, row, there.record, refusal) : whole
-      const sent = record && (await from.sends(there.key, record, row, there.record))
+      const { record, goes } = there.record
+        ? await combine(from, row, there.record, refusal, words)
+        : { record: whole, goes: true }
+      const read = { ...record, GUID: guid }
+      const sent = goes ? await from.sends(there.key, record, row, there.record) : undefined
       if (sent) keys = sent.keys
-      const before = (await localRecords.find(table, 'GUID', guid))!
-      const now = sent?.row ?? before
+      const now = sent?.row ?? read
       key = now.GUID
-      await note(
-        ...planTaken(table, now, before),
+      await putOver(table, now, read, words, (isChanged) => [
         { sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [key, guid] },
-        ...inStep(from, now),
         dropBeside(guid, CAME, TRIED, SENT, AUTHOR, REASON),
         keepBeside(CAME, key, recordOf(now)),
         ...(keys ? [keepBeside(SENT, key, keys)] : []),
         ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
         markDownloaded(table, key),
-      )
+        ...(isChanged ? [authored(key)] : []),
+        ...markRow(from, now, isChanged ? '3' : '2'),
+      ])
     }
     if (from.filesOf) await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean))
-    await note(dropBeside(key, AUTHOR, REASON, HALF))
+    await note(dropBeside(key, REASON, HALF))
   }
 
   /** What somebody else has written goes only when that is wanted. These are to stay. */
@@ -178,7 +209,7 @@ export function createUpload() {
     const placeOf = ({ from, of }: Item) => `${from.table} ${of}`
     const stuck = new Set(left.map(placeOf))
     for (const item of items) {
-      if (now.state === 'stopping') return 'stopped'
+      if (now.state === 'stopping' || latest.now !== now) return 'stopped'
       const { from, guid, of, title } = item
       now.title = title
       try {
@@ -197,23 +228,31 @@ export function createUpload() {
     return 'done'
   }
 
+  async function runAfter(before: Promise<void> | undefined): Promise<void> {
+    await before
+    try {
+      await settle()
+      now.state = await sendAll(await findItems())
+    } catch (error) {
+      // A fault in one point must not keep the person from seeing how it ended.
+      if (!(error instanceof Trouble)) reportError(error)
+      now.troubles.push({
+        title: now.title || '本地数据',
+        reason: error instanceof Trouble ? error.reason : '数据处理出错',
+      })
+      now.state = 'stopped'
+    }
+  }
+
   return {
     now,
-    async run(): Promise<void> {
-      if (now.state === 'running' || now.state === 'stopping') return
-      Object.assign(now, { state: 'running', total: 0, sent: 0, title: '', troubles: [] })
-      try {
-        await settle()
-        now.state = await sendAll(await findItems())
-      } catch (error) {
-        // A fault in one point must not keep the person from seeing how it ended.
-        if (!(error instanceof Trouble)) reportError(error)
-        now.troubles.push({
-          title: now.title || '本地数据',
-          reason: error instanceof Trouble ? error.reason : '数据处理出错',
-        })
-        now.state = 'stopped'
-      }
+    run(): Promise<void> {
+      const before: typeof latest | undefined = latest
+      now.state = 'running'
+      now.question = before?.now.question
+      if (before) before.now.question = undefined
+      latest = { now, ended: runAfter(before?.ended) }
+      return latest.ended
     },
     /** After what is on its way. */
     stop() {
@@ -231,9 +270,3 @@ function recordOf(row: Row): Row {
   for (const own of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[own]
   return record
 }
-
-/** The row, and the listed one that tells of it. */
-const inStep = ({ table, listed, of }: UploadTable, row: Row): Statement[] => [
-  { sql: `update ${table} set ISUPLOAD = '2' where GUID = ?`, values: [row.GUID] },
-  ...(listed && row[of] ? [{ sql: `update ${listed} set ISUPLOAD = '2' where ${of} = ?`, values: [row[of]] }] : []),
-]

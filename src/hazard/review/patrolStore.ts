@@ -5,7 +5,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { SURVEY } from '@/components/m-video/localMedia'
+import { moveLocalMedia, SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
@@ -24,6 +24,7 @@ import {
   type Saving,
 } from '@/record/form/store'
 import { keepTried } from '../offline/beside'
+import { renewPatrol, statusAfter } from '../offline/phoneCopy'
 
 export interface PatrolKeys {
   /** It is only looked at. */
@@ -94,10 +95,9 @@ async function againstPatrol(
 export const againstFiling = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
   againstPatrol(opened.value, (there) => tries().some(({ data }) => isSent(there, data)))
 
-/** The phone lists a task as patrolled when nothing else has to be filed for it. */
-async function markTask({ TASKGUID, ISYHDCHANGE }: Row): Promise<void> {
-  const task = TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', TASKGUID))
-  const STATUS = text(ISYHDCHANGE) === UNCHANGED ? '已巡查' : '待巡查'
+async function markTask(record: Row): Promise<void> {
+  const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
+  const STATUS = statusAfter(record)
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
 }
 
@@ -136,7 +136,10 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
       return { keys: [GUID], record: { ...body, GUID } }
     })
-    return outcome.ok ? { ...outcome, left: leftOf(body) } : outcome
+    if (!outcome.ok) return outcome
+    // Nobody waits for the disk.
+    void renewPatrol(outcome.record!)
+    return { ...outcome, left: leftOf(body) }
   }
   const find: Find<Row, Found> = async ({ data }) => {
     const there = await (TASKGUID
@@ -146,6 +149,15 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return there && (record && isSent(record, data) ? { key: record.GUID, record } : false)
   }
 
+  /** The row of a record that was opened: an upload may have given it another key since, and a task has one. */
+  async function rowOf({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
+    const there = await localRecords.find('tbl_xc_record', 'GUID', GUID)
+    if (there !== undefined || !TASKGUID) return there
+    const moved = await localRecords.find('tbl_xc_record', 'TASKGUID', TASKGUID)
+    if (moved) await moveLocalMedia(GUID, moved.GUID)
+    return moved
+  }
+
   async function keep(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
@@ -153,11 +165,17 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       [by!]: session.userId(),
       [at!]: timeText(),
     }
-    const { ok } = await localRecords.save('tbl_xc_record', body, opened.isNew ? undefined : opened.record)
+    const row = opened.isNew ? undefined : await rowOf(opened.record!)
+    if (!row && !opened.isNew) return refused()
+    const GUID = text(row?.GUID ?? record.GUID)
+    // An answer that the form brought along is not there yet.
+    const answered = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
+    const loaded = row && { ...opened.record, ...answered, GUID }
+    const { ok } = await localRecords.save('tbl_xc_record', { ...body, GUID }, loaded)
     if (!ok) return refused()
-    await keepTried(text(record.GUID), tried)
+    await keepTried(GUID, tried)
     await markTask(body)
-    const there = await localRecords.find('tbl_xc_record', 'GUID', text(record.GUID))
+    const there = await localRecords.find('tbl_xc_record', 'GUID', GUID)
     return { ok: true, keys: [], record: there ?? body, left: leftOf(body) }
   }
 

@@ -4,12 +4,23 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { refused, type Find, type FormStore, type OpenedForm, type Outcome, type Saving } from '@/record/form/store'
+import { overTheirs } from '@/record/merge'
+import {
+  refused,
+  type Find,
+  type Found,
+  type FormStore,
+  type OpenedForm,
+  type Outcome,
+  type Saving,
+} from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
 import { keepTried } from '../offline/beside'
 import { drawnFollow } from '../offline/drawnRanges'
+import { renewSurvey } from '../offline/phoneCopy'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
+import { PLACES } from './place'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
 import type { SurveyTable } from './table'
 
@@ -42,26 +53,32 @@ export function surveyStore(
   let code = ''
   async function saveOnline(record: Row, { made }: Saving): Promise<Outcome> {
     const key = keyToSave(family, target, came, host()) || made
-    const outcome = await saveOnServer(kind, family, key, recordToSave(record, target, host()), code)
+    const body = recordToSave(record, target, host())
+    const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     // The code of a report or a patrol has to be approved first.
     const follow = family === 'history' ? [] : drawnFollow(came ?? {}, record)
     if (follow.length) void database.batch(follow)
+    // Nobody waits for the disk.
+    void renewSurvey(kind, text(came?.UNIFIEDCODE), { ...body, [keyOf(family)]: outcome.keys[0] })
     came = { ...came, UNIFIEDCODE: record.UNIFIEDCODE, [keyOf(family)]: outcome.keys[0] }
     return { ...outcome, record: { [keyOf(family)]: outcome.keys[0] } }
   }
-  const find: Find<Row> = async ({ data }) => {
+  const find: Find<Row, Found> = async ({ data }) => {
     const made = await findMade(kind, data)
-    return made && (made.key || false)
+    return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
   async function saveOnPhone(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
-    const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(record, target), loaded)
+    // An upload may have brought others' words since it was opened.
+    const there = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
+    const whole = there ? overTheirs(record, loaded, there, { always: PLACES }) : record
+    const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(whole, target), there ?? loaded)
     if (!ok) return refused()
     await keepTried(guid, tried)
-    const there = await localRecords.find(kind.localTable, 'GUID', guid)
-    return { ok: true, keys: [], record: there ?? undefined }
+    const saved = await localRecords.find(kind.localTable, 'GUID', guid)
+    return { ok: true, keys: [], record: saved ?? undefined }
   }
 
   async function open(GUID: string): Promise<OpenedForm | undefined> {

@@ -197,9 +197,23 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     }
     show(found)
     state.value = 'ready'
+    renewCopy()
     if (!online && h.loginflag && !found.length && !read.has(layer))
       messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
+
+  /** Nobody waits for the disk. */
+  const renewCopy = () =>
+    void (
+      online &&
+      host()?.renew(
+        asRows(
+          h,
+          current.value,
+          records.map(({ stored }) => stored),
+        ),
+      )
+    )
 
   const leaveUnsaved = async (text: string) =>
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
@@ -303,6 +317,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
       written.drawn = (readBoundary(BOUNDARY) ?? []).slice(0, -written.kept.length || undefined)
     }
     sent = []
+    renewCopy()
     return 'saved'
   }
 

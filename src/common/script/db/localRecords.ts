@@ -6,6 +6,7 @@ import { changedStatus } from '@/core/uploadStatus'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { database } from '@/platform/db'
+import { makeQueue } from '@/platform/queue'
 import type { Database, Row, Statement } from '@/platform/types'
 import { change, insertion, nameOf, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
@@ -43,14 +44,15 @@ function extraOf(table: string, columns: Row, record: Row, guid: string): Statem
   ]
 }
 
-/** What the listed row learns: it holds more than its survey record, whose empty fields must not wipe it. */
-const news = (given: Row, before: Row): Row =>
+/** What of a record differs from an earlier one, and the fields that are told in any case. */
+const changedIn = (record: Row, before: Row, told = /^$/): Row =>
   Object.fromEntries(
-    Object.entries(given).filter(
-      ([key, value]) =>
-        /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/.test(key) || textOf(value ?? '') !== textOf(before[key] ?? ''),
+    Object.entries(record).filter(
+      ([key, value]) => value !== undefined && (told.test(key) || textOf(value ?? '') !== textOf(before[key] ?? '')),
     ),
   )
+/** What the listed row learns: it holds more than its survey record, whose empty fields must not wipe it. */
+const news = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
 /** The ranges of a point follow its code: they name it by that, and in most cases their source too. */
 export const rangesFollow = (before: string, code: string): Statement[] =>
@@ -135,11 +137,14 @@ export function planTaken(table: string, record: Row, before: Row): Statement[] 
   return statements
 }
 
-const readable = (row: Row): Row =>
+export const readable = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
+/** Whoever reads a row and writes it again does so alone. */
+export const inTurn = makeQueue()
+
 export function makeLocalRecords(base: Database): LocalRecords {
-  return {
+  const records: LocalRecords = {
     async find<T extends object = Row>(table: string, column: string, value: string) {
       const found = await base.run({
         sql: `select t.*, e.json as local_extra from ${nameOf(table)} t
@@ -155,13 +160,19 @@ export function makeLocalRecords(base: Database): LocalRecords {
       return { ...extra, ...readable(row) } as T
     },
 
-    async save(table, rec, loaded) {
-      const { guid, statements } = planSave(table, rec, loaded ?? undefined)
-      // An update that meets no row would pass as a save.
-      const there = !loaded || (await this.find(table, 'GUID', guid))
-      return { ok: !!there && (await base.batch(statements)).ok, guid }
-    },
+    save: (table, rec, loaded) =>
+      inTurn(async () => {
+        const there = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
+        // An update that meets no row would pass as a save.
+        if (loaded && !there) return { ok: false, guid: textOf(loaded.GUID) }
+        // What an upload has brought since it was opened stays.
+        const { ISUPLOAD, DATASTATUS } = there ?? {}
+        const now = there ? { ...there, ...changedIn(rec, loaded!), ISUPLOAD, DATASTATUS } : rec
+        const { guid, statements } = planSave(table, now, there ?? undefined)
+        return { ok: (await base.batch(statements)).ok, guid }
+      }),
   }
+  return records
 }
 
 export const localRecords = makeLocalRecords(database)

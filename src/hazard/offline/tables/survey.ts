@@ -8,7 +8,7 @@ import { isOpenToChanges, UNDER_APPROVAL } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/saving'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { familyOf, findMade, keyOf, readServerRecord, saveOnServer } from '../../records'
+import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../../records'
 import { serialOf } from '../../unifiedCode'
 import { note } from '../beside'
 import { surveyWords } from '../surveyWords'
@@ -16,11 +16,6 @@ import { GONE, noAnswer, REFUSED, Trouble, type Ask, type UploadTable } from '..
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-/** What the server calls a record that it has. */
-const keyIn = (record: Row): string => {
-  const family = familyOf(record.SJLY)
-  return textOf(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
-}
 /** New points belong to a survey project, as those that are added on the server. */
 const NEW = '3'
 

@@ -1,0 +1,75 @@
+/*
+ * What was saved or read with a network is what the phone knows without one: where it has a copy of the record, that
+ * follows, as if it had been downloaded again. A copy with changes that were never sent stays as it is.
+ */
+import { inTurn, localRecords, planTaken } from '@/common/script/db/localRecords'
+import type { DataSet } from '@/common/hazard/downloadApi'
+import { UNCHANGED } from '@/core/review'
+import { database } from '@/platform/db'
+import type { Row } from '@/platform/types'
+import type { HazardKind } from '../kinds'
+import { familyOf, keyIn } from '../records'
+import { CAME, keepBeside } from './beside'
+import { plan } from './dataSet'
+import { hasNews, markDownloaded, markRow, type Place } from './downloaded'
+import { storeRow } from './storeRow'
+
+const LISTED = 'tbl_hazardbasicinfo_history'
+
+async function storeNew(set: DataSet): Promise<void> {
+  for (const row of plan(set)) await storeRow(async () => false)(row)
+}
+async function renew(place: Place, there: Row, record: Row): Promise<void> {
+  const now = { ...there, ...record, GUID: there.GUID }
+  await database.batch([
+    ...planTaken(place.table, now, there),
+    keepBeside(CAME, now.GUID, now),
+    markDownloaded(place.table, now.GUID),
+    ...markRow(place, now, '2'),
+  ])
+}
+
+/** `code`: which the point had until now. The phone has one record of a point, and the server one for each source. */
+export const renewSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
+  inTurn(async () => {
+    const place = { table: kind.localTable, of: 'UNIFIEDCODE', listed: LISTED }
+    const there = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
+    if (!there || familyOf(there.SJLY) !== familyOf(record.SJLY) || keyIn(there) !== keyIn(record)) return
+    if (!(await hasNews(place.table, there))) await renew(place, there, plan({ [kind.name]: [record] })[0]!.came)
+  })
+
+const RANGES = { table: 'tbl_spatialinfo_history', of: 'SUBCODE' }
+/** What the server has of one layer of a point; where nothing of it is on the phone, it goes there with its point. */
+export const renewRanges = (ranges: Row[]): Promise<void> =>
+  inTurn(async () => {
+    const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
+    const sql = `select * from ${RANGES.table} where SUBCODE = ? and SPATIALNAME = ?`
+    const layer = await database.run({ sql, values: [SUBCODE, SPATIALNAME] })
+    if (!SUBCODE || !layer.ok) return
+    for (const { GUID, BOUNDARY } of ranges) {
+      const there = layer.rows.find((row) => [row.GUID, row.SPATIALID].includes(GUID))
+      if (there && there.BOUNDARY !== BOUNDARY && !(await hasNews(RANGES.table, there)))
+        await renew(RANGES, there, { BOUNDARY })
+    }
+    if (layer.rows.length || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
+    await storeNew({ 灾害点范围: ranges })
+  })
+
+const PATROLS = { table: 'tbl_xc_record', of: 'TASKGUID' }
+const TASKS = { table: 'tbl_task_assignment', of: 'GUID' }
+/** The phone lists a task as patrolled when nothing else has to be filed for it. */
+export const statusAfter = ({ ISYHDCHANGE }: Row) => (String(ISYHDCHANGE) === UNCHANGED ? '已巡查' : '待巡查')
+
+/** With the state of its task; where only that is on the phone, the patrol goes there too. */
+export const renewPatrol = (record: Row): Promise<void> =>
+  inTurn(async () => {
+    const { GUID, TASKGUID } = record
+    const task = TASKGUID && (await localRecords.find(TASKS.table, 'GUID', TASKGUID))
+    const there =
+      (await localRecords.find(PATROLS.table, 'GUID', GUID)) ??
+      (task && (await localRecords.find(PATROLS.table, 'TASKGUID', TASKGUID)))
+    if (there ? there.GUID !== GUID || (await hasNews(PATROLS.table, there)) : !task) return
+    if (there) await renew(PATROLS, there, record)
+    else await storeNew({ 巡查记录表: [record] })
+    if (task) await renew(TASKS, task, { STATUS: statusAfter(record) })
+  })
