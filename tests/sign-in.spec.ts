@@ -275,3 +275,57 @@ test('tabs follow the menu and its event; the home stays as it was', async ({ pa
   await expect(page.getByRole('heading', { name: '培训' })).toBeVisible()
   await expect(tabs(page).filter({ hasText: '培训' })).toHaveAttribute('aria-current', 'page')
 })
+
+test('without a network a remembered password is there each time, for its own account only', async ({
+  page,
+  app,
+  server,
+}) => {
+  const account = field(page, '请输入用户名或手机号')
+  const password = field(page, '请输入密码')
+  const offline = page.locator('.page:not([inert])').getByRole('button', { name: '离线登录' }).first()
+  await app.open('pages/login/login')
+  await signIn(page, 'diaocha')
+  await expect(tabs(page)).toHaveCount(5)
+  await localRows(page, 'select 1')
+  await page.evaluate(() => localStorage.setItem('app:access_token', '""'))
+  for (const part of ['/api/', '/oauth/']) server.fail(part, { status: 502 })
+
+  // The phone closes the app all day long, and he has to sign in each time.
+  for (let time = 0; time < 2; time++) {
+    await app.open('pages/login/login')
+    await offline.click()
+    await expect(account).toHaveValue('diaocha')
+    await expect(password).toHaveValue('demo@2024')
+    expect(await page.evaluate(() => location.href + JSON.stringify(history.state))).not.toContain('demo@2024')
+    await button(page, '离 线 登 录').click()
+    await expect(tabs(page).first()).toBeVisible()
+  }
+
+  await app.open('pages/login/login')
+  await offline.click()
+  await expect(password).toHaveValue('demo@2024')
+  await account.fill('xianji')
+  await expect(password).toHaveValue('')
+  await page.goBack()
+  await account.fill('xianji')
+  await offline.click()
+  await expect(account).toHaveValue('xianji')
+  await page.waitForTimeout(500)
+  await expect(password).toHaveValue('')
+
+  // Somebody else signs in by SMS.
+  for (const part of ['/api/', '/oauth/']) server.fail(part, {})
+  await app.open('pages/login/phoneLogin')
+  await field(page, '请输入手机号').fill('13800000001')
+  await field(page, '请输入验证码').fill('123456')
+  await button(page, '登录').click()
+  await expect(tabs(page)).toHaveCount(4)
+  await page.evaluate(() => localStorage.setItem('app:access_token', '""'))
+  await app.open('pages/login/login')
+  await account.fill('diaocha')
+  await offline.click()
+  await expect(account).toHaveValue('diaocha')
+  await page.waitForTimeout(500)
+  await expect(password).toHaveValue('')
+})

@@ -1,4 +1,4 @@
-import { createStore, delMany, getMany, setMany } from 'idb-keyval'
+import { createStore, delMany, get, getMany, setMany } from 'idb-keyval'
 import type { Secret } from './types'
 
 const store = createStore('secret', 'kept')
@@ -13,7 +13,7 @@ interface Kept {
  * It does not withstand a foreign script on our own pages.
  */
 export const secret: Secret = {
-  async keep(text) {
+  async keep(text, of) {
     const key = await crypto.subtle.generateKey({ name: 'AES-GCM', length: 256 }, false, ['encrypt', 'decrypt'])
     const iv = crypto.getRandomValues(new Uint8Array(12))
     const data = await crypto.subtle.encrypt({ name: 'AES-GCM', iv }, key, new TextEncoder().encode(text))
@@ -21,6 +21,7 @@ export const secret: Secret = {
       [
         ['key', key],
         ['text', { iv, data } satisfies Kept],
+        ['of', of],
       ],
       store,
     )
@@ -35,5 +36,6 @@ export const secret: Secret = {
       return ''
     }
   },
-  remove: () => delMany(['key', 'text'], store),
+  owner: () => get<string>('of', store).catch(() => undefined),
+  remove: () => delMany(['key', 'text', 'of'], store),
 }

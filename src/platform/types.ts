@@ -128,8 +128,10 @@ export interface KeyValue {
   remove(key: string): void
 }
 export interface Secret {
-  keep(text: string): Promise<void>
+  /** `of`: whose it is. */
+  keep(text: string, of?: string): Promise<void>
   read(): Promise<string>
+  owner(): Promise<string | undefined>
   remove(): Promise<void>
 }
 /** path: '_doc/...' is kept, 'tmp/...' lives until the next reload. */

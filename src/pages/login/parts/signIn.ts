@@ -1,4 +1,4 @@
-import { ref } from 'vue'
+import { ref, watch, type Ref } from 'vue'
 import { NO_ANSWER, STORE_FULL } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
 import { painted } from '@/core/painted'
@@ -15,11 +15,28 @@ export interface Remembered {
 
 export const remembered = (): Remembered => storage.get<Remembered>('userflag') || {}
 
-export async function remember(form: Remembered, password?: string): Promise<void> {
+/** `of`: the account that the password belongs to. */
+export async function remember(form: Remembered, password?: string, of = form.userName): Promise<void> {
   storage.set('userflag', form)
   if (password === undefined) return
   // A store that refuses must not keep anybody out.
-  await (form.flagSelect ? secret.keep(password) : secret.remove()).catch(() => undefined)
+  await (form.flagSelect ? secret.keep(password, of) : secret.remove()).catch(() => undefined)
+}
+
+/** Fills in the remembered password and whose it is; for another account it goes again. */
+export async function fillIn(account: Ref<string>, password: Ref<string>): Promise<void> {
+  const { flagSelect, userName, phone } = remembered()
+  // Somebody has signed in by SMS since.
+  if (!flagSelect || phone) return
+  const [text, of = userName] = await Promise.all([secret.read(), secret.owner()])
+  if (!text || !of) return
+  account.value ||= of
+  const isHis = () => account.value.trim() === of
+  if (!isHis() || password.value) return
+  password.value = text
+  watch(account, () => {
+    if (!isHis() && password.value === text) password.value = ''
+  })
 }
 
 /** What both sign-in pages do as they open, and what they say and open later. */
