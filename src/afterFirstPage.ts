@@ -6,6 +6,8 @@ import { sendOutbox } from './common/script/outbox'
 import { namePlace } from './common/script/places'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
+import { hasHub, hub } from './hazard/hub/menu'
+import { countAgain } from './hazard/hub/waiting'
 import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
 import { installMembers } from './members'
@@ -48,6 +50,21 @@ function watchOtherWindows(): void {
 /** A page has come to rest when somebody has looked at it for so long. */
 const REST = 1500
 
+/** Says above the tabs and in the hub how much waits on the phone. */
+function watchWaiting(): void {
+  const TELLS = ['pages/index', 'pages/application/application']
+  // The first count fetches much code.
+  let after = REST
+  const look = () =>
+    setTimeout(() => {
+      after = 0
+      if (hub.shown && TELLS.includes(pages.stack.at(-1)?.route ?? '')) void countAgain()
+    }, after)
+  watch(() => [hub.shown, pages.stack.at(-1)], look, { immediate: true })
+  // A save may end after its page was left.
+  bus.on('disasterAddSuccess', look)
+}
+
 interface Style {
   /** Goes on without a network. */
   offline?: true
@@ -64,10 +81,12 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   // Whoever closed the app right after his sign-in.
   void settleNewcomers()
   useAddressService(namePlace)
-  watchNetwork(
-    (route) => Boolean(styleOf(route).offline),
-    () => import('./hazard/offline/waiting').then(({ countWaiting }) => countWaiting()),
-  )
+  watchNetwork({
+    worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),
+    hasHub,
+    countWaiting: () => import('./hazard/offline/waiting').then(({ countWaiting }) => countWaiting()),
+  })
+  watchWaiting()
   addEventListener('online', () => void sendWhatWaits())
   watch(
     // Another token is another sign-in: after a lost session as well as after work without a network.

@@ -181,7 +181,7 @@ const rows = [
   ['pages/application/Screen/Screen', '巡排查', field],
   ['pages/application/Screen/bgScreen/bgScreen', '变更申请表', save],
   ['pages/application/Screen/tabForm/tabForm', '新增申请表', { ...field, buttons: ['提交'] }],
-  ['pages/application/Screen/WorkList/WorkList', '任务列表', hazard],
+  ['pages/application/Screen/WorkList/WorkList', '任务列表', field],
   ['pages/application/infoDisclosure/infoDisclosure', '信息公开', hazard],
   ['pages/application/infoDisclosure/newsDetail', '信息详情', hazard],
   ['pages/application/consultation/consultationList', '技术会商', add],

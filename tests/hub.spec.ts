@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import { applicList, hubRows } from '../src/hazard/hub/tiles'
 import { expect, test } from './fixture'
+import { localRows } from './forms'
 
 const tabs = (page: Page) => page.locator('.menu-bar button')
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -83,4 +84,89 @@ test('the way to the work does not wait for the dictionaries', async ({ page, ap
   await app.open('pages/index')
   await expect.poll(() => server.calls('GetBusinessMenu').length).toBe(before + 1)
   expect(await page.evaluate(() => localStorage.getItem('app:dataItem'))).toBeNull()
+})
+
+test('what waits on the phone is told above the tabs until it is up, to those who have the hub', async ({
+  page,
+  app,
+}) => {
+  const told = page.getByText('手机上还有 1 项数据等待上传')
+  const line = page.getByRole('button', { name: '去上传' })
+  await app.signIn('field')
+  await app.open('pages/index')
+  const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
+  for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
+    await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
+  // The icon is tapped.
+  await app.open('pages/login/login')
+  await expect(told).toBeVisible()
+  await tabs(page).filter({ hasText: '应用' }).click()
+  await expect(top(page).getByRole('button', { name: '离线数据' })).toHaveText('离线数据1')
+
+  // Another person of the phone, without the hub and with it.
+  await app.signIn('trainee')
+  await app.open('pages/index')
+  await expect(tabs(page)).toHaveCount(4)
+  await page.waitForTimeout(2500)
+  await expect(line).toHaveCount(0)
+  await app.signIn('county')
+  await app.open('pages/index')
+  await expect(told).toBeVisible()
+
+  await app.signIn('field')
+  await app.open('pages/index')
+  await line.click()
+  await top(page).getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  await top(page).getByRole('button', { name: '关闭' }).click()
+  await page.goBack()
+  await expect(tabs(page)).toHaveCount(5)
+  await expect(line).toHaveCount(0)
+})
+
+test('the network goes while the hub is open: it leads to the patrols on the phone, and back', async ({
+  page,
+  app,
+  server,
+}) => {
+  const SCREEN = page.locator('.page[data-route="pages/application/Screen/Screen"]')
+  const tile = top(page).getByRole('button', { name: '巡排查' })
+  const question = page.getByRole('alertdialog')
+  const tasks = page.frameLocator('.webview iframe')
+  await app.signIn('field')
+  await app.open('pages/index')
+  await localRows(page, "insert into tbl_task_assignment (GUID, DISASTERNAME, STATUS) values ('t1', '甲坡', '待巡查')")
+  await tabs(page).filter({ hasText: '应用' }).click()
+  await tile.click()
+  await top(page).locator('.project').first().click()
+  await expect(tasks.getByText('玉堂街道老鹰岩滑坡')).toBeVisible()
+
+  // With the tasks of a project open: back from them is the hub, not the same tasks again.
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await page.reload()
+  await expect(SCREEN).toBeVisible()
+  await page.goBack()
+  await expect(tile).toBeVisible()
+  await expect(SCREEN).toHaveCount(0)
+
+  await top(page).getByRole('button', { name: '恢复在线' }).click()
+  await expect(top(page).getByRole('button', { name: '值班表' })).toBeVisible()
+  server.fail('/api/', { status: 502 })
+  await tile.click()
+  await question.getByRole('button', { name: '稍后再说' }).click()
+  await page.goBack()
+  await page.waitForTimeout(1500)
+  await expect(question).toHaveCount(0)
+
+  server.fail('/api/', {})
+  await app.open('pages/index', { data: 5 })
+  await top(page).getByRole('button', { name: '值班表' }).click()
+  await expect(page.getByRole('heading', { name: '值班表（8）' })).toBeVisible()
+  server.fail('/api/', { status: 502 })
+  await page.goBack()
+  await question.getByRole('button', { name: '离线继续' }).click()
+  await tile.click()
+  await expect(tasks.getByText('甲坡')).toBeVisible()
+  await page.goBack()
+  await expect(tile).toBeVisible()
 })

@@ -16,6 +16,13 @@ async function workOffline(page: Page) {
   await localRows(page, 'select 1')
 }
 
+/** A new point that has not gone to the server. */
+async function collect(page: Page) {
+  const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
+  for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
+    await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
+}
+
 test('it is back when the hazard side answers, not when its web server does', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open(WAITING)
@@ -37,31 +44,83 @@ test('it says how much waits on the phone, and leads there', async ({ page, app 
   await app.signIn('field')
   await app.open('pages/application/application')
   await workOffline(page)
-  const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
-  for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
-    await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
+  await collect(page)
   await networkComes(page)
   await expect(question(page)).toContainText('还有 1 项')
+  // The way to the upload is the plainest answer.
+  await expect(question(page).getByRole('button')).toHaveText(['继续离线', '恢复在线', '去上传'])
   await question(page).getByRole('button', { name: '去上传' }).click()
   await expect(page.locator(`.page[data-route="${WAITING}"]`)).toBeVisible()
   await top(page).getByRole('button', { name: '上传', exact: true }).click()
   await expect(top(page).getByText(/共 1 项/)).toBeVisible()
 })
 
-test('whoever stays offline is asked again when the network was gone once more, however short', async ({
+test('whoever stays offline is left in peace for a while, also when the phone closes the app, and can go online', async ({
   page,
   app,
-  context,
+  server,
+}) => {
+  await page.clock.install()
+  const looks = () => server.calls('GetLoginUserInfo').length
+  /** Nobody tells the app that the network has gone: it has to look. */
+  async function flicker() {
+    for (const fault of [{ status: 502 }, {}]) {
+      server.fail('/api/', fault)
+      const before = looks()
+      await page.clock.runFor(15_000)
+      await expect.poll(looks).toBeGreaterThan(before)
+    }
+    await page.waitForTimeout(500)
+  }
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  await workOffline(page)
+  await networkComes(page)
+  const stay = () => question(page).getByRole('button', { name: '继续离线' }).click()
+  await stay()
+  await flicker()
+  await expect(question(page)).toHaveCount(0)
+  await page.reload()
+  await localRows(page, 'select 1')
+  await flicker()
+  await expect(question(page)).toHaveCount(0)
+  await page.clock.fastForward('15:00')
+  await stay()
+  // The network stays: there is nothing new to ask about.
+  await page.clock.fastForward('16:00')
+  await page.waitForTimeout(1000)
+  await expect(question(page)).toHaveCount(0)
+  await top(page).getByRole('button', { name: '恢复在线' }).click()
+  await expect(top(page).getByRole('button', { name: '通讯录' })).toBeVisible()
+})
+
+test('a trainee is online again without a question', async ({ page, app }) => {
+  await app.signIn('trainee')
+  await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
+  await workOffline(page)
+  await networkComes(page)
+  await expect.poll(() => page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('1')
+  await expect(question(page)).toHaveCount(0)
+})
+
+test('on a very slow line a tap brings one back online, and the upload knows who sends', async ({
+  page,
+  app,
+  server,
 }) => {
   await app.signIn('field')
   await app.open(WAITING)
+  await collect(page)
+  // As after a sign-in without a network.
+  await page.evaluate(() => {
+    const user = { ...JSON.parse(localStorage.getItem('app:userInfo')!), token: '' }
+    localStorage.setItem('app:userInfo', JSON.stringify(user))
+  })
   await workOffline(page)
-  await networkComes(page)
-  await question(page).getByRole('button', { name: '继续离线' }).click()
-  await expect(question(page)).toHaveCount(0)
-  await context.setOffline(true)
-  await context.setOffline(false)
-  await expect(question(page)).toContainText('网络已恢复', { timeout: 10_000 })
+  server.fail('GetLoginUserInfo', { delay: 6000 })
+  await top(page).getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByText('正在连接服务器...')).toBeVisible()
+  await expect(page.getByText('全部上传完成。')).toBeVisible({ timeout: 30_000 })
 })
 
 test('whose token ran out meanwhile signs in over his pages, and loses nothing', async ({ page, app, server }) => {

@@ -120,8 +120,8 @@ export interface Session {
   startOffline(account: string, password: string): Promise<boolean>
   /** Hazard record and dictionaries are there; repeats a completion that failed. */
   hazardReady(): Promise<boolean>
-  /** The hazard side has told who it is; for calls that need no more than its token. */
-  hazardKnown(): Promise<void>
+  /** The hazard side has told who it is, within so many milliseconds; for calls that need no more than its token. */
+  hazardKnown(patience?: number): Promise<void>
   /** Signs out and opens the sign-in page. When the server does not confirm it, `anyway` asks whether to leave this phone. */
   end(anyway?: () => Promise<boolean>): Promise<void>
   /** After a password change: neither the old token nor the remembered password signs in again. */

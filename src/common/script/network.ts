@@ -1,17 +1,22 @@
 /* The network goes and comes while the app is open: one question each time, and work goes on where it stands. */
 import { bus } from '@/platform/bus'
 import { byNobody, http } from '@/platform/http'
+import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
-import type { PageActs } from '@/platform/types'
+import type { PageActs, PageRef } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { isOutside } from './outside'
 import { session } from './session'
 import { NO_ANSWER } from './submit'
 
 const PATIENCE = 4000
+/** Somebody has tapped and waits: a very slow network is one all the same. */
+const WANTED = 15_000
 /** After "稍后再说" the question does not come back for so long, whatever fails meanwhile. */
 const QUIET = 30_000
+/** The same after "继续离线", since the signal comes and goes all day on a hill. */
+const STAYS = 15 * 60_000
 const LOOK_AGAIN = 15_000
 
 const GONE = {
@@ -34,10 +39,10 @@ const SIGN_IN = {
 }
 
 /** Whether the hazard side answers, asked now. It need not know who asks. */
-export async function serverAnswers(): Promise<boolean> {
+async function serverAnswers(timeout = PATIENCE): Promise<boolean> {
   if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
-  const reply = await http.request({ url, method: 'GET', timeout: PATIENCE, quiet: true })
+  const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
   return !!reply && !byNobody(reply.statusCode)
 }
 
@@ -63,33 +68,61 @@ export function goOnOffline(): Promise<boolean> {
   return (asked ??= askToGoOffline().finally(() => (asked = undefined)))
 }
 
-/** Pages that are of use without a network; on any other the question would promise too much. */
-let worksOffline: (route: string) => boolean = () => false
-const isOfUseHere = () => worksOffline(pages.stack.at(-1)?.route ?? '')
-/** The same, for a call that any page may have made. */
+/** What the app tells about its pages and its person. */
+interface Surroundings {
+  /** Pages that are of use without a network; on any other the question would promise too much. */
+  worksOffline(page: PageRef): boolean
+  /** Whether he has work that can be done without a network. */
+  hasHub(): boolean
+  /** What was done without a network goes up only when somebody sends it. */
+  countWaiting(): Promise<number>
+}
+let app: Surroundings = { worksOffline: () => false, hasHub: () => true, countWaiting: async () => 0 }
+
+function isOfUseHere(): boolean {
+  const page = pages.stack.at(-1)
+  return !!page && app.worksOffline(page)
+}
+/** For a look that nobody asked for: it keeps quiet for a while after "稍后再说". */
+export function offerOffline(): void {
+  if (session.mode === 'online' && isOfUseHere() && Date.now() > quietUntil) void goOnOffline()
+}
+/** `goOnOffline` for a call that any page may have made. */
 export const goOnOfflineHere = async () => (session.mode === 'offline' || isOfUseHere()) && (await goOnOffline())
 
 // ---- the way back
-type Asking = Pick<PageActs, 'dialog' | 'push' | 'toast'>
+type Asking = Pick<PageActs, 'dialog' | 'loading' | 'push' | 'toast'>
 const WAITING = 'pages/user/offlineData/offlineData'
 
-/** What was done without a network goes up only when somebody sends it. */
-let countWaiting: () => Promise<number> = async () => 0
+/** "继续离线" outlives the app, which the camera may close. */
+const STAYING = 'stays offline'
+const staysOffline = () => kept.set(STAYING, { who: session.userId(), at: Date.now() })
+async function isStaying(): Promise<boolean> {
+  const answer = await kept.get<{ who: string; at: number }>(STAYING)
+  return answer?.who === session.userId() && Math.abs(Date.now() - answer.at) < STAYS
+}
 
 /** false: not to be asked again while this network lasts. */
 async function offerReturn(by: Asking): Promise<boolean> {
-  const waiting = await countWaiting().catch(() => 0)
+  const waiting = await app.countWaiting().catch(() => 0)
   const told = waiting ? `\n手机上还有 ${waiting} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
     const answer = await by.dialog({ ...SIGN_IN, text: SIGN_IN.text + told })
     // On top of the open pages: until he has signed in, the way back to them stays.
     if (answer === 'ok') by.push('pages/login/login')
+    if (answer === 'cancel') await staysOffline()
     return answer === 'dismissed'
   }
-  const other = waiting && pages.stack.at(-1)?.route !== WAITING ? '去上传' : undefined
-  const answer = await by.dialog({ ...BACK, text: BACK.text + told, other })
+  if (!waiting && !app.hasHub()) {
+    await session.switchTo('online')
+    return true
+  }
+  const toUpload = waiting > 0 && pages.stack.at(-1)?.route !== WAITING
+  const answers = toUpload ? { ok: '去上传', other: BACK.ok } : {}
+  const answer = await by.dialog({ ...BACK, text: BACK.text + told, ...answers })
   if (answer === 'ok' || answer === 'other') await session.switchTo('online')
-  if (answer === 'other') by.push(WAITING)
+  if (answer === 'ok' && toUpload) by.push(WAITING)
+  if (answer === 'cancel') await staysOffline()
   return answer !== 'cancel'
 }
 
@@ -97,47 +130,66 @@ async function offerReturn(by: Asking): Promise<boolean> {
 let returning: Promise<boolean> | undefined
 const inTurn = (way: () => Promise<boolean>) => (returning = way().finally(() => (returning = undefined)))
 
+/** Somebody has tapped to go online: he need not be asked whether he wants to. */
+let wanted = false
+
 /** Asked for by the person, who is told what is missing. */
 export async function goOnOnline(by: Asking): Promise<boolean> {
   const way = async () => {
-    if (!(await serverAnswers())) by.toast(NO_ANSWER)
-    else if (session.canGoOnline()) await session.switchTo('online')
-    else await offerReturn(by)
+    if (!(await serverAnswers(WANTED))) by.toast(NO_ANSWER)
+    else if (session.canGoOnline()) {
+      await session.switchTo('online')
+      // Whoever has signed in without a network is not known there yet.
+      await session.hazardKnown(WANTED)
+    } else await offerReturn(by)
     return true
   }
-  if (session.mode !== 'online' && !(await returning)) await inTurn(way)
-  return session.mode === 'online'
+  const isOnline = () => session.mode === 'online'
+  if (isOnline()) return true
+  const done = by.loading('正在连接服务器...')
+  wanted = true
+  try {
+    if (!(await returning)) await inTurn(way)
+  } finally {
+    wanted = false
+    done()
+  }
+  return isOnline()
 }
 
 const isSigningIn = () => isOutside(pages.stack.at(-1)?.route)
 const isTyping = () => /^(INPUT|TEXTAREA)$/.test(document.activeElement?.tagName ?? '')
 
-/** `offlineWork`: whether a page is of use without a network; `waiting`: how much on the phone is to go to the server. */
-export function watchNetwork(offlineWork: (route: string) => boolean, waiting: () => Promise<number>): void {
-  worksOffline = offlineWork
-  countWaiting = waiting
-  bus.on('noAnswer', () => {
-    if (session.mode === 'online' && isOfUseHere() && Date.now() > quietUntil) void goOnOffline()
-  })
+export function watchNetwork(surroundings: Surroundings): void {
+  app = surroundings
+  bus.on('noAnswer', offerOffline)
 
-  /** The person has answered, and is asked again only after the network has gone and come back once more. */
+  /** The person has answered, and the network has not been seen gone since. */
   let answered = false
-  bus.on('sessionMode', () => (answered = false))
+  const mayBeGone = () => (answered = false)
+  bus.on('sessionMode', () => {
+    answered = false
+    void kept.remove(STAYING)
+  })
+  // Said on the sign-in page, where the question has led him.
+  bus.on('staysOffline', () => void staysOffline())
   async function ask(): Promise<boolean> {
-    if (!(await serverAnswers())) answered = false
-    // A question would interrupt somebody who is typing.
-    else if (!answered && !isTyping() && session.mode === 'offline' && !isSigningIn()) {
+    if (!(await serverAnswers())) mayBeGone()
+    else if (!answered && !wanted && !(await isStaying())) {
+      // A question would interrupt somebody who is typing.
+      if (isTyping() || session.mode !== 'offline' || isSigningIn()) return false
       answered = !(await offerReturn({ ...messages, push: pages.push }))
       return true
     }
     return false
   }
   function look() {
-    if (!returning && !document.hidden && session.mode === 'offline' && !isSigningIn()) void inTurn(ask)
+    // In a pocket nobody would see it go.
+    if (document.hidden) mayBeGone()
+    else if (!returning && session.mode === 'offline' && !isSigningIn()) void inTurn(ask)
   }
   setInterval(look, LOOK_AGAIN)
   addEventListener('online', look)
-  // Between two looks, or in a pocket, nobody would see that it was gone.
-  addEventListener('offline', () => (answered = false))
+  addEventListener('offline', mayBeGone)
   document.addEventListener('visibilitychange', look)
 }

@@ -292,10 +292,10 @@ export const session: Session = {
     return true
   },
 
-  async hazardKnown() {
+  async hazardKnown(patience = PATIENCE) {
     if (session.mode !== 'online' || session.user().token) return
     void complete()
-    await within(PATIENCE, Promise.resolve(completing?.known))
+    await within(patience, Promise.resolve(completing?.known))
   },
 
   async hazardReady() {

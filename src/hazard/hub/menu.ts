@@ -14,14 +14,14 @@ export interface HubMenu {
 const key = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
 /** `unanswered`: no menu comes now. Where none has ever come, whoever has an area on that side has work there. */
-export function recallHub(unanswered = session.mode !== 'online'): void {
-  const known = storage.get(key())
-  hub.shown = known === '' ? unanswered && Boolean(session.user().xzqhcode) : known
+export function hasHub(unanswered = session.mode !== 'online'): boolean {
+  const known = storage.get<boolean>(key())
+  return known === '' ? unanswered && Boolean(session.user().xzqhcode) : known
 }
 
 /** Chosen once, when the hub opens or a tab host does. */
 export async function readMenu(): Promise<HubMenu> {
-  recallHub()
+  hub.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
   const mine = key()
   await session.hazardKnown()
@@ -29,7 +29,7 @@ export async function readMenu(): Promise<HubMenu> {
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
   // Another person has signed in meanwhile, or nothing is known: the entry stays as it was.
   if (mine !== key() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
-    recallHub(true)
+    hub.shown = hasHub(true)
     return { tiles: [], state: 'failed' }
   }
   const tiles = menu ? tilesOf(menu.data as { F_FullName: string }[]) : applicList

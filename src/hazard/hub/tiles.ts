@@ -46,12 +46,12 @@ export interface HubRow {
   needs?: string[]
   /** Also there without a network. */
   offline?: true
-  /** Tells how much is left to do there, and the page takes the number along. */
-  counts?: true
+  /** Tells how much is left to do there. */
+  counts?: 'open' | 'waiting'
 }
 const REVIEW = ['审批', '核查', '巡排查']
 export const hubRows: HubRow[] = [
-  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW, counts: true },
+  { title: '我的待办', route: 'pages/user/myTodo/myTodo', needs: REVIEW, counts: 'open' },
   { title: '已处理', route: 'pages/user/processed/processed', needs: REVIEW },
   { title: '灾害地图', route: 'pages/application/hazardMap/hazardMap' },
   { title: '监测地图', route: 'pages/mapview/mapview' },
@@ -60,7 +60,7 @@ export const hubRows: HubRow[] = [
   { title: '协管协防留言板', route: 'pages/application/messageBoard/messageBoardList' },
   { title: '信息发布', route: 'pages/application/noticemessage/noticemessagelist' },
   { title: '信息公开', route: 'pages/application/infoDisclosure/infoDisclosure' },
-  { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true },
+  { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true, counts: 'waiting' },
 ]
 export const rowsFor = (tiles: Tile[], online: boolean): HubRow[] =>
   hubRows.filter(
