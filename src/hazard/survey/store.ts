@@ -4,6 +4,7 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { SURVEY } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
+import { changes } from '@/record/form/changes'
 import { overTheirs } from '@/record/merge'
 import {
   refused,
@@ -51,9 +52,10 @@ export function surveyStore(
   let came: Row | undefined
   /** Which the point had when it was last read. */
   let code = ''
-  async function saveOnline(record: Row, { made }: Saving): Promise<Outcome> {
+  async function saveOnline(record: Row, { made, sends }: Saving): Promise<Outcome> {
     const key = keyToSave(family, target, came, host()) || made
     const body = recordToSave(record, target, host())
+    await sends(changes(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     // The code of a report or a patrol has to be approved first.
