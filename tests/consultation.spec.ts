@@ -232,6 +232,63 @@ test('what is written without a network stays, outlives the app, and is sent onc
   expect(server.store.rows('imMessage').filter(({ key }) => key)).toHaveLength(2)
 })
 
+test("one's own message is there, though others have said much before the line was back", async ({
+  page,
+  app,
+  server,
+}) => {
+  let line: WebSocketRoute
+  let dead = false
+  await page.routeWebSocket(/\/im$/, (opened) => {
+    if (dead) return void opened.close({ code: 4000 })
+    opened.connectToServer().onMessage((message) => dead || opened.send(message))
+    line = opened
+  })
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  const said = () => server.store.rows('imMessage')
+  dead = true
+  await say(page, '我方已断路')
+  await expect.poll(() => said().at(-1)!.payload.text).toBe('我方已断路')
+  await line!.close({ code: 4000 })
+  await expect(page.getByText(/发送失败/)).toBeVisible()
+  const theirs = { from: idOf('shiji'), to: demo.id, nick: '刘芳', time: said().at(-1)!.time + 1 }
+  // Two pages of them.
+  for (let n = 1; n <= 35; n++) said().push({ ...theirs, ID: `late ${n}`, payload: { text: `回复${n}` } })
+  dead = false
+  await expect(talk(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
+  await expect(talk(page).getByText('我方已断路')).toHaveCount(1)
+  await expect(input(page)).toHaveValue('')
+  // In its place.
+  const texts = (await talk(page).innerText()).split('\n')
+  expect(texts.indexOf('我方已断路')).toBeLessThan(texts.indexOf('回复1'))
+})
+
+test('what is written anew while the message before is on its way stays whole', async ({ page, app, server }) => {
+  let goOn = () => {}
+  const held = new Promise<void>((done) => (goOn = done))
+  let holds = false
+  await page.routeWebSocket(/\/im$/, (line) => {
+    const there = line.connectToServer()
+    line.onMessage(async (message) => {
+      if (holds) await held
+      there.send(message)
+    })
+  })
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  holds = true
+  await say(page, '好')
+  await input(page).fill('')
+  await input(page).fill('好的，马上到')
+  goOn()
+  await expect(talk(page).getByText('好', { exact: true })).toBeVisible()
+  await expect(input(page)).toHaveValue('好的，马上到')
+  expect(server.store.rows('imMessage').at(-1)!.payload.text).toBe('好')
+})
+
 test('earlier messages come while scrolling up; notices silence a person; files open', async ({
   page,
   app,

@@ -21,6 +21,13 @@ export interface ImMessage {
     fileName?: string
   }
 }
+export interface MessagePage {
+  /** Oldest first. */
+  list: ImMessage[]
+  /** The mark of the page before. */
+  next: string
+  complete: boolean
+}
 /** What `onMessageReceived` carries on the app's bus. */
 export interface MessagesReceived {
   name: 'onMessageReceived'
@@ -58,12 +65,8 @@ export interface ImClient {
   members(groupID: string, count?: number, offset?: number): Promise<Done<ImMember[]>>
   addMembers(groupID: string, userIDs: string[]): Promise<Done>
   removeMembers(groupID: string, userIDs: string[], reason: string): Promise<Done>
-  /** A page of a group's messages, oldest first. `mark`: '' for the newest page, then `next` of the page before. */
-  messages(
-    groupID: string,
-    mark?: string,
-    count?: number,
-  ): Promise<Done<{ list: ImMessage[]; next: string; complete: boolean }>>
+  /** A page of a group's messages. `mark`: '' for the newest page, then `next` of the page before. */
+  messages(groupID: string, mark?: string, count?: number): Promise<Done<MessagePage>>
   /** Resolve with the message as sent. */
   sendText(groupID: string, text: string, key?: string): Promise<Done<ImMessage>>
   sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<Done<ImMessage>>

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ImMessage } from '@/common/script/Im'
-import { addressOf, messageKindOf, news, silences, timeLine, withNewest } from './chat'
+import { addressOf, messageKindOf, news, silences, timeLine, withNewest, withOlder } from './chat'
 
 const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
   ID,
@@ -59,4 +59,17 @@ test('the newest page joins what is known', () => {
   expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
   expect(joined([1], [])).toEqual([[1], true])
   expect(times(news([at(1)], [at(1), at(2)]))).toEqual([2])
+})
+
+test.each([
+  ['within', [1, 2, 5, 6], [2, 3, 5], [1, 2, 3, 5, 6]],
+  ['before those of its page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
+  ['where nothing of its page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
+  ['behind all', [1], [2], [1, 2]],
+])('an older page brings what was missing: %s', (_, known, page, all) => {
+  const list = withOlder(
+    known.map((time) => at(time)),
+    page.map((time) => at(time)),
+  )
+  expect(list.map(({ time }) => time)).toEqual(all)
 })

@@ -49,6 +49,15 @@ export function withNewest(known: ImMessage[], page: ImMessage[]): { list: ImMes
   return { list: [...known.slice(0, Math.max(0, meets)), ...page, ...later], gap: meets < 0 }
 }
 
+/** An older page laid over what is known: what was missing within comes to its place. */
+export function withOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
+  const there = new Set(page.map(({ ID }) => ID))
+  const last = page.at(-1)?.time ?? 0
+  const at = known.findIndex(({ ID, time }) => there.has(ID) || time > last)
+  const before = at < 0 ? known : known.slice(0, at)
+  return [...before, ...page, ...known.slice(before.length).filter(({ ID }) => !there.has(ID))]
+}
+
 /** Those of `more` that are not known yet. */
 export function news(known: ImMessage[], more: ImMessage[]): ImMessage[] {
   const ids = new Set(known.map(({ ID }) => ID))

@@ -12,7 +12,7 @@ vi.mock('@/platform/kept', () => ({
 
 let chats = 0
 /** What is left of a text that was sent, was typed on, and proves to have arrived. */
-async function left(sent: string, then: string, meanwhile?: 'lost' | 'closed') {
+async function left(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
   const group = `chat ${chats++}`
   if (meanwhile === 'closed')
     disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
@@ -20,6 +20,7 @@ async function left(sent: string, then: string, meanwhile?: 'lost' | 'closed') {
   await unsent.keepNow()
   if (meanwhile !== 'closed') unsent.text.value = sent
   const key = meanwhile === 'closed' ? 'a' : unsent.keyOf(sent, 5)
+  if (meanwhile === 'cleared') unsent.text.value = ''
   unsent.text.value = then
   if (meanwhile === 'lost') unsent.lost()
   expect(await unsent.since()).toBe(sent === then ? 5 : undefined)
@@ -34,8 +35,27 @@ test.each([
   ['33', '34', undefined, '34'],
   ['33', '33', 'lost', ''],
   ['33', '33.5 毫米', 'lost', '33.5 毫米'],
+  ['好', '好的，马上到', 'cleared', '好的，马上到'],
   ['33', '33', 'closed', ''],
   ['33', '33.5 毫米', 'closed', '33.5 毫米'],
 ] as const)('%j was sent, %j stands there (%s): %j stays', async (sent, then, meanwhile, stays) =>
   expect(await left(sent, then, meanwhile)).toBe(stays),
 )
+
+test('the same text written anew is the same message, until the field has said something else', async () => {
+  const unsent = unsentOf('again')
+  await unsent.keepNow()
+  const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
+  write('好')
+  const key = unsent.keyOf('好', 5)
+  write('好')
+  unsent.lost()
+  unsent.arrived([{ key } as ImMessage])
+  expect(unsent.text.value).toBe('好')
+  expect(await unsent.since()).toBeUndefined()
+  expect(unsent.keyOf('好', 6)).toBe(key)
+  unsent.arrived([{ key } as ImMessage])
+  expect(unsent.text.value).toBe('')
+  write('好')
+  expect(unsent.keyOf('好', 7)).not.toBe(key)
+})

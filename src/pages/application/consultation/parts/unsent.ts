@@ -20,6 +20,8 @@ interface Try extends Named {
   text: string
   /** Nobody knows whether it has arrived. */
   lost?: boolean
+  /** The field has said something else since: what stands there now was written anew. */
+  anew?: boolean
 }
 interface Kept {
   text: string
@@ -70,7 +72,16 @@ function open(place: string): Unsent {
     await writer.now()
   }
   // Longer than the page that asked first.
-  effectScope(true).run(() => watch([text, pictures], () => read && writer.changed()))
+  effectScope(true).run(() => {
+    watch([text, pictures], () => read && writer.changed())
+    // Whoever clears the field and goes on writing does both before anybody else looks.
+    watch(text, notice, { flush: 'sync' })
+  })
+  function notice(now: string) {
+    if (!tried || now.startsWith(tried.text)) return
+    // The same text sent again is the same message, until it is known to be there and the field has gone on.
+    tried = there.has(tried.key) ? undefined : { ...tried, anew: true }
+  }
 
   function drop(picture: WaitingPicture) {
     const at = pictures.findIndex(({ key }) => key === picture.key)
@@ -82,22 +93,24 @@ function open(place: string): Unsent {
   function settle() {
     for (const picture of pictures.filter(({ key }) => there.has(key))) drop(picture)
     if (!tried || !there.has(tried.key)) return
-    // What was typed on while it was on its way stays; later it may be a correction, which stays whole.
-    if (text.value === tried.text || (!tried.lost && text.value.startsWith(tried.text)))
-      text.value = text.value.slice(tried.text.length)
+    const { text: sent, lost, anew } = tried
+    if (anew && text.value === sent) return
     tried = undefined
+    // What was typed on while it was on its way stays; later it may be a correction, which stays whole.
+    if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
+      text.value = text.value.slice(sent.length)
   }
   return {
     text,
     pictures,
     keyOf(text, at) {
-      tried = tried?.text === text ? { ...tried, lost: false } : { text, key: NewGuid(), at }
+      tried = tried?.text === text ? { ...tried, lost: false, anew: false } : { text, key: NewGuid(), at }
       return tried.key
     },
     lost: () => void (tried &&= { ...tried, lost: true }),
     async since() {
       await reading
-      const waiting = [...pictures, ...(tried?.text === text.value ? [tried] : [])]
+      const waiting = [...pictures, ...(tried?.text === text.value && !there.has(tried.key) ? [tried] : [])]
       const times = waiting.flatMap(({ at }) => at ?? [])
       return times.length ? Math.min(...times) : undefined
     },

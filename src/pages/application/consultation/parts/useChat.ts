@@ -1,13 +1,13 @@
 /* The talk of one group: its messages, and what this person adds to it. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
-import { connection, type ImMessage, type MessagesReceived } from '@/common/script/Im'
+import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
 import { whenHidden } from '@/common/script/leaving'
 import { session } from '@/common/script/session'
 import { pickImages } from '@/components/m-video/pick'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, news, silences, withNewest } from './chat'
+import { messageKindOf, news, silences, withNewest, withOlder } from './chat'
 import { im, NO_MEMBER } from './messaging'
 import { unsentOf, type WaitingPicture } from './unsent'
 
@@ -49,13 +49,19 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     list.value = joined.list
     state.value = 'ready'
     if (more) toEnd()
-    void look(messages)
+    void look(newest.data)
   }
   /** Finds what had arrived without an answer, back to where it was tried first. */
-  async function look(messages: ImMessage[]) {
+  async function look({ list: messages, next, complete }: MessagePage): Promise<void> {
     unsent.arrived(messages.filter(({ from }) => from === me))
     const since = await unsent.since()
-    if (since !== undefined && (list.value[0]?.time ?? 0) >= since) void loadEarlier()
+    if (since === undefined || complete || (messages[0]?.time ?? 0) < since) return
+    if (next === mark) return loadEarlier()
+    // The list reaches further back. But the service tells again only what others said: one's own is missing within.
+    const older = await im((client) => client.messages(group, next))
+    if (!older.ok) return
+    list.value = withOlder(list.value, older.data.list)
+    return look(older.data)
   }
 
   async function loadEarlier() {
@@ -70,7 +76,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     mark = next
     list.value = [...news(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
-    void look(messages)
+    void look(older.data)
   }
 
   async function leaveUnlessMember() {
