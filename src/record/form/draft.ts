@@ -168,6 +168,8 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
     async begin(record: string, id: string, from = ''): Promise<void> {
       writeAt(id ? newOf(record) + id : placeOf(record))
       if (!from || from === place) return
+      // A form that was left during its save writes there no more.
+      writers.set(from, me)
       await now()
       // A full phone keeps the old one.
       if (!describe() || (await kept.get(place))) await kept.remove(from)

@@ -1,9 +1,11 @@
 /*
- * Saves that are left behind: one leaves during a save, fills in the next record, and the answer to the first comes late,
- * never, or after the phone has closed the app. Played at random, as in chance.test.ts.
+ * Saves that are left behind: one leaves during a save or after it, fills in the next record or edits one of the list, and
+ * the answer to the first comes late, never, or after the phone has closed the app. What he wants must be there once, and
+ * he must get it there without a question that only others could have raised. Played at random, as in chance.test.ts.
  */
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
+import { watch } from 'vue'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { filesOf } from './files'
@@ -43,46 +45,59 @@ const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('
 type Ends = 'well' | 'request lost' | 'answer lost' | 'refused'
 type Step =
   | { does: 'opens the next'; restores: boolean }
+  | { does: 'edits the last'; restores: boolean }
   | { does: 'types' | 'saves' | 'leaves' | 'closes the app' }
-  | { does: 'answer comes'; ends: Ends }
+  | { does: 'answer comes' | 'saves and waits'; ends: Ends }
 const only = (...does: ('types' | 'saves' | 'leaves' | 'closes the app')[]) =>
   fc.record({ does: fc.constantFrom(...does) })
 const step: fc.Arbitrary<Step> = fc.oneof(
   fc.record({ does: fc.constant('opens the next' as const), restores: fc.boolean() }),
+  fc.record({ does: fc.constant('edits the last' as const), restores: fc.boolean() }),
   only('types'),
   only('saves'),
   only('saves', 'leaves'),
   only('leaves', 'leaves', 'leaves', 'closes the app'),
-  fc.record({
-    does: fc.constant('answer comes' as const),
-    ends: fc.constantFrom<Ends>('well', 'request lost', 'answer lost', 'refused'),
-  }),
+  ...(['answer comes', 'saves and waits'] as const).map((does) =>
+    fc.record({
+      does: fc.constant(does),
+      ends: fc.constantFrom<Ends>('well', 'request lost', 'answer lost', 'answer lost', 'refused'),
+    }),
+  ),
 )
 
-async function play(steps: Step[]) {
+/** `ownKeys`: the server gives its own; `by`: the field by which a record is found again. */
+async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   disk.clear()
-  const rows = new Map<string, string>()
+  let keys = 0
+  const rows = new Map<string, Row>()
+  const madeFrom = (sent: Row) => [...rows].find(([, row]) => row[by] === sent[by])
   /** What is wanted, by its last words; what was given up may be there or not. */
   const wanted = new Set<string>()
   const givenUp = new Set<string>()
   /** What stood there before these words: it may have been sent. */
   const earlier = new Map<string, string>()
   let words = 0
-  let underWay: { end: (ends: Ends) => void; over: Promise<unknown>; name: string; of: unknown }[] = []
+  let underWay: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
   let restores = true
 
-  function makeForm() {
+  /** `key`: of a record out of the list. */
+  function makeForm(key = '') {
     let end: ((ends: Ends) => void) | undefined
     const store: FormStore = {
-      draft: 'new',
-      open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true }),
-      async save({ GUID, NAME }): Promise<Outcome> {
+      draft: key || 'new',
+      open: async (GUID) =>
+        key ? { record: { ...rows.get(key) }, key } : { record: { GUID, CODE: GUID, NAME: '' }, isNew: true },
+      async save({ GUID, CODE, NAME }, { made }): Promise<Outcome> {
         const ends = await new Promise<Ends>((now) => (end = now))
         if (ends === 'refused') return refused('no')
-        if (ends !== 'request lost') rows.set(GUID, NAME)
-        return ends === 'well' ? { ok: true, keys: [GUID] } : answered(undefined)
+        const of = key || made || (ownKeys ? `k${++keys}` : GUID)
+        if (ends !== 'request lost') rows.set(of, { GUID: of, CODE, NAME })
+        return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : answered(undefined)
       },
-      find: async ({ data: { GUID } }) => rows.has(GUID) && { key: GUID, record: { GUID, NAME: rows.get(GUID) } },
+      async find({ data }) {
+        const [key, record] = madeFrom(data) ?? []
+        return !!key && { key, record: { ...record } }
+      },
     }
     const form = createForm(table, store)
     const dialog = async ({ ok }: { ok?: string }) => {
@@ -93,7 +108,9 @@ async function play(steps: Step[]) {
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const files = filesOf(table, form.record)
     const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => '' })
+    watch(typing.choosing, (choosing) => expect(choosing, 'nobody else has written').toBeUndefined(), { flush: 'sync' })
     return {
+      key,
       form,
       typing,
       async save() {
@@ -101,6 +118,7 @@ async function play(steps: Step[]) {
         const over = typing.during(
           form.save({ keep: typing.now }).then((outcome) => {
             if (outcome.ok) typing.end()
+            return outcome.ok
           }),
         )
         while (!end) await new Promise((turn) => setImmediate(turn))
@@ -111,16 +129,14 @@ async function play(steps: Step[]) {
   let open: ReturnType<typeof makeForm> | undefined
   let saving = false
 
-  async function next(goesOn: boolean) {
+  async function next(goesOn: boolean, key?: string) {
     restores = goesOn
     const before = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
-    open = makeForm()
+    open = makeForm(key)
     saving = false
     await open.typing.load()
-    expect(
-      underWay.map(({ name }) => name),
-      'what is on its way is not offered',
-    ).not.toContain(open.form.record.NAME)
+    const onTheirWay = underWay.map(({ name }) => name)
+    if (!key) expect(onTheirWay, 'what is on its way is not offered').not.toContain(open.form.record.NAME)
     const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
     for (const name of before)
       if (!after.has(name) && wanted.has(name) && open.form.record.NAME !== name) {
@@ -134,7 +150,7 @@ async function play(steps: Step[]) {
     if (!first) return
     underWay = rest
     first.end(ends)
-    await first.over
+    expect(await first.over, 'a good line takes it at the first tap').toBe(ends === 'well')
     if (first.of !== open) return
     saving = false
     // A page leaves with its save.
@@ -143,6 +159,7 @@ async function play(steps: Step[]) {
 
   for (const now of steps) {
     if (now.does === 'opens the next' && !open) await next(now.restores)
+    if (now.does === 'edits the last' && !open && rows.size) await next(now.restores, [...rows.keys()].at(-1))
     if (now.does === 'types' && open && !saving) {
       wanted.delete(open.form.record.NAME)
       earlier.set(`w${++words}`, open.form.record.NAME)
@@ -150,12 +167,15 @@ async function play(steps: Step[]) {
       wanted.add(`w${words}`)
       await open.typing.now()
     }
-    if (now.does === 'saves' && open && !saving && open.form.record.NAME && open.form.opened.value.isNew) {
+    const saves = now.does === 'saves' || now.does === 'saves and waits'
+    if (saves && open && !saving && Object.keys(open.form.changed()).length) {
       underWay.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
       saving = true
     }
-    if (now.does === 'leaves' && open && (saving || !Object.keys(open.form.changed()).length)) open = undefined
+    if (now.does === 'leaves' && open)
+      if (saving || open.form.unanswered() || !Object.keys(open.form.changed()).length) open = undefined
     if (now.does === 'answer comes') await answer(now.ends)
+    if (now.does === 'saves and waits') while (underWay.length) await answer(now.ends)
     if (now.does === 'closes the app') {
       // What is on its way may still arrive.
       while (underWay.length) await answer(words % 2 ? 'answer lost' : 'request lost')
@@ -166,16 +186,17 @@ async function play(steps: Step[]) {
   // ---- whatever is left is taken up and saved, one after the other
   while (underWay.length) await answer('request lost')
   for (let left = 20; left && (open || disk.size); left--) {
-    if (!open) await next(true)
-    if (open!.form.record.NAME && open!.form.opened.value.isNew) {
+    const [place = ''] = disk.keys()
+    if (!open) await next(true, place.includes(':new:') ? undefined : place.split(':').at(-1))
+    if (Object.keys(open!.form.changed()).length) {
       const { end, over } = await open!.save()
       end('well')
-      await over
+      expect(await over, 'a good line takes it at the first tap').toBe(true)
     } else await open!.typing.now()
     open = undefined
   }
   expect(disk.size, 'nothing is left over').toBe(0)
-  const stored = [...rows.values()]
+  const stored = [...rows.values()].map(({ NAME }) => NAME as string)
   for (const name of wanted)
     expect(
       stored.filter((one) => one === name),
@@ -184,9 +205,18 @@ async function play(steps: Step[]) {
   expect(stored.filter((name) => !wanted.has(name) && !givenUp.has(name))).toEqual([])
 }
 
-test('a save that is left behind and the next record leave each other alone', async () => {
-  await fc.assert(
-    fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) => play(steps)),
-    { seed: Number(process.env.CHANCE ?? 1), numRuns: Number(process.env.CHANCE_RUNS ?? 400) },
-  )
-})
+test.each([
+  ['the keys of the phone', false, 'CODE'],
+  ['its own keys', true, 'CODE'],
+  ['its own keys, known by their words alone', true, 'NAME'],
+] as const)(
+  'a save that is left behind and the next record leave each other alone on a server with %s',
+  async (_, ownKeys, by) => {
+    await fc.assert(
+      fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) =>
+        play(steps, ownKeys, by),
+      ),
+      { seed: Number(process.env.CHANCE ?? 1), numRuns: Number(process.env.CHANCE_RUNS ?? 400) },
+    )
+  },
+)

@@ -193,7 +193,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     // Some records tell only now what they are called.
     if (drafts && name() !== before) offers = await drafts.offers(name(), called().slice(1))
     if (opened.value.isNew) offers = offers.filter(isFree)
-    else if (drafts) offers = [...offers, ...(await madeOf((await drafts.ofNew()).filter(isFree), offers))]
+    else if (drafts) offers = [...offers, ...(await madeOf(await drafts.ofNew(), offers))]
     restored = form.locked() ? undefined : goOnWith(offers)
     await restored
     mediaKey.value = opened.value.key ?? ''
