@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
-import { formOn, savedIsSaid } from './forms'
+import { formOn, keptValues, savedIsSaid } from './forms'
 
 const TABS = 'pages/application/disasterreport/disasterdetailtabs/qfqcTab'
 const LIST = 'pages/application/qcqf/qcqfList'
@@ -207,6 +207,41 @@ test('a new household copies the documents as they stand in the editor, and is i
   await page.getByRole('button', { name: '继续填写' }).click()
   await tab(page, '防灾预案表').click()
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
+})
+
+test('a household card that arrived unheard and is corrected from the list is there once', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open(EDITOR, { UNIFIEDCODE: codeOf(server), type: 'edit' })
+  await tab(page, '避灾明白卡').click()
+  const editor = formOn(page, EDITOR)
+  const card = formOn(page, CARD)
+  const restore = page.getByRole('button', { name: '恢复', exact: true })
+  const members = card.row('HOUSEHOLDSIZE').locator('input')
+  await editor.form.getByRole('button', { name: '新增', exact: true }).click()
+  await card.fill('HOUSEHOLDERNAME', '冯大山')
+  await card.fill('HOUSEHOLDSIZE', '4')
+  await page.waitForTimeout(500) // the cards of now are read
+  await page.route(/ESCUNDERSTANDCARD.*SaveForm/, async (route) => (await route.fetch(), route.abort()), {
+    times: 1,
+  })
+  await card.save.click()
+  await said(page, /不确定是否成功/)
+  await card.fill('HOUSEHOLDSIZE', '5')
+  await page.goBack()
+
+  await editor.form.locator('.row-card', { hasText: '冯大山' }).getByRole('button', { name: '编辑' }).click()
+  await restore.click()
+  await expect(members).toHaveValue('5')
+  await card.save.click()
+  await savedIsSaid(page)
+  expect(server.store.rows(CARDS).filter((row) => row.HOUSEHOLDERNAME === '冯大山')).toMatchObject([
+    { HOUSEHOLDSIZE: '5' },
+  ])
+  expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
 test('the list asks with all its fields; what was changed in the drawer without "确定" is forgotten', async ({

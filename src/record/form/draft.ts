@@ -108,6 +108,8 @@ async function offersAt(places: string[]): Promise<Offer[]> {
 export async function forgetOffer({ place, draft }: Offer): Promise<void> {
   await dropWaiting(draft.files ?? [])
   if (draft.id) await dropLocalMedia(draft.id)
+  // Nor does a form that was left during its save write it anew.
+  writers.delete(place)
   await kept.remove(place)
 }
 

@@ -6,7 +6,7 @@ import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
 import { holds, keyInPages } from '@/record/form/search'
-import { answered, refused, unsent, type FormStore, type Outcome } from '@/record/form/store'
+import { answered, refused, unsent, type Find, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
 import { changing, importAccounts } from './messaging'
 
@@ -40,6 +40,14 @@ const asRecord = ({ invited: _, ...record }: Row) => record as Consultation
 async function send(record: Row, key: string): Promise<Outcome> {
   return answered(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
 }
+
+/** The only one of its person that was set up at that moment. */
+const find: Find<Row> = ({ data: { HSTIME, HSNAME } }) =>
+  keyInPages(
+    (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
+    (one) => holds(one, { HSTIME, HSNAME }),
+    { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
+  )
 
 /** First the group, then the record that points to it. What was reached is kept for the next try. */
 export function newConsultation(): FormStore {
@@ -89,19 +97,14 @@ export function newConsultation(): FormStore {
       })
       return group ? send({ ...record, YJHSID: made, CHATID: group.id }, made) : failure
     },
-    /** The only one of its person that was set up at that moment. */
-    find: ({ data: { HSTIME, HSNAME } }) =>
-      keyInPages(
-        (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
-        (one) => holds(one, { HSTIME, HSNAME }),
-        { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
-      ),
+    find,
   }
 }
 
 export function knownConsultation(hsId: string, chatId: string): FormStore {
   return {
     draft: `consultation:${hsId}`,
+    find,
     async open() {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)
       const record = reply?.Success ? reply.Result[0] : undefined
