@@ -5,7 +5,13 @@ import type { Saving } from '@/record/form/store'
 
 const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** What the server has; its answers to saves can be lost. */
-const there = vi.hoisted(() => ({ patrol: null as Row | null, AUDITSTATUS: '', ranges: [] as Row[], lost: false }))
+const there = vi.hoisted(() => ({
+  patrol: null as Row | null,
+  check: null as Row | null,
+  AUDITSTATUS: '',
+  ranges: [] as Row[],
+  lost: false,
+}))
 const answer = (Result: unknown) => ({ Success: true, Result })
 const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, message: '', resultdata: key }))
 
@@ -18,6 +24,7 @@ vi.mock('@/common/script/session', () => ({
 vi.mock('@/common/script/user', () => ({
   user: {
     WorkProgressCount: async () => answer({}),
+    getHCDataSet: async () => answer({ 滑坡: there.check ? [] : [{ GUID: 'check' }] }),
     GetDetail: async () => answer(there.patrol),
     GetEntityByTASKGUID: async () => answer(there.patrol),
     SaveEntityXC: async (key: string, _: string, record: Row) => {
@@ -25,6 +32,9 @@ vi.mock('@/common/script/user', () => ({
       return savedAs(key || record.GUID)
     },
   },
+}))
+vi.mock('@/common/hazard/hcApi', () => ({
+  hcApi: { checkComit: async (_: string, result: Row) => savedAs((there.check = result) && 'check') },
 }))
 vi.mock('@/common/hazard/screenApi', () => ({
   screenApi: { GetFormData: async (_: string, GUID: string) => answer({ GUID, AUDITSTATUS: there.AUDITSTATUS }) },
@@ -56,15 +66,17 @@ const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
 const { renewPatrol } = await import('./phoneCopy')
+const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteWork, unsentPoint } = await import('../localPoints')
+const { createForm } = await import('@/record/form/engine')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
 const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
 
 beforeEach(async () => {
-  Object.assign(there, { patrol: null, AUDITSTATUS: '', ranges: [], lost: false })
+  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], lost: false })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: creationOf(name, DTO, true) })
@@ -127,6 +139,25 @@ it.each([
     { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
   ])
   expect(there.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+})
+
+it.each([
+  ['通过', { sent: 1, troubles: [] }],
+  ['不通过', { sent: 0, troubles: [expect.stringContaining('“通过”（属实）已经送达')] }],
+])('a check that had arrived unheard and went on on the phone, as “%s”, is no other person’s', async (ISTG, end) => {
+  const storeAt = (online: boolean) =>
+    checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
+  const form = createForm(checkForm, storeAt(true))
+  await form.load('check')
+  Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
+  there.lost = true
+  expect(await form.save()).toMatchObject({ silence: 'sent' })
+  there.lost = false
+  await form.moveTo(storeAt(false))
+  form.record.ISTG = ISTG
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(await upload()).toMatchObject(end)
+  expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
 })
 
 it('leaves a patrol that is under approval as it is, until it is refused there', async () => {

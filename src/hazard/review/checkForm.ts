@@ -8,9 +8,10 @@ import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { answered, refused, type FormStore, type Outcome } from '@/record/form/store'
+import { answered, refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
 import { accepted } from '@/common/script/request'
+import { keepTried } from '../offline/beside'
 
 const PASSED = '通过'
 
@@ -69,17 +70,20 @@ export function checkStore(
     const left = Object.values(open.Result ?? {}).flat()
     return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && GUID
   }
-  async function keep(record: Row): Promise<Outcome> {
+  /** As the phone's table has it. */
+  const onPhone = ({ ISTG, OPTION }: Row): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
+    HCZT: ISTG === PASSED ? '2' : '3',
+    HCYJ: OPTION,
+  })
+  async function keep(record: Row, { tried }: Saving): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
-    const result: Partial<CheckRecord> = {
-      HCZT: record.ISTG === PASSED ? '2' : '3',
-      HCYJ: record.OPTION,
-      HCDATE: timeText(),
-    }
+    const result: Partial<CheckRecord> = { ...onPhone(record), HCDATE: timeText() }
     const own = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
     const { ok } = await localRecords.save('tbl_hc', { ...own, ...row, ...result }, row)
-    return ok ? { ok: true, keys: [] } : refused()
+    if (!ok) return refused()
+    await keepTried(GUID, tried.map(onPhone))
+    return { ok: true, keys: [] }
   }
   return {
     draft: GUID,
@@ -90,7 +94,7 @@ export function checkStore(
       ...(!online && { onPhone: SURVEY }),
     }),
     // Without a check there is nothing that the result could belong to.
-    save: async (record) => (!GUID ? refused() : online ? send(record) : keep(record)),
+    save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),
     words: () => checkWords(online),
     called: ({ ISTG, OPTION }) => `“${ISTG}”（${OPTION}）`,
     ...(online && { find, onlyAdds: 'one' }),

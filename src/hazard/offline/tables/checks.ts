@@ -3,6 +3,8 @@ import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { accepted } from '@/common/script/request'
+import type { Row } from '@/platform/types'
+import { readBeside, TRIED } from '../beside'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 export default {
@@ -17,8 +19,15 @@ export default {
     if (!open?.Success) throw noAnswer()
     const rows = Object.values(open.Result ?? {}).flat()
     if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) return { key: own.GUID }
-    if (came?.HCYJ !== own.HCYJ) throw new Trouble('这一项已经核查过了')
-    return { key: '' }
+    const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
+    const sent = [...tried, came].filter((one) => one?.HCYJ) as Row[]
+    if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
+    const first = sent[0]
+    throw new Trouble(
+      first
+        ? `您上次提交的“${first.HCZT === '2' ? '通过' : '不通过'}”（${first.HCYJ}）已经送达，不能再改`
+        : '这一项已经核查过了',
+    )
   },
 
   async sends(key, record) {
