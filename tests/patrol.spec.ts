@@ -455,6 +455,40 @@ test('a new point that arrived unheard is left without a question, and goes on a
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
+test('a new point that "has not changed" can be corrected, and goes to its approval', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const save = await saverOf(server, 'diaocha')
+  const point = { ...server.store.rows('LANDSLIP')[0]!, GUID: undefined }
+  const declaration = { ...point, UNIFIEDCODE: '510181019001', DISASTERTYPE: '滑坡', DISASTERUNITNAME: '新滑坡' }
+  const { XC_RECORDGUID, DECLAREGUID } = await save('TBL_XC_RECORDApi/SaveEntity_XZ', {
+    PROJECTGUID: 'p1',
+    XCRecordDto: { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '新裂缝', ISYHDCHANGE: '1' },
+    DeclareDto: { ...declaration, DISASTERNAME: '新滑坡', WXHS: '3', THREATENPEOPLE: '9', THREATENASSETS: '50' },
+  })
+
+  const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  Object.assign(survey, { ...declaration, GUID: survey.GUID, SJLY: '2', SJLYID: DECLAREGUID })
+
+  await app.open('pages/application/Screen/Screen', { projectGUID: 'p1' })
+  const list = page.locator('.webview iframe').contentFrame()
+  const row = list.locator('.row', { hasText: '新滑坡' }).first()
+  await row.getByRole('button', { name: '编辑', exact: true }).click()
+  const { form, ...patrol } = formOn(page, ROUTE)
+  await expect(patrol.row('ISYHDCHANGE')).toContainText('无变化')
+  await tab(page, '隐患点变更').click()
+  const homes = form.getByRole('tabpanel', { name: '隐患点变更' }).locator('[data-field="WXHS"] input')
+  await homes.fill('5')
+  await patrol.save.click()
+  await savedIsSaid(page)
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS).toBe('5')
+  expect(find(server, 'XC_RECORD', 'GUID', XC_RECORDGUID)).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID })
+
+  await row.getByRole('button', { name: '提交', exact: true }).click()
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  await said(page, '提交成功！')
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
+})
+
 test('without a network patrols and checks wait on the phone', async ({ page, app, server }) => {
   test.slow()
   await app.signIn('field')

@@ -17,8 +17,8 @@ function noteAtTask(store: Store, record: Rec): void {
   if (!task) return
   const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
   Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
-  // Whether something else has to be filed for it.
-  const isDone = String(ISYHDCHANGE) === UNCHANGED || record.ISSUBMIT === '1'
+  // Whether something else has to be filed for it: a new point is declared whatever its patrol says of a change.
+  const isDone = (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID) || record.ISSUBMIT === '1'
   task.STATUS = isDone ? '已巡查' : '待巡查'
 }
 

@@ -1,6 +1,7 @@
 import { accepted } from '@/common/script/request'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
+import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { screenApi } from './screenApi'
 
 /** Points that wait for an approval or are written off stay as they are, whoever changes them from where. */
@@ -27,4 +28,17 @@ export async function patrolHeldBy(as: string, declaration: unknown): Promise<st
   if (!declaration) return ''
   const found = await screenApi.GetFormData(as, String(declaration))
   return found && heldBy(as, found.Result)
+}
+
+/**
+ * Whether it declares a point that nobody has known: then it goes to its approval whatever the patrol says of a change.
+ * Nothing: no answer.
+ */
+export async function declaresNew(as: string, declaration: unknown): Promise<boolean | undefined> {
+  if (!declaration) return false
+  const found = await screenApi.GetFormData(as, String(declaration))
+  const code = found?.Result?.UNIFIEDCODE
+  if (!code) return found && false
+  const known = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(as, code)
+  return known?.Success ? !known.Result?.resultdata : undefined
 }

@@ -5,7 +5,7 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
-import { patrolHeldBy } from './approval'
+import { declaresNew, patrolHeldBy } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -161,9 +161,13 @@ export async function handInRecord(
   if (message) return { ok: false, message, alone: true }
   const { ISYHDCHANGE, DECLAREGUID } = found.Result
   // The patrol of a new point declares it without such an answer.
-  const declaration = String(ISYHDCHANGE) === UNCHANGED ? '' : String(DECLAREGUID ?? '')
+  const declaration = String(DECLAREGUID ?? '')
   // Its task would be done, and nobody could declare anything for it any more.
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
+  if (String(ISYHDCHANGE) === UNCHANGED) {
+    const isNew = await declaresNew(hazardToken(), declaration)
+    return isNew === undefined ? UNSENT : handIn(record, isNew ? declaration : '')
+  }
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
   // Another answer was given, and only one of the two saves has arrived.

@@ -2,7 +2,7 @@ import { screenCalls } from '@/common/uncalled/hazardCalls'
 import type { SaveResult } from '@/common/types'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { hazardGet, hazardPost } from './hazardCall'
+import { hazardGet, hazardList, hazardPost } from './hazardCall'
 
 /** A survey or screening project; the one without a parent ('' or '0') is the root of the list. */
 export interface ProjectNode {
@@ -16,9 +16,23 @@ export interface ProjectNode {
 }
 
 const keyValue = (keyValue: string) => ({ keyValue })
+const FILTER = [
+  'TASKUSERNAME',
+  'PROJECTGUID',
+  'STATUS',
+  'TASKDISASTERTYPE',
+  'DISASTERNAME',
+  'TASKSTARTTIME',
+  'TASKENDTIME',
+]
 
 /** Patrol screening: projects, patrol records, and the declarations that go with them. */
 export class screenApi extends screenCalls {
+  /** Tasks with the keys of what was filed for each. */
+  static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
+    sidx: 'UNIFIEDCODE',
+    queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
+  }))
   /** A change or a write-off; `otherinfo` carries more of what was saved. */
   static SaveByXPC = hazardPost<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',

@@ -86,20 +86,7 @@ export class qcqfCalls {
   )
 }
 
-const FILTER = [
-  'TASKUSERNAME',
-  'PROJECTGUID',
-  'STATUS',
-  'TASKDISASTERTYPE',
-  'DISASTERNAME',
-  'TASKSTARTTIME',
-  'TASKENDTIME',
-]
 export class screenCalls {
-  static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
-    sidx: 'UNIFIEDCODE',
-    queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
-  }))
   static GetAUDITSTATUS = hazardFormApi.GetEntityByUNIFIEDCODE
   static SaveEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
 }

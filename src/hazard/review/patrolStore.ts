@@ -1,5 +1,5 @@
 /* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
-import { patrolHeldBy } from '@/common/hazard/approval'
+import { declaresNew, patrolHeldBy } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
@@ -112,21 +112,26 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return { record, isNew: true, key: online ? '' : GUID }
   }
   /** Nothing: no answer. */
-  async function read(): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
+  async function read(key = XCRECORDID): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
     if (!online) {
       const [column, key] = XCRECORDID ? ['GUID', XCRECORDID] : ['TASKGUID', TASKGUID]
       const record = key ? await localRecords.find<PatrolRecord>('tbl_xc_record', column!, key) : undefined
       return record === null ? undefined : { record }
     }
-    if (!XCRECORDID && !TASKGUID) return {}
-    const reply = await (XCRECORDID
-      ? user.GetDetail(hazardToken(), XCRECORDID)
-      : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
+    if (!key && !TASKGUID) return {}
+    const reply = await (key ? user.GetDetail(hazardToken(), key) : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
   }
 
-  async function send(record: Row, { opened, made }: Saving): Promise<Outcome> {
+  async function send(record: Row, { opened, made, sends }: Saving): Promise<Outcome> {
     const body = patrolToSave(record, declareGuid, opened.record)
+    if (text(body.ISYHDCHANGE) === UNCHANGED) {
+      const isNew = await declaresNew(hazardToken(), record.DECLAREGUID)
+      if (isNew === undefined) return unsent
+      if (isNew) body.DECLAREGUID = record.DECLAREGUID
+    }
+    const { DECLAREGUID } = body
+    if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sends({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)
     // A record that was there before has been read again already.
     const against = opened.isNew && (await againstPatrol(opened, ({ GUID }) => GUID === made))
@@ -179,20 +184,23 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return { ok: true, keys: [], record: there ?? body, left: leftOf(body) }
   }
 
+  async function open(id: string, key?: string): Promise<OpenedForm | undefined> {
+    const found = await read(key)
+    if (!found || found.refused) return found && { refused: found.refused }
+    const { record } = found
+    const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
+    if (held === undefined) return undefined
+    const onPhone = online ? {} : { onPhone: SURVEY }
+    if (!record) return { ...fresh(id), ...onPhone }
+    const given = text(record.ISYHDCHANGE)
+    const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
+    return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held, ...onPhone }
+  }
+
   return {
     draft: draft || TASKGUID || XCRECORDID,
-    async open(id) {
-      const found = await read()
-      if (!found || found.refused) return found && { refused: found.refused }
-      const { record } = found
-      const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
-      if (held === undefined) return undefined
-      const onPhone = online ? {} : { onPhone: SURVEY }
-      if (!record) return { ...fresh(id), ...onPhone }
-      const given = text(record.ISYHDCHANGE)
-      const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
-      return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held, ...onPhone }
-    },
+    open: (id) => open(id),
+    again: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: send, find } : { save: keep }),
   }
 }

@@ -8,6 +8,7 @@ import { changes } from '@/record/form/changes'
 import { overTheirs } from '@/record/merge'
 import {
   refused,
+  unsent,
   type Find,
   type Found,
   type FormStore,
@@ -53,8 +54,17 @@ export function surveyStore(
   /** Which the point had when it was last read. */
   let code = ''
   async function saveOnline(record: Row, { made, sends }: Saving): Promise<Outcome> {
-    const key = keyToSave(family, target, came, host()) || made
-    const body = recordToSave(record, target, host())
+    const keys = { ...host() }
+    const { DECLAREID, ZhdGuid } = keys
+    if (family === 'history' && DECLAREID && !ZhdGuid && came?.SJLYID !== DECLAREID) {
+      // The server has made one for the declaration, and that answer does not always name it.
+      const there = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
+      if (!there) return unsent
+      if (there.refused) return refused(there.refused)
+      keys.ZhdGuid = text(there.record?.GUID)
+    }
+    const key = keyToSave(family, target, came, keys) || made
+    const body = recordToSave(record, target, keys)
     await sends(changes(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome

@@ -108,7 +108,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
     return answer === undefined ? undefined : answer === 0
   }
-  async function run(given?: Way): Promise<Outcome> {
+  async function run(given?: (own: Way) => Way): Promise<Outcome> {
     // A host sets the key and saves in one go.
     await nextTick()
     await typing.restored()
@@ -116,7 +116,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     if (stranded.value) return stopped(NEEDS_NETWORK)
     if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
     // The store of now: the network may have gone since the tap.
-    const way = given ?? store
+    const way = given?.(store) ?? store
     const outcome = await form.save({
       way: store.photos ? files.without(way) : way,
       keep: typing.now,
@@ -135,8 +135,8 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     }
     return outcome
   }
-  /** `way`: another one than the form's own store, for a page that saves several records in one go. */
-  async function Savedata(way?: Way): Promise<Outcome> {
+  /** `way`: made of the form's own store, for a page that saves several records in one go. */
+  async function Savedata(way?: (own: Way) => Way): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
       return refused()

@@ -1,7 +1,8 @@
 /*
- * A patrol is a record, what it declares, and an approval: three things on the server, sent one after the other by people
- * who change their minds on a bad line. Here a person, a colleague at the same task and the levels of the approval act at
- * random on a small server; what belongs together must stay together.
+ * A patrol is a record, what it declares, a survey and an approval: four things on the server, sent one after the other
+ * by people who change their minds on a bad line. Here a person, a colleague at the same task and the levels of the
+ * approval act at random on a small server. What belongs together must stay together, and whoever did nothing wrong gets
+ * his work through: on a good line a save ends well at the first tap.
  *
  * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
  */
@@ -12,15 +13,21 @@ import { CHANGED, isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
 import { againstFiling, patrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
+import { kindOf } from '@/hazard/kinds'
+import { openedByHost } from '@/hazard/survey/opening'
+import { surveyStore } from '@/hazard/survey/store'
+import type { SurveyTable } from '@/hazard/survey/table'
 import { createForm, type Form, type Typed } from '@/record/form/engine'
-import { text } from '@/record/form/table'
+import type { FormStore } from '@/record/form/store'
+import { text, type FormTable } from '@/record/form/table'
 import type { DeclarationTable } from './declaration'
 import { declarationStore } from './declarationStore'
 import { file, type Part } from './filing'
 import { noteFiled } from './noted'
 
 const TASK = 't'
-const POINT = { UNIFIEDCODE: 'p', DISASTERTYPE: '', DISASTERUNITNAME: '滑坡' }
+const CODE = 'p'
+const NAME = '滑坡'
 
 // ---- the server and the line to it
 /** A call of an action fails: it or its answer is lost, or the phone closes the app, before or after it has arrived. */
@@ -29,14 +36,19 @@ interface Fault {
   ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
 }
 const world = vi.hoisted(() => ({
+  /** Nobody has known the point. */
+  isNew: false,
   records: [] as Row[],
   declarations: [] as Row[],
+  surveys: [] as Row[],
   approvals: [] as Row[],
   isDone: false,
   ownKeys: false,
   keys: 0,
   fault: undefined as Fault | undefined,
   calls: 0,
+  /** The fault was felt. */
+  struck: false,
   isDown: false,
   /** A closed app hears nothing and writes nothing more. */
   isClosed: false,
@@ -47,6 +59,7 @@ const call = vi.hoisted(
     <A extends unknown[]>(act: (...a: A) => unknown, saves = false) =>
     async (...a: A): Promise<unknown> => {
       const goes = world.calls++ === world.fault?.call ? world.fault.ends : undefined
+      if (goes && (goes !== 'refused' || saves)) world.struck = true
       if (goes === 'refused' && saves) return { Success: true, Result: { type: 0, message: 'no' } }
       if (goes === 'closed before') world.isClosed = true
       if (goes === 'request lost') world.isDown = true
@@ -77,14 +90,30 @@ function saveRecord(key: string, sent: Row): string {
   const anew = sent.DECLAREGUID !== DECLAREGUID && { ISSUBMIT: '0' }
   const GUID = put(world.records, key, structuredClone({ ...sent, ...anew }))
   expect(world.records, 'a task has one record').toHaveLength(1)
-  world.isDone = String(sent.ISYHDCHANGE) === UNCHANGED || by(world.records, GUID)!.ISSUBMIT === '1'
+  const now = by(world.records, GUID)!
+  expect(now.TASKGUID, 'it stays with its task').toBe(TASK)
+  if (world.isNew) expect(now.DECLAREGUID, 'nobody would know the point').toBeTruthy()
+  world.isDone = (String(sent.ISYHDCHANGE) === UNCHANGED && !world.isNew) || now.ISSUBMIT === '1'
   return GUID
 }
 function saveDeclaration(key: string, sent: Row): string {
   expect(holds(key || sent.GUID), 'a declaration under approval is changed').toBe(false)
-  return put(world.declarations, key, { AUDITSTATUS: '0', ...structuredClone(sent) })
+  const GUID = put(world.declarations, key, { AUDITSTATUS: '0', ...structuredClone(sent) })
+  if (!surveyOf(GUID)) put(world.surveys, '', { SJLYID: GUID, UNIFIEDCODE: CODE, VILLAGE: '' })
+  return GUID
+}
+const surveyOf = (declaration: unknown) => world.surveys.find(({ SJLYID }) => SJLYID === declaration)
+function saveSurvey(key: string, sent: Row): string {
+  expect(holds(sent.SJLYID), 'a survey under approval is changed').toBe(false)
+  const GUID = put(world.surveys, key, structuredClone(sent))
+  expect(
+    world.surveys.filter(({ SJLYID }) => SJLYID === sent.SJLYID),
+    'a declaration has one survey',
+  ).toHaveLength(1)
+  return GUID
 }
 const fits = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
+  world.isNew ||
   by(world.declarations, DECLAREGUID)?.STATETYPE === { [CHANGED]: 'U', [WRITTEN_OFF]: 'D' }[String(ISYHDCHANGE)]
 function submit(key: string) {
   const record = by(world.records, key)!
@@ -128,12 +157,41 @@ vi.mock('@/common/hazard/hazardApi', () => ({
     })),
   },
 }))
+vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: {
+    GetEntityByUNIFIEDCODE: call(() => ({ resultdata: world.isNew ? null : { UNIFIEDCODE: CODE } })),
+  },
+}))
+vi.mock('@/hazard/kinds', () => {
+  const api = { GetST: call(() => ({ GUID: 'base', UNIFIEDCODE: CODE, VILLAGE: '' })) }
+  return { hazardKinds: [], kindOf: (name: string) => ({ name, tableCode: 'LANDSLIP', localTable: '', api }) }
+})
+vi.mock('@/common/hazard/hazardFormApi', () => ({
+  hazardFormApi: {
+    GetFormJson: call((_, _kind, declaration) => ({ resultdata: surveyOf(declaration) })),
+    SaveQuickDataFormDC: call((_, key: string, survey: Row) => taken(saveSurvey(key, survey)), true),
+  },
+}))
 vi.mock('@/common/hazard/screenApi', () => ({
   screenApi: {
+    getTaskList: call(() => {
+      const rows = world.records.map(({ GUID, DECLAREGUID }) => ({
+        ...{ GUID: TASK, UNIFIEDCODE: CODE, DISASTERNAME: NAME },
+        ...{ XCRECORDGUID: GUID, DECLAREGUID },
+      }))
+      return { rows, records: rows.length }
+    }),
+    SaveEntity_XZ: call((_, { XCRecordDto, DeclareDto }: Row) => {
+      const DECLAREGUID = saveDeclaration('', DeclareDto)
+      return taken({ DECLAREGUID, XC_RECORDGUID: saveRecord('', { ...XCRecordDto, TASKGUID: TASK, DECLAREGUID }) })
+    }, true),
     GetFormData: call((_, key) => by(world.declarations, key)),
     // Some other approval has the point.
     GetYHDFormJson: call(() => ({ UNIFIEDCODE: 'p', AUDITSTATUS: '3' })),
-    SaveByXPC: call((_, declaration: Row, key: string) => taken(saveDeclaration(key, declaration)), true),
+    SaveByXPC: call((_, declaration: Row, key: string) => {
+      const GUID = saveDeclaration(key, declaration)
+      return { ...taken(GUID), otherinfo: surveyOf(GUID)!.GUID }
+    }, true),
     SubmitEntity: call((_, key: string) => taken(submit(key)), true),
     CommitSH: call((_, key: string) => taken(commit(key)), true),
   },
@@ -155,15 +213,16 @@ vi.mock('@/platform/kept', () => ({
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   },
 }))
+vi.mock('@/common/hazard/newCode', () => ({ withRanges: (_from: string, _to: string, save: () => unknown) => save() }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: ['1', '2'] } }))
 
 // ---- what happens
+type Where = 'record' | 'answer' | 'declaration' | 'survey'
 type Step =
-  | { does: 'finds'; what: string }
-  | { does: 'answers'; answer: string }
-  | { does: 'declares'; homes: string }
-  | { does: 'files'; submits: boolean; fault?: Fault }
+  | { does: 'says'; where: Where; what: string }
+  /** `then`: where it fails, he corrects one form, or takes his answer back, and taps again. */
+  | { does: 'files'; submits: boolean; fault?: Fault; then: Where | 'nothing' }
   | { does: 'submits from the list'; fault?: Fault }
   /** `knows`: the list of tasks is read anew. */
   | { does: 'opens again'; knows: boolean; restores: boolean }
@@ -181,13 +240,14 @@ const fault = fc.option(
   }),
   { nil: undefined },
 )
+const where = fc.constantFrom('record', 'declaration', 'survey')
+const then = fc.constantFrom<Where | 'nothing'>('record', 'answer', 'declaration', 'survey', 'nothing')
 const does = <D extends Step['does'], M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
   fc.record({ does: fc.constant(does), ...more })
 const step = fc.oneof(
-  { weight: 2, arbitrary: does('finds', { what: fc.constantFrom('a', 'b') }) },
-  { weight: 3, arbitrary: does('answers', { answer }) },
-  { weight: 2, arbitrary: does('declares', { homes: fc.constantFrom('1', '2') }) },
-  { weight: 6, arbitrary: does('files', { submits: fc.boolean(), fault }) },
+  { weight: 3, arbitrary: does('says', { where: fc.constant('answer'), what: answer }) },
+  { weight: 6, arbitrary: does('says', { where, what: fc.constantFrom('1', '2') }) },
+  { weight: 6, arbitrary: does('files', { submits: fc.boolean(), fault, then }) },
   { weight: 1, arbitrary: does('submits from the list', { fault }) },
   { weight: 2, arbitrary: does('opens again', { knows: fc.boolean(), restores: fc.boolean() }) },
   { weight: 1, arbitrary: does('time passes', {}) },
@@ -202,12 +262,17 @@ const FORMS: Record<string, DeclarationTable> = {
   [CHANGE]: { declares: 'U', sections: [{ title: '', rows: [text('户', 'WXHS')] }], checks: [] },
   [WRITE_OFF]: { declares: 'D', sections: [{ title: '', rows: [text('户', 'WXHS')] }], checks: [] },
 }
+const SURVEY: SurveyTable = {
+  kind: kindOf(NAME)!,
+  sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
+  checks: [],
+}
 const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
 const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF : CHANGE)
 
-async function play(ownKeys: boolean, steps: readonly Step[]) {
+async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   vi.clearAllTimers()
-  Object.assign(world, { records: [], declarations: [], approvals: [], kept: new Map() })
+  Object.assign(world, { isNew, records: [], declarations: [], surveys: [], approvals: [], kept: new Map() })
   Object.assign(world, { isDone: false, ownKeys, keys: 0, fault: undefined, isDown: false, isClosed: false })
   let now = Date.parse('2026-03-16T08:00:00+08:00')
 
@@ -219,73 +284,99 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
   let hand: Record<string, Row> = {}
   /** What the colleague wrote last, while nobody else did. */
   let noted = ''
+  /** A colleague has written into this patrol. */
+  let isShared = false
+  /** The point is being added: its task is not known yet. */
+  let adds = isNew
 
   async function open(knows: boolean, restores = true) {
-    if (!restores) [drafts, hand] = [{}, {}]
-    const there = knows ? ofTask() : undefined
+    // Without his draft he would add another point.
+    if (!restores && !adds) [drafts, hand] = [{}, {}]
+    const there = (knows || isNew) && !adds ? ofTask() : undefined
     // Such a task can only be looked at.
-    if (knows && world.isDone) return undefined
-    const note = noteFiled(TASK, structuredClone(there ?? {}), async (form, typed) =>
+    if (there && world.isDone) return undefined
+    const note = noteFiled(adds ? 'new' : TASK, structuredClone(there ?? {}), async (form, typed) =>
       keep(form, { fields: { ...typed, ...kept(form)?.fields } }),
     )
     await note.resume()
     const { filed } = note
     async function takeUp(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : kept(name)
-      // His words stand where a colleague has others.
-      if (draft) await form.restore(draft, async (clashes, mine) => pickOf(mine, clashes.flat()))
+      const choose = async (clashes: string[][], mine: Row) => {
+        expect(isShared, `nobody else has written ${clashes}`).toBe(true)
+        // His words stand where a colleague has others.
+        return pickOf(mine, clashes.flat())
+      }
+      if (draft) await form.restore(draft, choose)
       return form
     }
-    const keys = { TASKGUID: TASK, XCRECORDID: filed.XC_RECORDGUID, draft: '', answer: UNCHANGED }
-    const record = createForm(patrolForm, patrolStore({ ...keys, declareGuid: note.declaredAs }, true))
+    const ofRecord = { TASKGUID: adds ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, draft: '' }
+    const recordStore = patrolStore({ ...ofRecord, answer: adds ? '0' : UNCHANGED, declareGuid: note.declaredAs }, true)
+    const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
     await note.hear(record.opened.value.record!)
     const [DECLAREID, was] = [filed.DECLAREGUID, filed.by]
     await takeUp('record', record)
 
+    const stores = new Map<Form, FormStore>([[record, recordStore]])
     const forms: Record<string, Form> = {}
-    async function declaration(): Promise<Form> {
-      const tab = tabOf(record.record.ISYHDCHANGE)
-      if (forms[tab]) return forms[tab]
-      const form = createForm(
-        FORMS[tab]!,
-        declarationStore(
-          FORMS[tab]!,
-          { ...POINT, DECLAREID, otherwise: !!was && was !== tab },
-          '',
-          () => filed.DECLAREGUID,
-          (DECLAREGUID, ZhdGuid) => note.reached({ DECLAREGUID, ZhdGuid, by: tab }),
-        ),
-      )
-      await form.load(`d${now}`)
-      return (forms[tab] = await takeUp(tab, form))
+    async function formOf(name: string, make: () => [FormTable, FormStore]): Promise<Form> {
+      if (forms[name]) return forms[name]
+      const [table, store] = make()
+      const form = createForm(table, store)
+      stores.set(form, store)
+      await form.load(`${name}${now}`)
+      if (adds && form.state.value === 'ready')
+        Object.assign(form.record, { UNIFIEDCODE: CODE, DISASTERUNITNAME: NAME, DISASTERTYPE: NAME })
+      return (forms[name] = await takeUp(name, form))
     }
+    const point = { UNIFIEDCODE: adds ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: adds ? '' : NAME }
+    const declaration = () => {
+      const tab = tabOf(record.record.ISYHDCHANGE)
+      const reached = (DECLAREGUID: string, ZhdGuid: string) => note.reached({ DECLAREGUID, ZhdGuid, by: tab })
+      const of = { ...point, DECLAREID, otherwise: !!was && was !== tab }
+      return formOf(tab, () => [FORMS[tab]!, declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached)])
+    }
+    const survey = () =>
+      formOf('survey', () => {
+        const host = { ...point, origin: 'st', DECLAREID: filed.DECLAREGUID }
+        const keys = () => ({ ...host, ZhdGuid: filed.ZhdGuid, DECLAREID: filed.DECLAREGUID })
+        return [SURVEY, surveyStore(SURVEY, openedByHost(host, true), true, keys)]
+      })
+
     const saved = new Set<Form>()
     const partOf = (name: string, form: Form): Part & { changed(): Row } => ({
       changed: form.changed,
       isSaved: () => saved.has(form) && !Object.keys(form.changed()).length,
       async Savedata(way) {
-        const outcome = await form.save({ way, keep: async () => keep(name, form.typedSoFar()) })
+        const store = stores.get(form)!
+        const outcome = await form.save({
+          way: way?.(store) ?? store,
+          keep: async () => keep(name, form.typedSoFar()),
+        })
         if (outcome.ok) saved.add(form)
         keep(name, form.typedSoFar())
         return outcome
       },
     })
+    const declares = () => isNew || String(record.record.ISYHDCHANGE) !== UNCHANGED
     return {
       record,
+      declares,
+      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE,
       declaration,
+      survey,
       async file(submits: boolean) {
-        const answer = String(record.record.ISYHDCHANGE)
-        const tab = tabOf(answer)
-        const declares = answer !== UNCHANGED
+        const tab = tabOf(record.record.ISYHDCHANGE)
         const outcome = await file({
-          answer,
           submits,
           filed,
           reached: (now) => note.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), against: () => againstFiling(record) },
-          declaration: declares ? note.asLast(partOf(tab, await declaration()), tab) : undefined,
+          declaration: declares() ? note.asLast(partOf(tab, await declaration()), tab) : undefined,
+          survey: this.surveys() ? partOf('survey', await survey()) : undefined,
+          application: adds ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {
           await note.over()
@@ -299,12 +390,13 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
   let page: Awaited<ReturnType<typeof open>>
   /** The person acts on a line that fails as told; then it is back, and the app too. */
   async function act<T>(fault: Fault | undefined, run: () => Promise<T>): Promise<T | undefined> {
-    Object.assign(world, { fault, calls: 0 })
+    Object.assign(world, { fault, calls: 0, struck: false })
     const outcome = await run()
+    const { struck, isClosed } = world
     await sendOwed()
-    const { isClosed } = world
-    Object.assign(world, { fault: undefined, isDown: false, isClosed: false })
-    if (isClosed) page = undefined
+    if (world.isClosed) page = undefined
+    Object.assign(world, { fault: undefined, isDown: false, isClosed: false, struck })
+    // Whoever has heard how it ended knows it.
     return isClosed ? undefined : outcome
   }
 
@@ -312,58 +404,79 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
     if (!page || page.record.locked()) return undefined
     const { record } = page.record
     const typed = { XCINFO: record.XCINFO, answer: String(record.ISYHDCHANGE) }
-    const declares = isDeclared(typed.answer)
-    const homes = declares ? (await page.declaration()).record.WXHS : ''
+    const declares = page.declares()
+    // What cannot be read cannot be filled in.
+    const forms = [declares && (await page.declaration()), page.surveys() && (await page.survey())]
+    if (forms.some((form) => form && form.state.value !== 'ready')) return undefined
+    const [homes, village] = forms.map((form) => form && (form.record.WXHS ?? form.record.VILLAGE))
     const declared = world.declarations.length
     const outcome = await act(fault, () => page!.file(submits))
+    const there = ofTask()
     if (outcome?.ok) {
       page = undefined
       hand = {}
-      const there = ofTask()!
+      adds = false
       expect(there, 'what is called saved is there').toMatchObject({ XCINFO: typed.XCINFO })
-      expect(String(there.ISYHDCHANGE), 'what is called saved is there').toBe(typed.answer)
-      if (declares)
-        expect(by(world.declarations, there.DECLAREGUID), 'and what it declares').toMatchObject({ WXHS: homes })
-      if (declares && submits && !outcome.left) expect(holds(there.DECLAREGUID), 'it is handed in').toBe(true)
+      expect(String(there!.ISYHDCHANGE), 'what is called saved is there').toBe(typed.answer)
+      const { DECLAREGUID } = there!
+      if (declares) expect(by(world.declarations, DECLAREGUID)?.WXHS, 'and what it declares').toBe(homes)
+      if (village) expect(surveyOf(DECLAREGUID)?.VILLAGE, 'and the survey').toBe(village)
+      if (declares && submits && !outcome.left) expect(holds(DECLAREGUID), 'it is handed in').toBe(true)
     } else if (outcome && 'overtaken' in outcome) {
       expect(world.declarations, 'nothing was declared in vain').toHaveLength(declared)
       expect(outcome.message, 'he knows his own record').not.toContain('陈志强')
+      const isHeld = holds(there?.DECLAREGUID)
+      expect(isHeld || isShared, `somebody else was there first: ${outcome.message}`).toBe(true)
       page = await open(false)
-    }
+    } else if (outcome && !world.struck) expect.fail(`he is stopped on a good line: ${JSON.stringify(outcome)}`)
     return outcome
+  }
+
+  async function type(name: string, form: Form | undefined, fields: Row) {
+    if (!form || form.state.value !== 'ready' || form.locked()) return
+    Object.assign(form.record, fields)
+    // What a new record says by itself is nobody's word, also when he has come back to it.
+    const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
+    const own = Object.entries(typed).filter(([field, value]) => value !== first[field])
+    hand[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...hand[name], ...fields }
+    keep(name, form.typedSoFar())
+  }
+  const says = {
+    record: (XCINFO: string) => type('record', page?.record, { XCINFO }),
+    // A new point is never written off.
+    answer: async (ISYHDCHANGE: string) =>
+      (isNew && ISYHDCHANGE === WRITTEN_OFF) || type('record', page?.record, { ISYHDCHANGE }),
+    declaration: async (WXHS: string) =>
+      page?.declares() && type(tabOf(page.record.record.ISYHDCHANGE), await page.declaration(), { WXHS }),
+    survey: async (VILLAGE: string) => page?.surveys() && type('survey', await page.survey(), { VILLAGE }),
   }
 
   page = await open(true)
   for (const step of steps) {
     vi.setSystemTime((now += 1000))
     const there = ofTask()
-    const type = async (name: string, form: Form | undefined, fields: Row) => {
-      if (!form || form.locked()) return
-      Object.assign(form.record, fields)
-      // What a new record says by itself is nobody's word, also when he has come back to it.
-      const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
-      const own = Object.entries(typed).filter(([field, value]) => value !== first[field])
-      hand[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...hand[name], ...fields }
-      keep(name, form.typedSoFar())
-    }
     switch (step.does) {
-      case 'finds':
-        await type('record', page?.record, { XCINFO: step.what })
-        break
-      case 'answers':
-        await type('record', page?.record, { ISYHDCHANGE: step.answer })
-        break
-      case 'declares':
-        if (isDeclared(page?.record.record.ISYHDCHANGE))
-          await type(tabOf(page!.record.record.ISYHDCHANGE), await page!.declaration(), { WXHS: step.homes })
-        break
-      case 'files':
+      case 'says':
         page ??= await open(true)
-        await files(step.submits, step.fault)
+        await says[step.where](step.what)
         break
+      case 'files': {
+        page ??= await open(true)
+        const before = String(page?.record.opened.value.record?.ISYHDCHANGE)
+        const outcome = await files(step.submits, step.fault)
+        if (!outcome || outcome.ok || !page || step.then === 'nothing') break
+        await says[step.then](step.then === 'answer' ? before : '3')
+        await files(step.submits)
+        break
+      }
       case 'submits from the list':
         // Which may have been read before.
-        if (there) await act(step.fault, () => handInRecord(there.GUID))
+        if (there && !adds) {
+          const outcome = await act(step.fault, () => handInRecord(there.GUID))
+          const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
+          if (outcome?.ok && !outcome.left && (isNew || isDeclared(ISYHDCHANGE)))
+            expect(holds(DECLAREGUID), 'it is handed in').toBe(true)
+        }
         break
       case 'opens again':
         page = await open(step.knows, step.restores)
@@ -372,7 +485,8 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
         await act(undefined, async () => undefined)
         break
       case 'colleague files': {
-        if (there) break
+        if (there || isNew) break
+        isShared = true
         const declared = isDeclared(step.answer) && {
           DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.declares }),
         }
@@ -384,7 +498,7 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
         there.NOTE = noted = step.what
         break
       case 'colleague submits':
-        if (!there?.DECLAREGUID || !fits(there) || holds(there.DECLAREGUID)) break
+        if (adds || !there?.DECLAREGUID || !fits(there) || holds(there.DECLAREGUID)) break
         submit(there.GUID)
         commit(there.DECLAREGUID)
         break
@@ -398,12 +512,15 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
     for (const { record, declaration } of await refusedOnes()) await handIn(record, declaration)
   })
   page = await open(false)
+  if (isNew && world.isDone) return
   expect(page, 'it opens').toBeTruthy()
   if (!page!.record.locked()) {
     expect(page!.record.record, 'what was typed is back').toMatchObject(hand.record ?? {})
-    const { ISYHDCHANGE } = page!.record.record
-    if (isDeclared(ISYHDCHANGE))
-      expect((await page!.declaration()).record, 'and what was declared').toMatchObject(hand[tabOf(ISYHDCHANGE)] ?? {})
+    if (page!.declares())
+      expect((await page!.declaration()).record, 'and what was declared').toMatchObject(
+        hand[tabOf(page!.record.record.ISYHDCHANGE)] ?? {},
+      )
+    if (page!.surveys()) expect((await page!.survey()).record, 'and the survey').toMatchObject(hand.survey ?? {})
   }
   const wanted = page!.record.record.XCINFO
   let outcome = await files(false)
@@ -419,58 +536,85 @@ async function play(ownKeys: boolean, steps: readonly Step[]) {
 beforeAll(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterAll(() => void vi.useRealTimers())
 
-const known: [ownKeys: boolean, steps: Step[]][] = [
+const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
   // Another kind of declaration is in, the record that says so isn't, and the list hands the patrol in.
   [
     false,
+    false,
     [
-      { does: 'answers', answer: CHANGED },
-      { does: 'files', submits: false },
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'files', submits: false, then: 'nothing' },
       { does: 'opens again', knows: false, restores: false },
-      { does: 'answers', answer: WRITTEN_OFF },
-      { does: 'files', submits: false, fault: { call: 3, ends: 'answer lost' } },
+      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'answer lost' }, then: 'nothing' },
       { does: 'submits from the list' },
     ],
   ],
   // What had been declared before a colleague filed the task is offered on his declaration.
   [
     false,
+    false,
     [
-      { does: 'answers', answer: CHANGED },
-      { does: 'declares', homes: '1' },
-      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' } },
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'declaration', what: '1' },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
       { does: 'colleague files', answer: CHANGED },
     ],
   ],
   // An answer was taken back to what the form had said by itself, and a colleague has another one.
   [
     false,
+    false,
     [
-      { does: 'answers', answer: WRITTEN_OFF },
-      { does: 'files', submits: false, fault: { call: 2, ends: 'closed before' } },
-      { does: 'files', submits: false, fault: { call: 0, ends: 'request lost' } },
+      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'files', submits: false, fault: { call: 2, ends: 'closed before' }, then: 'nothing' },
+      { does: 'files', submits: false, fault: { call: 0, ends: 'request lost' }, then: 'nothing' },
       { does: 'colleague files', answer: CHANGED },
-      { does: 'finds', what: 'a' },
-      { does: 'answers', answer: UNCHANGED },
+      { does: 'says', where: 'record', what: 'a' },
+      { does: 'says', where: 'answer', what: UNCHANGED },
     ],
   ],
   // A record that had arrived unanswered keeps what others have written into it.
   [
+    false,
     true,
     [
-      { does: 'files', submits: false, fault: { call: 1, ends: 'answer lost' } },
+      { does: 'files', submits: false, fault: { call: 1, ends: 'answer lost' }, then: 'nothing' },
       { does: 'colleague notes', what: 'x' },
-      { does: 'finds', what: 'a' },
-      { does: 'files', submits: false },
+      { does: 'says', where: 'record', what: 'a' },
+      { does: 'files', submits: false, then: 'nothing' },
+    ],
+  ],
+  // A change was taken back without an answer, and is said again.
+  [
+    false,
+    false,
+    [
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'files', submits: false, then: 'nothing' },
+      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'files', submits: false, fault: { call: 4, ends: 'answer lost' }, then: 'answer' },
+    ],
+  ],
+  // Both kinds of declaration were saved, one over the other, and the first counts.
+  [
+    false,
+    false,
+    [
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'says', where: 'declaration', what: '1' },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
+      { does: 'says', where: 'answer', what: WRITTEN_OFF },
+      { does: 'says', where: 'declaration', what: '2' },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'request lost' }, then: 'nothing' },
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
 ]
 const seed = Number(process.env.CHANCE ?? 1)
-const numRuns = Number(process.env.CHANCE_RUNS ?? 1500)
+const numRuns = Number(process.env.CHANCE_RUNS ?? 1000)
 test('whatever crosses, a patrol, what it declares and its approval belong together', async () => {
-  const steps = fc.array(step, { minLength: 2, maxLength: 10 })
-  await fc.assert(
-    fc.asyncProperty(fc.boolean(), steps, (ownKeys, steps) => play(ownKeys, steps)),
-    { seed, numRuns, examples: known },
-  )
+  const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
+  await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })
 }, 60_000)

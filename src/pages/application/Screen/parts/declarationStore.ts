@@ -7,7 +7,7 @@ import { dayText } from '@/core/dates'
 import { kindOf } from '@/hazard/kinds'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
-import { answered, apart, sideBySide, type FormStore } from '@/record/form/store'
+import { answered, apart, sideBySide, type FormStore, type OpenedForm } from '@/record/form/store'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declaration'
 import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
@@ -23,6 +23,8 @@ export interface DeclaredPoint {
 }
 
 const text = (value: unknown) => String(value ?? '')
+const NOT_READ = '申请没有取到。'
+const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /** What was typed stays until another point is picked. */
 const degreesOf = (typed: Row | undefined, decimal: unknown): Row => (typed?.degree ? typed : { ...D_to_DFM(decimal) })
@@ -40,13 +42,15 @@ export function positioned(LONGITUDE: string, LATITUDE: string): Row {
 }
 
 /** The form's record: the place and the degrees stand beside the server's fields. */
-function declarationToEdit(found: Row, { DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
+function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
   const record = { ...emptyDeclaration(), ...found }
+  // A new point may have been given another kind since its page was opened.
+  const kind = UNIFIEDCODE ? DISASTERTYPE : record.DISASTERTYPE
   return {
     ...record,
     ...degrees(record),
     place: text(record.LOCATION),
-    DISASTERTYPE: DISASTERTYPE || text(record.DISASTERTYPE),
+    DISASTERTYPE: text(kind || record.DISASTERTYPE || DISASTERTYPE),
     // The host knows the name that the point had before.
     DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME,
     WXDX: text(record.WXDX || record.THREATENOBJECT),
@@ -93,16 +97,20 @@ export function declarationStore(
     record: { ...found, GUID: id, STATETYPE: declares },
     isNew: true,
   })
+  async function read(key: string): Promise<OpenedForm | undefined> {
+    const reply = await screenApi.GetFormData(hazardToken(), key)
+    if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
+    if (!reply?.Result) return reply && { refused: NOT_READ + reasonOf(reply) }
+    const held = await heldBy(hazardToken(), reply.Result)
+    return held === undefined ? undefined : { record: declarationToEdit(reply.Result, point), key, held }
+  }
   return {
     draft: draft || DECLAREID || UNIFIEDCODE,
     async open(id) {
       if (DECLAREID) {
-        const reply = await screenApi.GetFormData(hazardToken(), DECLAREID)
-        if (!reply?.Result) return reply && { refused: '申请没有取到。' + reasonOf(reply) }
-        const held = await heldBy(hazardToken(), reply.Result)
-        if (held === undefined) return undefined
-        const filled = otherwise ? { STATETYPE: table.declares } : undefined
-        return { record: declarationToEdit(reply.Result, point), filled, key: DECLAREID, held }
+        const found = await read(DECLAREID)
+        if (found?.isNew) return { refused: NOT_READ }
+        return found && { ...found, filled: otherwise ? { STATETYPE: table.declares } : undefined }
       }
       if (!UNIFIEDCODE) {
         const [LONGITUDE, LATITUDE] = nowhere()
@@ -114,6 +122,12 @@ export function declarationStore(
       // Whatever approval the point's survey is in, this one is in none.
       const found: Row = { ...declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
       return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
+    },
+    async again({ key, record }) {
+      const found = await read(text(key || record?.GUID))
+      // The other form was saved over it meanwhile: all that stands here is said anew.
+      const isOther = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
+      return isOther ? { held: found.held } : found
     },
     async save(record, { opened, made }) {
       const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
@@ -129,7 +143,9 @@ export function declarationStore(
     },
     async find({ data }) {
       const there = await screenApi.GetFormData(hazardToken(), data.GUID)
-      return there && (there.Result?.GUID ?? false)
+      return (
+        there && (there.Result ? { key: there.Result.GUID, record: declarationToEdit(there.Result, point) } : false)
+      )
     },
   }
 }

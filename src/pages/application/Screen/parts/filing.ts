@@ -6,12 +6,10 @@ import { handIn } from '@/common/hazard/handIn'
 import { accepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { user } from '@/common/script/user'
-import { UNCHANGED } from '@/core/review'
-import { kindOf } from '@/hazard/kinds'
-import { readServerRecord } from '@/hazard/records'
 import type { PatrolRecord } from '@/core/records'
-import { answered, type Outcome, type Way } from '@/record/form/store'
+import type { Row } from '@/platform/types'
+import { keyInPages } from '@/record/form/search'
+import { answered, unsent, type Found, type Outcome, type Way } from '@/record/form/store'
 import { declarationToSave } from './declarationStore'
 
 /** What the server has of a patrol that is not complete yet. */
@@ -25,20 +23,19 @@ export interface Filed {
 /** A form of the page. */
 export interface Part {
   isSaved(): boolean
-  Savedata(way?: Way): Promise<Outcome>
+  Savedata(way?: (own: Way) => Way): Promise<Outcome>
 }
 
 export interface Patrol {
-  /** "1" no change, "2" a change, "3" a write-off. */
-  answer: string
   record: Part & {
     /** What stands against the whole patrol by now, on the server. */
     against?(): Promise<Outcome | undefined>
   }
+  /** What there is to declare, with the survey of the point. */
   declaration?: Part
   survey?: Part
   /** Of a point that nobody has known: record and declaration are made in one go. */
-  application?: { PROJECTGUID: string; XCRecordDto: PatrolRecord }
+  application?: { PROJECTGUID: string }
   /** The declaration goes to its approval as well. */
   submits: boolean
   filed: Filed
@@ -46,66 +43,88 @@ export interface Patrol {
   reached(now: Partial<Filed>): void
 }
 
-/** `there`: an earlier try had made both already; what was changed since then is still to be sent. */
-async function apply({ record, declaration, application, reached }: Patrol): Promise<Outcome & { there?: boolean }> {
-  const { PROJECTGUID, XCRecordDto } = application!
-  let GUID: string = XCRecordDto.GUID
-  let there = false
-
-  const way: Way = {
-    async save(declared, { made }) {
-      const body = { XCRecordDto, PROJECTGUID, DeclareDto: declarationToSave(declared) }
-      there = !!made
-      const reply = made ? undefined : await screenApi.SaveEntity_XZ(hazardToken(), body)
-      if (!made && !accepted(reply)) return answered(reply, undefined, false)
-      const DECLAREGUID = made || reply!.Result.resultdata.DECLAREGUID
-      GUID = reply?.Result.resultdata.XC_RECORDGUID ?? GUID
-      // The answer does not name the survey record that the server makes for a declaration.
-      const kind = kindOf(declared.DISASTERTYPE)
-      const survey = kind && (await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREGUID }))
-      reached({ XC_RECORDGUID: GUID, DECLAREGUID, ZhdGuid: String(survey?.record?.GUID ?? '') })
-      return { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } }
-    },
-    /** Both are made in one go, under keys of this phone. */
-    async find({ data }) {
-      const both = await Promise.all([
-        user.GetDetail(hazardToken(), GUID),
-        screenApi.GetFormData(hazardToken(), data.GUID),
-      ])
-      if (!both.every(Boolean)) return undefined
-      return both.every((reply) => reply!.Result) && String(data.GUID)
-    },
-  }
-  const outcome = await declaration!.Savedata(way)
-  if (!outcome.ok) return outcome
-  const stored = await record.Savedata({ save: async () => ({ ok: true, keys: [GUID], record: { GUID } }) })
-  return { ...stored, there }
+/** The task that the server has made for a new point; false: none. Nothing: no answer. */
+async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
+  const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declared
+  let task: Row = {}
+  const found = await keyInPages<Row>(
+    (page, size) => screenApi.getTaskList(page, size, hazardToken(), { PROJECTGUID, DISASTERNAME }),
+    (row) => row.UNIFIEDCODE === UNIFIEDCODE && row.DISASTERNAME === DISASTERNAME && !!(task = row),
+  )
+  return typeof found === 'string' ? task : found
 }
+/** Codes are given anew until a point is approved: two new ones may have the same. */
+const placeOf = ({ LONGITUDE, LATITUDE }: Row) => [LONGITUDE, LATITUDE].map((degree) => Number(degree ?? 0)).join()
+
+/** Makes both, unless an earlier try has: then each form goes on with what is there. */
+const makeBoth =
+  ({ record, application, reached }: Patrol) =>
+  (own: Way): Way => ({
+    async find(sent) {
+      const { data } = sent
+      const there = await own.find!(sent)
+      if (there !== false) return there
+      // The server may have given keys of its own.
+      const task = await taskOf(data, application!)
+      const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
+      if (!task || !found) return task && found
+      if (placeOf((found as Found).record) !== placeOf(declarationToSave(data))) return false
+      reached({ XC_RECORDGUID: task.XCRECORDGUID })
+      return found
+    },
+    async save(declared, saving) {
+      if (saving.made) return own.save(declared, saving)
+      let DECLAREGUID = ''
+      const outcome = await record.Savedata((alone) => ({
+        ...alone,
+        async save(XCRecordDto, { made }) {
+          // It has arrived since it was looked for.
+          if (made) return unsent
+          const body = {
+            XCRecordDto: XCRecordDto as PatrolRecord,
+            ...application!,
+            DeclareDto: declarationToSave(declared),
+          }
+          const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
+          return answered(
+            reply,
+            ({ Result }) => {
+              const { XC_RECORDGUID } = Result.resultdata
+              DECLAREGUID = Result.resultdata.DECLAREGUID
+              reached({ XC_RECORDGUID, DECLAREGUID })
+              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID } }
+            },
+            accepted(reply),
+          )
+        },
+      }))
+      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } } : outcome
+    },
+  })
 
 export async function file(patrol: Patrol): Promise<Outcome> {
-  const { answer, record, declaration, survey, application, submits, filed, reached } = patrol
-  let resends = false
-  if (application && !filed.DECLAREGUID) {
-    const outcome = await apply(patrol)
-    if (!outcome.ok) return outcome
-    resends = !!outcome.there
-  }
-
-  const declares = !!application || answer !== UNCHANGED
-  const waits = (part: Part | undefined): part is Part => !!part && (!part.isSaved() || resends)
-  const parts = declares ? [declaration, record, survey] : [record]
+  const { record, declaration, survey, application, submits, filed, reached } = patrol
+  const parts = [declaration, record, survey]
+  const waits = (part: Part | undefined): part is Part => !!part && !part.isSaved()
   // The record asks by itself, but it may not be the first to go.
   const first = parts.find(waits)
   const against = first && first !== record && (await record.against?.())
   if (against) return against
+  /** That of a new point may have got a key of the server's own. */
+  const underItsKey = ({ find, ...own }: Way): Way => ({
+    ...own,
+    find: (sent) => find!({ ...sent, data: { ...sent.data, GUID: filed.XC_RECORDGUID || sent.data.GUID } }),
+  })
   for (const part of parts) {
     if (!waits(part)) continue
-    const outcome = await part.Savedata()
+    const makes = part === declaration && !filed.DECLAREGUID
+    const way = makes ? makeBoth(patrol) : part === record ? underItsKey : undefined
+    const outcome = await part.Savedata(application && way)
     if (!outcome.ok) return outcome
     if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
   }
 
   // Last: what an approval has cannot be changed any more.
-  const sent = submits && declares ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
+  const sent = submits && declaration ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
   return sent && !sent.ok ? sent : { ok: true, keys: [], left: sent?.left }
 }
