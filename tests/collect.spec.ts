@@ -200,6 +200,67 @@ test('a code belongs to the county that is shown, whatever fails', async ({ page
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
+test('all rows of a list are downloaded but those that were unticked, and no part of them by itself', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/downLoad/downLoad')
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  const search = async (text: string) => {
+    await top(page).getByPlaceholder('请输入灾情名称').fill(text)
+    await tap(page, '搜索')
+    await expect(rows(page).first()).toContainText(text)
+  }
+  await search('地面')
+  await tap(page, '编辑')
+  const bar = top(page).locator('.action-bar')
+  const all = bar.getByRole('checkbox', { name: '全选' })
+  const download = bar.getByRole('button', { name: '下载' })
+  await all.click()
+  const total = Number(/已选 (\d+) \/ \1$/m.exec(await bar.innerText())![1])
+  expect(total).toBeGreaterThan(10)
+  await rows(page).first().click()
+  await expect(bar).toContainText(`已选 ${total - 1} / ${total}`)
+
+  // A second tap stops it, and so does another list, which says so.
+  await all.click()
+  server.fail('GetPageListJson', { delay: 4000, times: 1 })
+  await download.click()
+  await expect(bar).toContainText('加载中')
+  await all.click()
+  await expect(bar).toContainText(`已选 0 / ${total}`)
+  await all.click()
+  server.fail('GetPageListJson', { delay: 4000, times: 1 })
+  await download.click()
+  await expect(bar).toContainText('加载中')
+  await search('滑坡')
+  await expect(page.getByText('没有开始下载')).toBeVisible()
+  await expect(bar).toContainText('已选 0 /')
+
+  await search('地面')
+  await all.click()
+  await rows(page).first().click()
+  server.fail('GetPageListJson', { status: 500, times: 1 })
+  await download.click()
+  await expect(page.getByRole('alertdialog')).toContainText('没有全部加载出来')
+  expect(server.calls('GetDataSet')).toHaveLength(0)
+  await answer(page, '重试')
+  await expect.poll(() => server.calls('GetDataSet').length).toBe(total - 1)
+
+  // Whoever looks at the downloads meanwhile finds them there.
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  await expect(rows(page).first()).toContainText('地面')
+  await tap(page, '编辑')
+  await all.click()
+  server.fail('GetPageListJson', { delay: 1500, times: 1 })
+  await download.click()
+  await expect(bar).toContainText('加载中')
+  await top(page).getByRole('tab', { name: '下载管理' }).click()
+  await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
+})
+
 test.describe('upload', () => {
   const CODE = '510181019001'
   const point = { GUID: 'u1', UNIFIEDCODE: CODE, SJLY: '3', ISUPLOAD: '1', DATASTATUS: '1' }

@@ -87,10 +87,9 @@ export function createDownloads(
     count: computed(() => list.length),
     /** An entry that is there already starts afresh; the last one is fetched first. */
     add(items: DownloadItem[]) {
-      for (const item of items) {
-        list.filter(({ id }) => id === item.id).forEach(drop)
-        list.unshift(item)
-      }
+      const fresh = new Map(items.map((item) => [item.id, item]))
+      // All at once: thousands may come, and each change of the list is followed on the screen.
+      list.splice(0, list.length, ...[...fresh.values()].reverse(), ...list.filter(({ id }) => !fresh.has(id)))
       void download()
     },
     start(items: DownloadItem[]) {
