@@ -415,6 +415,8 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     /** Saves that got no answer. */
     tries: () => achieved.tries,
     unanswered: () => isUnanswered(achieved),
+    /** What a step has sent and nobody has answered. */
+    unheard: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
     /** Key of a new record. */
     id: () => id,
     typedSoFar,

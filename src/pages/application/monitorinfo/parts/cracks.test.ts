@@ -79,6 +79,27 @@ test.each([
   expect(isOwn).toHaveBeenCalledTimes(asked)
 })
 
+test.each([
+  ['has arrived', 'answer lost', [], ['old: 0', 'crack 1: 3.3']],
+  [
+    "hasn't, beside a colleague's of the same name",
+    'request lost',
+    [{ of: 'theirs' }],
+    ['old: 0', 'theirs: 0', 'crack 2: 3.3'],
+  ],
+])('a draft whose new crack %s is filed with it once', async (_, next, widths, readings) => {
+  const left = await patrol('LF4')
+  server.next = next
+  await left.save()
+  if (widths.length) server.cracks.push(crack('theirs', 'LF4'))
+  server.widths = widths
+  const form = await patrol('LF4')
+  await form.restore(left.typedSoFar()!)
+  Object.assign(form.record, await cracksOf('1', form.record, form.unheard))
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([readings])
+})
+
 test('a refused crack says why, and is not looked for', async () => {
   const form = await patrol('LF2')
   server.next = 'refused'

@@ -36,15 +36,49 @@ async function relationsOf(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
+/** Nothing: no answer. */
+async function isMeasured(crack: Crack): Promise<boolean | undefined> {
+  const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: crack.GUID })
+  return success && data.Success ? !!data.Result?.length : undefined
+}
+const isSame = (one: Crack, sent: Row) =>
+  one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
+
+/** What was sent to register a crack, and never answered. */
+type Unheard = (step: string) => Row[]
+const stepOf = ({ id }: CrackRow) => `crack ${id}`
+/** Keys of cracks that have arrived from this form though nobody has heard of it. Nothing: no answer. */
+async function arrivedOf(found: Crack[], record: Row, unheard: Unheard): Promise<string[] | undefined> {
+  const cracks: CrackRow[] = record.cracks ?? []
+  const arrived: string[] = []
+  for (const crack of cracks.filter((one) => !keyOf(one, record)))
+    for (const one of found) {
+      const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
+      if (isKnown || !unheard(stepOf(crack)).some((sent) => isSame(one, sent))) continue
+      // A colleague's of the same name stays in sight.
+      const measured = await isMeasured(one)
+      if (measured === undefined) return undefined
+      if (measured) continue
+      arrived.push(one.GUID)
+      break
+    }
+  return arrived
+}
+
 /**
  * Fields of a form about this point, with the cracks of now and those that were added in `record`; nothing: they could
  * not be read.
  */
-export async function cracksOf(UNIFIEDCODE: string, record: Row = {}): Promise<Row | undefined> {
+export async function cracksOf(
+  UNIFIEDCODE: string,
+  record: Row = {},
+  unheard: Unheard = () => [],
+): Promise<Row | undefined> {
   const found = UNIFIEDCODE ? await relationsOf(UNIFIEDCODE) : []
-  if (!found) return undefined
+  const arrived = found && (await arrivedOf(found, record, unheard))
+  if (!arrived) return undefined
   // Also those that were taken off the form again.
-  const own = Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))
+  const own = [...arrived, ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))]
   const known = found.filter(({ GUID }) => !own.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
     const key = keyOf(crack, record)
@@ -91,12 +125,11 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
       if (!there) return undefined
       const known = cracks.map((one) => keyOf(one, record))
       for (const one of there) {
-        const isSame = one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
-        if (!isSame || known.includes(one.GUID) || others.has(one.GUID)) continue
+        if (!isSame(one, sent) || known.includes(one.GUID) || others.has(one.GUID)) continue
         // Nobody has measured what was registered from here.
-        const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: one.GUID })
-        if (!success || !data.Success) return undefined
-        const own = !data.Result?.length && (one.MONITORPOINTCODE !== NO_CODE || (await isOwn(one)))
+        const measured = await isMeasured(one)
+        if (measured === undefined) return undefined
+        const own = !measured && (one.MONITORPOINTCODE !== NO_CODE || (await isOwn(one)))
         if (own === undefined) failure = stopped('')
         if (own !== false) return own && made(one)
         others.add(one.GUID)
@@ -104,7 +137,7 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
       return false
     }
     const key = await step(
-      `crack ${crack.id}`,
+      stepOf(crack),
       wanted,
       async (before?: string) => {
         // No call changes a crack.
