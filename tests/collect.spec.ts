@@ -518,6 +518,32 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
+  test('one answer gives all new points another code, and the end of the upload names them', async ({
+    page,
+    app,
+    server,
+  }) => {
+    const taken = server.store.rows('HAZARDBASICINFO').filter(({ DISASTERTYPE }) => DISASTERTYPE === '滑坡')
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    for (const [at, DISASTERUNITNAME] of ['东坡', '西坡', '南坡'].entries()) {
+      const own = { ...point, GUID: `u${at}`, UNIFIEDCODE: taken[at]!.UNIFIEDCODE }
+      await insert(page, 'tbl_landslip_history', { ...own, DISASTERUNITNAME })
+      await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: DISASTERUNITNAME })
+    }
+    // The first one stays, and its new code with it.
+    server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '坐标不在县内' } }, times: 1 })
+    await tap(page, '上传')
+    await tapSheet(page, '全部改用新编号')
+    await expect(page.getByText('上传结束')).toBeVisible()
+    const now = await localRows(page, 'select UNIFIEDCODE from tbl_landslip_history')
+    expect(new Set(now.map(({ UNIFIEDCODE }) => UNIFIEDCODE)).size).toBe(3)
+    for (const { UNIFIEDCODE } of now)
+      await expect(top(page).getByRole('dialog')).toContainText(`统一编号改为 ${UNIFIEDCODE}`)
+    expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
+  })
+
   test('a new point that the server has refused is corrected with a network, and goes', async ({
     page,
     app,

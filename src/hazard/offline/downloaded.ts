@@ -41,6 +41,6 @@ export type Place = Pick<UploadTable, 'table' | 'listed' | 'of'>
 export const markRow = ({ table, listed, of }: Place, row: Row, state: '2' | '3'): Statement[] => [
   { sql: `update ${table} set ISUPLOAD = ? where GUID = ?`, values: [state, row.GUID] },
   ...(listed && row[of]
-    ? [{ sql: `update ${listed} set ISUPLOAD = ? where ${of} = ?`, values: [state, row[of]] }]
+    ? [{ sql: `update ${listed.table} set ISUPLOAD = ? where ${listed.by} = ?`, values: [state, row[of]] }]
     : []),
 ]

@@ -32,7 +32,7 @@ async function renew(place: Place, there: Row, record: Row): Promise<void> {
 /** `code`: which the point had until now. The phone has one record of a point, and the server one for each source. */
 export const renewSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
   inTurn(async () => {
-    const place = { table: kind.localTable, of: 'UNIFIEDCODE', listed: LISTED }
+    const place = { table: kind.localTable, of: 'UNIFIEDCODE', listed: { table: LISTED, by: 'UNIFIEDCODE' } }
     const there = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
     if (!there || familyOf(there.SJLY) !== familyOf(record.SJLY) || keyIn(there) !== keyIn(record)) return
     if (!(await hasNews(place.table, there))) await renew(place, there, plan({ [kind.name]: [record] })[0]!.came)

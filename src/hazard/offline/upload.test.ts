@@ -332,6 +332,17 @@ it('knows which survey is nowhere else', async () => {
   expect(await unsentPoint(point)).toBeUndefined()
 })
 
+it('a patrol is one thing that waits, and its task goes with it', async () => {
+  await database.run(insertion('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
+  const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', draft: '', answer: '', declareGuid: () => '' }, false)
+  const opened = (await form.open('x'))!
+  const record = { ...opened.record, ISYHDCHANGE: '1' }
+  expect(await form.save(record, { opened, tried: [] } as unknown as Saving)).toMatchObject({ ok: true })
+  expect(await countWaiting()).toBe(1)
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
+})
+
 it('keeps nothing back of a task that was deleted', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
   for (const [GUID, TASKGUID] of [

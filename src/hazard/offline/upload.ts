@@ -18,7 +18,7 @@ import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
 import { drawnFollow } from './drawnRanges'
 import { sendFiles } from './sendFiles'
-import { Trouble, UNCHOSEN, type Sending, type UploadTable } from './uploadTable'
+import { Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
@@ -39,7 +39,8 @@ async function settle(): Promise<void> {
 
 // ---- questions
 export type Question =
-  | { text: string; yes: string; answer(yes: boolean): void }
+  /** `all`: the answer to all questions of that kind, if there are others. */
+  | { text: string; yes: string; all?: string; answer(yes: boolean | 'all'): void }
   /** One answer a choice. Nothing: later. */
   | {
       title: string
@@ -90,6 +91,8 @@ export interface Upload {
   /** What is being sent. */
   title: string
   troubles: { title: string; reason: string }[]
+  /** What else is to be known in the end. */
+  news: { title: string; text: string }[]
   question?: Question
 }
 
@@ -101,7 +104,7 @@ let latest: { now: Upload; ended: Promise<void> }
 
 /** One run. */
 export function createUpload() {
-  const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [] })
+  const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [], news: [] })
 
   const put = <T>(make: (answer: (given: T) => void) => Question, later: T): Promise<T> =>
     new Promise((resolve) => {
@@ -111,7 +114,14 @@ export function createUpload() {
         resolve(given)
       })
     })
-  const askYes = (text: string, yes: string) => put<boolean>((answer) => ({ text, yes, answer }), false)
+  /** Kinds of questions that are answered for this run. */
+  const agreed = new Set<string | undefined>()
+  const askYes: Ask = async (text, yes, all) => {
+    if (agreed.has(all)) return true
+    const given = await put<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
+    if (given === 'all') agreed.add(all)
+    return !!given
+  }
 
   /** Lays what was changed here over the server's record. */
   async function combine(
@@ -154,7 +164,8 @@ export function createUpload() {
     const { table } = from
     const own = await readRow(table, guid)
     const came = await readBeside<Row>(CAME, guid)
-    const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes }
+    const tell = (text: string) => void now.news.push({ title: now.title, text })
+    const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes, tell }
     const refusal = (await readBeside(HALF, guid)) ? undefined : await from.refuses?.(row)
     if (refusal && !changed) throw new Trouble(refusal)
 

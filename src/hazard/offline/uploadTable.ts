@@ -19,8 +19,11 @@ export const REFUSED = '服务器没有保存这条记录'
 export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
 export const GONE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
-/** A question with two answers; false as well when the person puts it off. */
-export type Ask = (text: string, yes: string) => Promise<boolean>
+/**
+ * A question with two answers; false as well when the person puts it off. `all`: the answer that holds for all questions of
+ * that kind in this run.
+ */
+export type Ask = (text: string, yes: string, all?: string) => Promise<boolean>
 
 export interface Person {
   id: string
@@ -37,6 +40,8 @@ export interface Sending {
   /** Who wrote it, when that is not who sends it. */
   author?: Person
   ask: Ask
+  /** What the person reads about it at the end of the run. */
+  tell(text: string): void
 }
 
 export interface Found {
@@ -52,8 +57,10 @@ export interface UploadTable {
   title(row: Row): string | Promise<string>
   /** Column that tells which rows of several tables belong together. */
   of: string
-  /** Another table lists the row by the same column, and its state follows. */
-  listed?: string
+  /** Another table lists what it belongs to, by this column of its own, and its state follows. */
+  listed?: { table: string; by: string }
+  /** It has a list of its own among what lies on the phone: its name there, and the columns with title and date. */
+  shown?: { as: string; name: string; date: string }
   /** Tables that go first; a row waits while one of theirs that it belongs to has to stay. */
   after?: string[]
   /** Column with the id of who wrote the row, for tables that others than `localRecords` write. */

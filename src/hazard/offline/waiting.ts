@@ -20,6 +20,9 @@ for (let rest = Object.values(found).flat(); rest.length;) {
   rest = rest.filter((table) => !next.includes(table))
 }
 
+/** Those with a list of their own. */
+export const shownTables = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
+
 const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
 /** What was only downloaded does not count. */
 const waits = ({ table, filesOf }: UploadTable) =>

@@ -12,6 +12,7 @@ export default {
   of: 'GUID',
   title: ({ DISASTERUNITNAME }) => DISASTERUNITNAME || '核查结果',
   filesOf: ({ GUID }) => GUID,
+  shown: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /** The server gives only what is still to be checked. '': our result is there, its answer was lost. */
   async find({ own, came }) {

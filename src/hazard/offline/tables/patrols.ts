@@ -1,4 +1,4 @@
-/* Patrol records; a task has one. */
+/* Patrol records; a task has one, which tells the server that it was patrolled. */
 import { patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -36,6 +36,7 @@ async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<
 export default {
   table: 'tbl_xc_record',
   of: 'TASKGUID',
+  listed: { table: 'tbl_task_assignment', by: 'GUID' },
   filesOf: ({ GUID }) => GUID,
   async title({ TASKGUID }) {
     const [task] = await ask('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])

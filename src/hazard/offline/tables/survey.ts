@@ -3,43 +3,52 @@ import { textOf } from '@/common/script/db/db'
 import { rangesFollow } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
-import type { Row, Statement } from '@/platform/types'
+import type { Statement } from '@/platform/types'
 import { isOpenToChanges, UNDER_APPROVAL } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/saving'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../../records'
-import { serialOf } from '../../unifiedCode'
-import { note } from '../beside'
+import { nextSerial, serialOf } from '../../unifiedCode'
+import { ask as readRows, note } from '../beside'
 import { surveyWords } from '../surveyWords'
-import { GONE, noAnswer, REFUSED, Trouble, type Ask, type UploadTable } from '../uploadTable'
+import { GONE, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
 /** New points belong to a survey project, as those that are added on the server. */
 const NEW = '3'
 
-/** Somebody else has given the code away meanwhile. */
-async function renumber(kind: HazardKind, record: Row, ask: Ask): Promise<void> {
-  const before: string = record.UNIFIEDCODE
-  const county = before.slice(0, 6)
+/** The next one of the server, unless a point has got it here that is not there yet. */
+async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
   if (!next?.Success || !next.Result) throw noAnswer()
-  const code = county + kind.typeCode + serialOf(next.Result)
+  const ofKind = county + kind.typeCode
+  const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
+  const here = (await readRows(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
+  const code = ofKind + serialOf(next.Result)
+  return here.includes(code) ? ofKind + nextSerial(here) : code
+}
+
+/** Somebody else has given the code away meanwhile. */
+async function renumber(kind: HazardKind, { own: record, ask, tell }: Sending): Promise<void> {
+  const before: string = record.UNIFIEDCODE
+  const code = await freeCode(kind, before.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
-  if (!(await ask(text, '改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
+  if (!(await ask(text, '改用新编号', '全部改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
   const rename = (table: string): Statement => ({
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [code, before],
   })
   await note(rename(kind.localTable), rename(LISTED), ...rangesFollow(before, code))
   record.UNIFIEDCODE = code
+  tell(`统一编号改为 ${code}`)
 }
 
 const tableOf = (kind: HazardKind): UploadTable => ({
   table: kind.localTable,
   of: 'UNIFIEDCODE',
-  listed: LISTED,
+  listed: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
   words: () => surveyWords(kind),
   filesOf: keyIn,
@@ -51,7 +60,8 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL
   },
 
-  async find({ own, came, known, ask }) {
+  async find(row) {
+    const { own, came, known } = row
     if (!own.UNIFIEDCODE) throw new Trouble('没有统一编号，请补充后再上传')
     let sjly = textOf(own.SJLY)
     let key = keyIn(came ?? own)
@@ -60,7 +70,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
       const tried = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findMade(kind, came))
       const made = tried && tried.key ? tried : await findMade(kind, own)
       if (!made || (came && tried === undefined)) throw noAnswer()
-      if (made.taken) await renumber(kind, own, ask)
+      if (made.taken) await renumber(kind, row)
       if (!made.key) return { key: '' }
       sjly = NEW
       key = made.key
