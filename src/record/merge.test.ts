@@ -28,6 +28,22 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     [['LON', 'LAT']],
   ],
   [
+    "half a place that says the same is nobody else's; one that was emptied is",
+    {
+      own: { LON: '2', LAT: '1', A: '2', B: '2' },
+      came: { A: '1', B: '2' },
+      theirs: { LON: 2, LAT: null, A: '2', B: '' },
+      together: {
+        always: [
+          ['LON', 'LAT'],
+          ['A', 'B'],
+        ],
+      },
+    },
+    { LON: 2, LAT: '1', A: '2', B: '' },
+    [['B']],
+  ],
+  [
     'nor is a row that both added',
     { own: { TYPE2: 'a', WIDTH2: '' }, came: {}, theirs: { TYPE2: '', WIDTH2: '7' }, together: cracks },
     { TYPE2: '', WIDTH2: '7' },

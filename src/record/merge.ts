@@ -65,7 +65,11 @@ export function merge(own: Row, came: Row, theirs: Row, together: Together = {},
     unit.forEach((one) => done.add(one))
     const differing = unit.filter((one) => one in own && !same(own[one], theirs[one]))
     const isAsIn = (row: Row) => unit.every((one) => same(theirs[one], one in row ? row[one] : came[one]))
-    const isTheirs = !isAsIn(came) && !tried.some(isAsIn)
+    // What stands there of a unit was written here too, and the rest has always been empty.
+    const saysNoMore = unit.every(
+      (one) => same(theirs[one], own[one]) || (same(theirs[one], '') && same(came[one], '')),
+    )
+    const isTheirs = !isAsIn(came) && !saysNoMore && !tried.some(isAsIn)
     if (!isTheirs) for (const one of differing) record[one] = own[one]
     else if (differing.length && unit.some((one) => changed.includes(one))) clashes.push(differing)
     // An earlier upload may have got there without an answer: it still counts as a change of this phone.

@@ -70,7 +70,11 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   { weight: 1, arbitrary: fc.record({ does: fc.constant('network' as const), there: fc.boolean() }) },
   {
     weight: 2,
-    arbitrary: fc.record({ does: fc.constant('colleague writes' as const), field, value: fc.constantFrom('x', 'y') }),
+    arbitrary: fc.record({
+      does: fc.constant('colleague writes' as const),
+      field,
+      value: fc.constantFrom('a', 'x', 'y'),
+    }),
   },
   { weight: 1, arbitrary: fc.record({ does: fc.constant('colleague deletes' as const) }) },
 )
@@ -142,7 +146,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         const allowed = [...(typed ? [typed.values] : []), ...(!typed || later ? [valuesOf(before!, unit)] : [])]
         expect(allowed, `${unit} after a save`).toContain(valuesOf(record, unit))
       }
-      Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, photos: namesOf(record) })
+      Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, sent: record, photos: namesOf(record) })
       if (after.DAY) after.DAY = `${after.DAY.slice(0, 10)} 00:00:00`
       if (!before) rows.push(after)
       return ends === 'answer lost' ? answered(undefined) : { ok: true, keys: [after.key], record: { key: after.key } }
@@ -224,7 +228,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         return ofToday
       },
       another: async () => {
-        const isAsSent = UNITS.every((unit) => valuesOf(form!.record, unit) === valuesOf(rows.at(-1)!, unit))
+        const isAsSent = UNITS.every((unit) => valuesOf(form!.record, unit) === valuesOf(rows.at(-1)!.sent, unit))
         expect(isAsSent, 'nobody is asked to send the same again').toBe(false)
         declined = !another
         return another

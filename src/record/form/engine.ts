@@ -350,9 +350,11 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   /** What stood there when a draft of this record was begun, which may have been a new one then. */
   const stoodThere = ({ before, first }: Typed) => (opened.value.isNew ? undefined : (before ?? first))
   /** A draft of a record that is there, laid over what it is by now. */
-  function laidOver({ fields, achieved }: Typed, stood: Row) {
-    const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stood[field]]))
+  function laidOver({ fields, before: known, achieved }: Typed, stood: Row) {
     const there = copy(record)
+    // The server may have made a new record by itself: nobody has emptied what it does not know.
+    const stoodOf = (field: string) => (known || !isBlank(there[field]) ? stood[field] : there[field])
+    const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stoodOf(field)]))
     const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
     const tried = achievedBefore(achieved).tries.map(({ typed, as }) => ({ ...typed, ...as }))
     const { record: merged, clashes } = merge(mine, came, there, together, tried)

@@ -295,3 +295,14 @@ test("what a store sends otherwise than the form has it is no colleague's word a
   expect(await form.save()).toMatchObject({ ok: true })
   expect(there).toEqual({ X: '2', Y: 'd' })
 })
+
+test.each([
+  ['that the server has made by itself, without a word', { first: { NAME: '点' } }, []],
+  ['that a colleague has emptied, who is heard', { before: { NAME: '点' } }, [['NAME']]],
+])('what was typed goes into a record %s', async (_, stood, asked) => {
+  const form = await formOver({ open: async () => ({ record: { NAME: '' } }) })
+  const choose = vi.fn(async () => ({ NAME: '一号' }))
+  await form.restore({ fields: { NAME: '一号' }, ...stood }, choose)
+  expect(form.record.NAME).toBe('一号')
+  expect(choose.mock.calls.flatMap(([clashes]: unknown[]) => clashes)).toEqual(asked)
+})
