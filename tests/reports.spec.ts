@@ -1,9 +1,11 @@
 import type { Page } from '@playwright/test'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 import { answer, formOn } from './forms'
 
 const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
+const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
 test('a danger is reported for a point out of the list; sent twice it is there once', async ({ page, app, server }) => {
   await app.signIn('field')
@@ -117,3 +119,42 @@ test('the address of a first place does not stand beside the degrees of a second
   await expect(form.row('LATITUDE')).not.toHaveText(before)
   await expect(form.row('HAPPENPLACE')).not.toContainText('省')
 })
+
+for (const next of ['xianji', 'diaocha'])
+  test(`who has to sign in again reads that his report was not sent, and nobody else does: ${next}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const signIn = async (account: string) => {
+      await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
+      await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
+      await top(page).getByPlaceholder('请输入验证码').fill('1234')
+      await button(page, '登录').click()
+      await expect(page).toHaveURL(/pages\/index/)
+    }
+    await app.signIn('county')
+    await app.open(LIST)
+    await button(page, '新增').click()
+    const form = formOn(page, 'pages/application/disasterreport/adddisaster')
+    await form.fill('DANGECASETITLE', '河堤裂缝')
+    await form.pick('ISZAIQINGORXIANQING', '险情')
+    await form.row('OCCURTIME').click()
+    await page.getByRole('button', { name: '确定', exact: true }).click()
+    await form.row('DISASTRENAME').click()
+    await top(page).locator('.row-card').first().click()
+    await form.pick('ALARMLEVEL', '小型')
+    server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
+    await button(page, '提交').click()
+    await signIn(next)
+    const told = page.getByRole('alertdialog').filter({ hasText: '河堤裂缝' })
+    if (next !== 'xianji') {
+      await page.waitForTimeout(1000)
+      return expect(told).toHaveCount(0)
+    }
+    await expect(told).toContainText('没有提交')
+    await page.getByRole('button', { name: '知道了' }).click()
+    await app.open(LIST)
+    await button(page, '新增').click()
+    await expect(page.getByRole('alertdialog')).toContainText('河堤裂缝')
+  })

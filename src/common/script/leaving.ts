@@ -16,8 +16,9 @@ export function whenHidden(f: () => void): void {
   onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
 }
 
-/** By the account, known from the sign-in on: the hazard side may tell its own id when a page is already open. */
-const typedPlace = (route: string) => `${TYPED}${storage.get('user_id') || session.userId()}:${route}:`
+/** Known from the sign-in on: the hazard side may tell its own id when a page is already open. */
+const account = () => String(storage.get('user_id') || session.userId())
+const typedPlace = (route: string) => `${TYPED}${account()}:${route}:`
 
 /** What this person has typed on pages of that route and not left behind. */
 export async function typedOn<T extends Row>(route: Route): Promise<{ place: string; query: Row; typed: T }[]> {
@@ -79,16 +80,30 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
   }
 }
 
+/** The server has ended the session. The open pages lie beneath the sign-in, which closes them. */
+export const isCutOff = () => session.mode === 'online' && !session.isOpen()
+
 /**
  * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
  * has signed in since. `insists`: it stands there until he has read it.
  */
 export function tellsAnywhere(): (text: string, insists?: boolean) => void {
-  const who = session.userId()
+  const who = account()
   return (text, insists) => {
-    if (!session.isOpen() || session.userId() !== who) return
-    if (insists) void messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
-    else messages.toast(text, { ms: 4000 })
+    const say = () => {
+      if (session.mode === 'out' || account() !== who) return
+      if (insists) void messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+      else messages.toast(text, { ms: 4000 })
+    }
+    if (!isCutOff()) return say()
+    const stop = watch(
+      () => openPages().some(({ route }) => isOutside(route)),
+      (covers) => {
+        if (covers) return
+        stop()
+        say()
+      },
+    )
   }
 }
 

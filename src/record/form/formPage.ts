@@ -1,4 +1,4 @@
-import { askBeforeLeaving, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/leaving'
+import { askBeforeLeaving, isCutOff, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'
@@ -39,6 +39,19 @@ export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>,
   return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
 }
 
+/** Says it to whoever does not see the form any more: he has left, or has to sign in, which closes it. false: he does. */
+export function toldElsewhere(
+  page: Page,
+  tell: ReturnType<typeof tellsAnywhere>,
+  ...[name, outcome, words]: Parameters<typeof leftText>
+): boolean {
+  const cutOff = isCutOff()
+  if (page.ref.alive && !cutOff) return false
+  const unsent = `“${name}”没有提交：登录已失效。已填写的内容会保留，请重新打开后提交。`
+  tell(cutOff && outcome.silence ? unsent : leftText(name, outcome, words), cutOff)
+  return true
+}
+
 /** Somebody else was there first: the page can go on with what stands there now. */
 export async function openAnew(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
@@ -77,7 +90,7 @@ export function useFormPage(
       if (outcome.stands) return leaveTo(outcome.message, tell)
       if (outcome.silence && !page.ref.alive) page.bus.emit(PERHAPS_SAVED)
       const there = outcome.overtaken && (await elsewhere?.())
-      if (!page.ref.alive) return tell(leftText(form.called(), outcome, words))
+      if (toldElsewhere(page, tell, form.called(), outcome, words)) return
       if (outcome.overtaken) return openAnew(page, outcome.message, there)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
