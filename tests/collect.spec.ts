@@ -518,6 +518,21 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
+  test('an upload that is begun while another one ends sends nothing twice', async ({ page, app, server }) => {
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    const { GUID: TASKGUID } = server.store.rows('TASK_ASSIGNMENT').find(({ STATUS }) => STATUS === '待巡查')!
+    await insert(page, 'tbl_xc_record', { GUID: 'x', TASKGUID, XCINFO: '无变化', ISUPLOAD: '1' })
+    server.fail('XC_RECORDApi/SaveEntity', { delay: 3000, times: 1 })
+    await tap(page, '上传')
+    await expect(page.getByText('正在上传')).toBeVisible()
+    await page.goBack()
+    await tap(page, '上传')
+    await expect(page.getByText('没有需要上传的数据。')).toBeVisible()
+    expect(server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
+  })
+
   test('one answer gives all new points another code, and the end of the upload names them', async ({
     page,
     app,

@@ -60,6 +60,7 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 
 const { database } = await import('@/platform/db')
 const { insertion } = await import('@/common/script/db/db')
+const { CATEGORIES, localMedia, mediaRow, SURVEY } = await import('@/components/m-video/localMedia')
 const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
@@ -341,6 +342,15 @@ it('a patrol is one thing that waits, and its task goes with it', async () => {
   expect(await countWaiting()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
+})
+
+it('photos that are taken in a form from before the upload belong to the record under its new key', async () => {
+  there.patrol = { GUID: 'his', TASKGUID: 't' }
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
+  await upload()
+  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }))
+  await upload()
+  expect((await localMedia('his')).map(({ path }) => path)).toEqual(['p'])
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

@@ -10,6 +10,7 @@ import { AUTHOR, authored, inTurn, localRecords, planTaken, readable, REASON } f
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
+import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
@@ -28,8 +29,17 @@ const HALF = 'half'
 /** What was chosen of values that both sides changed, while some are still open. */
 const CHOSEN = 'chosen'
 
+/** The key that the server has given a record, beside the one that it had here: a form may still be open under that. */
+const MOVED = 'moved'
+const filesFollow: Statement = {
+  sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
+    where k.tbl = '${MOVED}' and k.guid = m.unifiedcode`,
+}
+
 /** Rows that came from the server and were left alone are in step with it, whatever their status says. */
 async function settle(): Promise<void> {
+  await mediaTable()
+  await note(filesFollow)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
@@ -185,8 +195,8 @@ export function createUpload() {
       const now = sent?.row ?? read
       key = now.GUID
       await putOver(table, now, read, words, (isChanged) => [
-        { sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [key, guid] },
         dropBeside(guid, CAME, TRIED, SENT, AUTHOR, REASON),
+        ...(key === guid ? [] : [keepBeside(MOVED, guid, key), filesFollow]),
         keepBeside(CAME, key, recordOf(now)),
         ...(keys ? [keepBeside(SENT, key, keys)] : []),
         ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
