@@ -277,7 +277,8 @@ async function play(page: Page, ownKeys: boolean, way: number, steps: readonly S
     const { onlyAdds } = page.open()[1]
     isOver = onlyAdds === 'one'
     draft = undefined
-    if (!isOver) await open(onlyAdds ? undefined : there)
+    // What can be changed stays open, and is saved again.
+    if (onlyAdds === 'many') await open()
   }
 
   await open()

@@ -55,6 +55,8 @@ export function newConsultation(): FormStore {
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
   let key = ''
+  /** Set up, and still open: it is changed like any other. */
+  let known: FormStore | undefined
   return {
     draft: 'consultation:new',
     async open(id) {
@@ -76,7 +78,14 @@ export function newConsultation(): FormStore {
       }
       return { record: { ...record, invited: [] }, isNew: true, late: [place] }
     },
-    async save(record, { step, made }) {
+    async again({ record = {} }) {
+      const hsId = known ? '' : await find({ data: record, at: '' })
+      if (hsId) known = knownConsultation(hsId, record.CHATID)
+      return known ? known.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
+    },
+    async save(record, saving) {
+      if (known) return known.save(record, saving)
+      const { step, made } = saving
       const people = record.invited as Person[]
       let failure: Outcome = unsent
       const members = idsOf(people)
@@ -95,7 +104,10 @@ export function newConsultation(): FormStore {
         if (made.ok) return { id: made.data, members }
         failure = refused(made.message)
       })
-      return group ? send({ ...record, YJHSID: made, CHATID: group.id }, made) : failure
+      if (!group) return failure
+      const sent = { ...record, YJHSID: made, CHATID: group.id }
+      const outcome = await send(sent, made)
+      return outcome.ok ? { ...outcome, record: sent } : outcome
     },
     find,
   }
