@@ -40,7 +40,7 @@ vi.mock('@/platform/kept', () => ({
     remove: async () => undefined,
   },
 }))
-vi.mock('@/platform/files', () => ({ files: { list: async () => [], remove: async () => true } }))
+vi.mock('./papers', () => ({ forgetPapers: async () => undefined }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
