@@ -42,7 +42,7 @@ async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promi
   const called = name && `“${name}”`
   const time = at ? `（${whenTyped(at)}）` : ''
   const text = sent
-    ? `${called}上次保存时没有收到服务器的答复，可能已经保存${time}。是否恢复？恢复后可以继续，不会重复保存。`
+    ? `${called || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
     : `${called}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
