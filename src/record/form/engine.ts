@@ -280,7 +280,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       step: stepsOf(achieved, keep),
       async sends(fields) {
         const sent = achieved.tries.at(-1)
-        if (!sent) return
+        if (!sent || !Object.keys(fields).length) return
         sent.as = { ...sent.as, ...copy(fields) }
         await keep()
       },

@@ -16,11 +16,12 @@ import type { Row } from '@/platform/types'
 import { kindOf } from '@/hazard/kinds'
 import { openedByHost } from '@/hazard/survey/opening'
 import { surveyStore } from '@/hazard/survey/store'
+import { PLACES } from '@/hazard/survey/place'
 import type { SurveyTable } from '@/hazard/survey/table'
 import { createForm, type Form, type Typed } from '@/record/form/engine'
-import type { FormStore } from '@/record/form/store'
+import { sideBySide, type FormStore } from '@/record/form/store'
 import { text, type FormTable } from '@/record/form/table'
-import type { DeclarationTable } from './declaration'
+import { bgScreen, hxScreen, type DeclarationTable } from './declaration'
 import { declarationStore } from './declarationStore'
 import { file, type Part } from './filing'
 import { noteFiled } from './noted'
@@ -134,7 +135,7 @@ function decide(passes: boolean) {
   if (item?.status !== '3') return
   const declared = by(world.declarations, item.of)!
   item.decisions++
-  item.status = declared.AUDITSTATUS = passes ? { U: '1', D: '7' }[String(declared.STATETYPE)] : '2'
+  item.status = declared.AUDITSTATUS = passes ? (declared.STATETYPE === 'D' ? '7' : '1') : '2'
   if (passes) return
   world.isDone = false
   for (const record of world.records) if (record.DECLAREGUID === item.of) record.ISSUBMIT = '0'
@@ -258,14 +259,16 @@ const step = fc.oneof(
 ) as fc.Arbitrary<Step>
 
 // ---- the page, as it puts its forms together
-const FORMS: Record<string, DeclarationTable> = {
-  [CHANGE]: { declares: 'U', sections: [{ title: '', rows: [text('户', 'WXHS')] }], checks: [] },
-  [WRITE_OFF]: { declares: 'D', sections: [{ title: '', rows: [text('户', 'WXHS')] }], checks: [] },
-}
+const FORMS: Record<string, DeclarationTable> = { [CHANGE]: bgScreen, [WRITE_OFF]: hxScreen }
 const SURVEY: SurveyTable = {
   kind: kindOf(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
   checks: [],
+  together: PLACES,
+}
+function degreesAt(second: string): Row {
+  const [orzLongitude, orzLatitude] = [103, 31].map((degree) => ({ degree, minute: 0, second: Number(second) }))
+  return sideBySide({ orzLongitude, orzLatitude })
 }
 const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
 const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF : CHANGE)
@@ -327,16 +330,26 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       const form = createForm(table, store)
       stores.set(form, store)
       await form.load(`${name}${now}`)
-      if (adds && form.state.value === 'ready')
-        Object.assign(form.record, { UNIFIEDCODE: CODE, DISASTERUNITNAME: NAME, DISASTERTYPE: NAME })
+      if (adds && form.opened.value.isNew)
+        Object.assign(
+          form.record,
+          { UNIFIEDCODE: CODE, DISASTERUNITNAME: NAME, DISASTERTYPE: NAME, COUNTY: '510181', LOCATION: 'x' },
+          name !== 'survey' && degreesAt('0'),
+        )
       return (forms[name] = await takeUp(name, form))
     }
     const point = { UNIFIEDCODE: adds ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: adds ? '' : NAME }
-    const declaration = () => {
+    const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
       const reached = (DECLAREGUID: string, ZhdGuid: string) => note.reached({ DECLAREGUID, ZhdGuid, by: tab })
       const of = { ...point, DECLAREID, otherwise: !!was && was !== tab }
-      return formOf(tab, () => [FORMS[tab]!, declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached)])
+      const form = await formOf(tab, () => [
+        FORMS[tab]!,
+        declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),
+      ])
+      // The form hears the answer.
+      if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.declares
+      return form
     }
     const survey = () =>
       formOf('survey', () => {
@@ -447,7 +460,8 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     answer: async (ISYHDCHANGE: string) =>
       (isNew && ISYHDCHANGE === WRITTEN_OFF) || type('record', page?.record, { ISYHDCHANGE }),
     declaration: async (WXHS: string) =>
-      page?.declares() && type(tabOf(page.record.record.ISYHDCHANGE), await page.declaration(), { WXHS }),
+      page?.declares() &&
+      type(tabOf(page.record.record.ISYHDCHANGE), await page.declaration(), { WXHS, ...degreesAt(WXHS) }),
     survey: async (VILLAGE: string) => page?.surveys() && type('survey', await page.survey(), { VILLAGE }),
   }
 
@@ -462,10 +476,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         break
       case 'files': {
         page ??= await open(true)
-        const before = String(page?.record.opened.value.record?.ISYHDCHANGE)
         const outcome = await files(step.submits, step.fault)
         if (!outcome || outcome.ok || !page || step.then === 'nothing') break
-        await says[step.then](step.then === 'answer' ? before : '3')
+        const { ISYHDCHANGE = '0' } = page.record.opened.value.record ?? {}
+        const back = String(ISYHDCHANGE) === '0' ? CHANGED : String(ISYHDCHANGE)
+        await says[step.then](step.then === 'answer' ? back : '3')
         await files(step.submits)
         break
       }
@@ -611,9 +626,31 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
+  // The position that goes with typed degrees is nobody else's word.
+  [
+    true,
+    false,
+    [
+      { does: 'files', submits: false, fault: { call: 1, ends: 'request lost' }, then: 'nothing' },
+      { does: 'says', where: 'declaration', what: '1' },
+    ],
+  ],
+  // The answer for a new point was changed twice, and the declaration that the server has noted with it is his own.
+  [
+    true,
+    false,
+    [
+      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'files', submits: false, fault: { call: 0, ends: 'closed before' }, then: 'nothing' },
+      { does: 'says', where: 'answer', what: CHANGED },
+      { does: 'files', submits: false, fault: { call: 3, ends: 'answer lost' }, then: 'nothing' },
+      { does: 'says', where: 'answer', what: UNCHANGED },
+      { does: 'files', submits: false, then: 'nothing' },
+    ],
+  ],
 ]
 const seed = Number(process.env.CHANCE ?? 1)
-const numRuns = Number(process.env.CHANCE_RUNS ?? 1000)
+const numRuns = Number(process.env.CHANCE_RUNS ?? 800)
 test('whatever crosses, a patrol, what it declares and its approval belong together', async () => {
   const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
   await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })

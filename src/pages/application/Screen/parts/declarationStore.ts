@@ -66,7 +66,7 @@ export function onMap(found: Row): Row {
 /** Where a point stands that nobody has placed yet. */
 const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
 /** A new point lies where its typed degrees say, unless it was picked on the map. */
-function placeTyped(record: Row): Row {
+export function placeTyped(record: Row): Row {
   if (nowhere().join() !== [record.LONGITUDE, record.LATITUDE].join()) return {}
   const [x, y] = [DFM_to_D(apart(record, 'orzLongitude')), DFM_to_D(apart(record, 'orzLatitude'))]
   return x && y ? positioned(x, y) : {}
@@ -129,14 +129,16 @@ export function declarationStore(
       const isOther = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
       return isOther ? { held: found.held } : found
     },
-    async save(record, { opened, made }) {
+    async save(record, { opened, made, sends }) {
+      const placed = placeTyped(record)
+      await sends(placed)
       const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = answered(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key
-        return { keys: [GUID], record: { GUID } }
+        return { keys: [GUID], record: { GUID, ...placed } }
       })
       if (outcome.ok) yhdSave(outcome.keys[0]!, text(reply!.Result.otherinfo))
       return outcome

@@ -10,7 +10,7 @@ import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
 import { answered, unsent, type Found, type Outcome, type Way } from '@/record/form/store'
-import { declarationToSave } from './declarationStore'
+import { declarationToSave, placeTyped } from './declarationStore'
 
 /** What the server has of a patrol that is not complete yet. */
 export interface Filed {
@@ -74,6 +74,8 @@ const makeBoth =
     },
     async save(declared, saving) {
       if (saving.made) return own.save(declared, saving)
+      const placed = placeTyped(declared)
+      await saving.sends(placed)
       let DECLAREGUID = ''
       const outcome = await record.Savedata((alone) => ({
         ...alone,
@@ -92,13 +94,13 @@ const makeBoth =
               const { XC_RECORDGUID } = Result.resultdata
               DECLAREGUID = Result.resultdata.DECLAREGUID
               reached({ XC_RECORDGUID, DECLAREGUID })
-              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID } }
+              return { keys: [XC_RECORDGUID], record: { GUID: XC_RECORDGUID, DECLAREGUID } }
             },
             accepted(reply),
           )
         },
       }))
-      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID } } : outcome
+      return outcome.ok ? { ok: true, keys: [DECLAREGUID], record: { GUID: DECLAREGUID, ...placed } } : outcome
     },
   })
 
@@ -110,15 +112,20 @@ export async function file(patrol: Patrol): Promise<Outcome> {
   const first = parts.find(waits)
   const against = first && first !== record && (await record.against?.())
   if (against) return against
-  /** That of a new point may have got a key of the server's own. */
-  const underItsKey = ({ find, ...own }: Way): Way => ({
+  /** The record of a new point: it may have got a key of the server's own, and always goes with the declaration. */
+  const withItsKeys = (own: Way): Way => ({
     ...own,
-    find: (sent) => find!({ ...sent, data: { ...sent.data, GUID: filed.XC_RECORDGUID || sent.data.GUID } }),
+    async find({ data, at }) {
+      const there = await own.find!({ data: { ...data, GUID: filed.XC_RECORDGUID || data.GUID }, at })
+      const { key, record } = (there || {}) as Found
+      return there && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
+    },
+    save: (found, saving) => own.save({ ...found, DECLAREGUID: filed.DECLAREGUID }, saving),
   })
   for (const part of parts) {
     if (!waits(part)) continue
     const makes = part === declaration && !filed.DECLAREGUID
-    const way = makes ? makeBoth(patrol) : part === record ? underItsKey : undefined
+    const way = makes ? makeBoth(patrol) : part === record ? withItsKeys : undefined
     const outcome = await part.Savedata(application && way)
     if (!outcome.ok) return outcome
     if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
