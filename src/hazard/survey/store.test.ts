@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { readServerRecord, saveOnServer } from '../records'
+import { findMade, readServerRecord, saveOnServer } from '../records'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { answered } from '@/record/form/store'
@@ -11,6 +11,7 @@ import { surveyStore } from './store'
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
   ...(await original<object>()),
+  findMade: vi.fn(),
   readServerRecord: vi.fn(),
   saveOnServer: vi.fn(),
 }))
@@ -35,4 +36,21 @@ test('a code of the wrong county that has arrived unheard can be taken back', as
   Object.assign(form.record, withCode(form.record, right))
   expect(await form.save()).toMatchObject({ ok: true })
   expect(there).toMatchObject({ ...right, ...place })
+})
+
+test('what the office adds to a new survey stays when its form is still open and saved again', async () => {
+  let there: Row = {}
+  vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
+    there = { ...body, F_DCXMID: 'k' }
+    return { ok: true, keys: ['k'] }
+  })
+  vi.mocked(findMade).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
+  const form = createForm(landslip, surveyStore(landslip, openedByPage({ PROJECTID: 'p' }, true), true))
+  await form.load('g')
+  Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })
+  await form.save()
+  there.TEAM = '三组'
+  form.record.VILLAGE = '二村'
+  expect(await form.save()).toMatchObject({ ok: true, added: false })
+  expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
 })

@@ -121,8 +121,13 @@ export function surveyStore(
       return opened
     },
     /** Read in one place and saved to another: nobody else can have changed it there. */
-    async again() {
+    async again({ record = {} }) {
       const key = came && keyToSave(family, target, came, host())
+      if (!read && online && family !== 'history') {
+        // Its first save has made it, and others have it since.
+        const made = await findMade(kind, record)
+        return made && (made.key === key ? { record: made.record } : {})
+      }
       const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
       return samePlace ? open('') : {}
     },
