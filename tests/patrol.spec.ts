@@ -35,6 +35,14 @@ const submitAll = async (page: Page) => {
   await page.getByRole('button', { name: '确定', exact: true }).click()
 }
 
+async function download(page: Page, app: App, name: string) {
+  await app.open('pages/application/downLoad/downLoad')
+  await page.getByRole('button', { name: '编辑', exact: true }).click()
+  await page.getByRole('listitem').filter({ hasText: name }).first().click()
+  await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
+  await expect(page.getByText('下载完成')).toBeVisible()
+}
+
 test('a patrol without a change is one record, and its task is done', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
@@ -586,6 +594,43 @@ test("without a network a patrol is saved without the survey that isn't on the p
   ])
 })
 
+test('a patrol with a change that was filed with a network can be corrected without one, and goes up', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  const form = formOn(page, ROUTE)
+  await form.fill('WXHS', '12')
+  await form.save.click()
+  await savedIsSaid(page)
+  await expect.poll(async () => (await localRows(page, 'select * from tbl_xc_record')).length).toBe(1)
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const stays = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stays, () => stays.click())
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '调查表').click()
+  await form.fill('TEAM', '9组')
+  await tab(page, '巡排查记录').click()
+  await form.fill('XCINFO', '又宽了')
+  await form.save.click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID).XCINFO).toBe('又宽了')
+  expect(find(server, 'DCXM_LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE).TEAM).toBe('9组')
+})
+
 test('what a patrol changes of the survey without a network comes with its declaration', async ({
   page,
   app,
@@ -594,12 +639,7 @@ test('what a patrol changes of the survey without a network comes with its decla
   test.slow()
   await app.signIn('field')
   const task = taskOf(server)
-  await app.open('pages/application/downLoad/downLoad')
-  await page.getByRole('button', { name: '编辑', exact: true }).click()
-  const { DISASTERNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
-  await page.getByRole('listitem').filter({ hasText: DISASTERNAME }).first().click()
-  await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
-  await expect(page.getByText('下载完成')).toBeVisible()
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   const stays = page.getByRole('button', { name: '继续离线', exact: true })
   await page.addLocatorHandler(stays, () => stays.click())

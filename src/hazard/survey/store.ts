@@ -86,7 +86,9 @@ export function surveyStore(
     // An upload may have brought others' words since it was opened.
     const there = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
     const whole = there ? overTheirs(record, loaded, there, { always: PLACES }) : record
-    const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(whole, target), there ?? loaded)
+    // The phone has one record of a point, and that keeps its source: the survey of a declaration is another one.
+    const source = there ? { sjly: text(there.SJLY), sjlyid: text(there.SJLYID) } : target
+    const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(whole, source), there ?? loaded)
     if (!ok) return refused()
     await keepTried(guid, tried)
     const saved = await localRecords.find(kind.localTable, 'GUID', guid)
