@@ -80,10 +80,13 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
   await localRecords.save('tbl_landslip_history', own)
   const sets = {
-    滑坡: [slide, { ...slide, guid: 'g2', unifiedcode: 'c2' }],
-    灾害点范围: [{ SPATIALID: 's1', BOUNDARY: '[]' }],
+    t: {
+      滑坡: [slide, { ...slide, guid: 'g2', unifiedcode: 'c2' }],
+      灾害点范围: [{ SPATIALID: 's1', BOUNDARY: '[]' }],
+    },
+    only: { 滑坡: [slide as Row] },
   }
-  const { add, list, questions } = manager({ t: sets, only: { 滑坡: [slide] } })
+  const { add, list, questions } = manager(sets)
   add([item('t')])
   await settled()
   expect(questions).toMatchObject([{ name: '后山', loses: true }])
@@ -104,7 +107,8 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect(await rows("select GUID, DISASTERUNITNAME from tbl_landslip_history where UNIFIEDCODE = 'c1'")).toEqual([
     { GUID: 'g1', DISASTERUNITNAME: '后山' },
   ])
-  // The same once more has nothing to ask.
+  // The same once more has nothing to ask, also with the time at which the server has stored it.
+  sets.only.滑坡[0] = { ...slide, updatetime: '2026-03-16 08:00:00' }
   add([item('only')])
   await settled()
   expect([questions.length, list[0].status]).toEqual([3, '3'])

@@ -11,7 +11,8 @@ import { hasNews, markDownloaded, watchChanges } from './downloaded'
 import { drawnFollow } from './drawnRanges'
 import type { Store, Stored } from './downloads'
 
-const STATUS = ['id', 'ISUPLOAD', 'DATASTATUS']
+/** Nobody's words: what only differs in them is the same. What was saved here with a network has the phone's times. */
+const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 /** It has the key of its survey record, to which all that is noted beside the key belongs, and the files. */
 const LISTED = 'tbl_hazardbasicinfo_history'
 
@@ -35,7 +36,7 @@ export const storeRow =
     if (there === null) return 'failed'
     if (!there) return write(planned)
     const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
-      ([key, value]) => !STATUS.includes(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
+      ([key, value]) => !STAMPS.test(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
     )
     if (!differs) return 'stored'
     const loses = await hasNews(planned.table, there)
