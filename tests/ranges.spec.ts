@@ -433,6 +433,37 @@ test('what was drawn without a network joins what the server has of a layer that
   expect(stored(server)).toEqual([...before.slice(0, -1), 2])
 })
 
+test('whoever is back online on the same map saves there, together with what the server has of the layer', async ({
+  page,
+  app,
+  server,
+}) => {
+  await openRanges(page, app)
+  await draw(page)
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  const before = stored(server)
+  await page.goBack()
+  await expect(page.locator('.webview iframe')).toHaveCount(0)
+
+  const gone = /\/api\/|settings\.json/
+  const read = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(read, () => read.click())
+  await page.route(gone, (route) => route.abort())
+  await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
+  await page.getByRole('button', { name: '离线继续' }).click()
+  const frame = await mapOf(page)
+  await draw(page, OTHER)
+  await page.unroute(gone)
+  await page.evaluate(() => dispatchEvent(new Event('online')))
+  await page.getByRole('button', { name: '恢复在线' }).click()
+  await button(page, '保存').click()
+  await expect(page.getByText('保存成功！', { exact: true })).toBeVisible()
+  expect(await drawn(frame)).toBe(2)
+  expect(stored(server)).toEqual([...before.slice(0, -1), 2])
+  expect(await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')).toEqual([])
+})
+
 test('what was cleared by a slip is taken back with its record, also a shape in hand, but not onto another layer', async ({
   page,
   app,
@@ -463,7 +494,7 @@ test('what was cleared by a slip is taken back with its record, also a shape in 
   await expect(takeBack).toBeHidden()
 })
 
-test('what is drawn with a network is on the phone as well, when its point is', async ({ page, app }) => {
+test('what is drawn with a network is on the phone as well, when its point is', async ({ page, app, server }) => {
   const frame = await openRanges(page, app)
   const code = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
@@ -480,6 +511,13 @@ test('what is drawn with a network is on the phone as well, when its point is', 
     await button(page, '保存').click()
     await expect.poll(onPhone).toEqual([at + 1])
   }
+  // A colleague's record of the same layer goes there as well.
+  const own = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
+  server.store.rows('SPATIALINFO_HISTORY').push({ ...own, GUID: 'theirs', BOUNDARY: '[]' })
+  await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
+  await expect(button(page, '保存')).toBeEnabled()
+  await view(page).getByRole('checkbox', { name: '灾害体范围' }).click()
+  await expect.poll(onPhone).toEqual([2, 0])
 })
 
 test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {

@@ -39,20 +39,23 @@ export const renewSurvey = (kind: HazardKind, code: string, record: Row): Promis
   })
 
 const RANGES = { table: 'tbl_spatialinfo_history', of: 'SUBCODE' }
-/** What the server has of one layer of a point; where nothing of it is on the phone, it goes there with its point. */
+/** What the server has of one layer of a point; what of it is not on the phone goes there, when its point is. */
 export const renewRanges = (ranges: Row[]): Promise<void> =>
   inTurn(async () => {
     const { SUBCODE, SPATIALNAME } = ranges[0] ?? {}
     const sql = `select * from ${RANGES.table} where SUBCODE = ? and SPATIALNAME = ?`
     const layer = await database.run({ sql, values: [SUBCODE, SPATIALNAME] })
     if (!SUBCODE || !layer.ok) return
-    for (const { GUID, BOUNDARY } of ranges) {
-      const there = layer.rows.find((row) => [row.GUID, row.SPATIALID].includes(GUID))
-      if (there && there.BOUNDARY !== BOUNDARY && !(await hasNews(RANGES.table, there)))
-        await renew(RANGES, there, { BOUNDARY })
+    let waits = false
+    for (const there of layer.rows) {
+      const now = ranges.find(({ GUID }) => [there.GUID, there.SPATIALID].includes(GUID))
+      if (await hasNews(RANGES.table, there)) waits = true
+      else if (now && there.BOUNDARY !== now.BOUNDARY) await renew(RANGES, there, { BOUNDARY: now.BOUNDARY })
     }
-    if (layer.rows.length || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
-    await storeNew({ 灾害点范围: ranges })
+    // What waits may be one of the others, whose answer was lost.
+    if (waits || !(await localRecords.find(LISTED, 'UNIFIEDCODE', SUBCODE))) return
+    const isHere = ({ GUID }: Row) => layer.rows.some((row) => [row.GUID, row.SPATIALID].includes(GUID))
+    await storeNew({ 灾害点范围: ranges.filter((range) => !isHere(range)) })
   })
 
 const PATROLS = { table: 'tbl_xc_record', of: 'TASKGUID' }

@@ -265,6 +265,14 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     toPhone()
     return true
   }
+  /** The network is back, and the phone holds nothing of the layer: what was drawn joins what the server has. */
+  async function joinServer() {
+    const there = await onlineStore(h, messages).again(current.value)
+    // What may have arrived from here is looked for by the upload.
+    if (!there || there.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
+    toServer()
+    show(there)
+  }
 
   type Whose = 'mine' | 'theirs' | 'both'
   async function whose(there: StoredRange[]): Promise<Whose | undefined> {
@@ -322,6 +330,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   }
 
   async function saveAll() {
+    if (!online && !records.length && host()?.isOffline() === false) await joinServer()
     const isNew = !records.length
     const isGone = online && host()?.isOffline()
     let end: End = isGone && !(await moveToPhone()) ? { reason: '' } : await write()
