@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test'
+import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -344,8 +345,13 @@ for (const way of ['submitted', 'opened again', 'left for the list'])
     else await page.goBack()
     await expect(page.getByRole('alertdialog')).toContainText(/何静（安全用具使用）得分85分，手机上评的0分无效/)
     // It is there while the question waits: the saved sheet, or the list without it.
-    if (way === 'left for the list') await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
-    else await expect(top(page).getByText('85', { exact: true })).toBeVisible()
+    if (way === 'left for the list') {
+      await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
+      // The phone closes the app before he has looked at it.
+      await page.reload()
+      await expect(page.getByRole('alertdialog')).toContainText('手机上评的0分无效')
+    }
+    if (way !== 'left for the list') await expect(top(page).getByText('85', { exact: true })).toBeVisible()
     await page.getByRole('button', { name: '知道了' }).click()
     await expect(page.getByRole('alertdialog')).toHaveCount(0)
     expect(server.store.rows('markingSheet')).toHaveLength(1)
@@ -386,6 +392,23 @@ test('a sheet is offered once a start, when the server has said that it is not t
   await expect(later).toHaveCount(0)
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
+})
+
+test('whoever has to sign in again before his sheet is sent is offered it at once', async ({ page, app, server }) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await signSheet(page)
+  server.sessions.closeAll(server.accounts.find(({ account }) => account === 'kaoping')!)
+  await submit(page)
+  await top(page).getByText('考评员账户').click()
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill('kaoping')
+  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
+  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await button(page, '登录').click()
+  await expect(page.getByRole('alertdialog')).toContainText('何静（安全用具使用）的评分表还没有确认提交成功')
+  await page.getByRole('button', { name: '去提交' }).click()
+  await submit(page)
+  await expect(page.getByText('提交成功！')).toBeVisible()
+  expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
 test('messages are read, and lead to what they are about', async ({ page, app, server }) => {

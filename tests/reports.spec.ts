@@ -1,4 +1,4 @@
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
 import { answer, formOn } from './forms'
@@ -120,19 +120,20 @@ test('the address of a first place does not stand beside the degrees of a second
   await expect(form.row('HAPPENPLACE')).not.toContainText('省')
 })
 
+async function signInAs(page: Page, account: string) {
+  await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
+  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
+  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await button(page, '登录').click()
+  await expect(page).toHaveURL(/pages\/index/)
+}
+
 for (const next of ['xianji', 'diaocha'])
   test(`who has to sign in again reads that his report was not sent, and nobody else does: ${next}`, async ({
     page,
     app,
     server,
   }) => {
-    const signIn = async (account: string) => {
-      await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
-      await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
-      await top(page).getByPlaceholder('请输入验证码').fill('1234')
-      await button(page, '登录').click()
-      await expect(page).toHaveURL(/pages\/index/)
-    }
     await app.signIn('county')
     await app.open(LIST)
     await button(page, '新增').click()
@@ -146,7 +147,7 @@ for (const next of ['xianji', 'diaocha'])
     await form.pick('ALARMLEVEL', '小型')
     server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
     await button(page, '提交').click()
-    await signIn(next)
+    await signInAs(page, next)
     const told = page.getByRole('alertdialog').filter({ hasText: '河堤裂缝' })
     if (next !== 'xianji') {
       await page.waitForTimeout(1000)
@@ -156,5 +157,49 @@ for (const next of ['xianji', 'diaocha'])
     await page.getByRole('button', { name: '知道了' }).click()
     await app.open(LIST)
     await button(page, '新增').click()
-    await expect(page.getByRole('alertdialog')).toContainText('河堤裂缝')
+    await expect(page.getByRole('alertdialog')).toContainText('“河堤裂缝”上次填写的内容没有保存')
   })
+
+test('what has arrived is not said to be unsent, and whoever wants no second one is not asked about it again', async ({
+  page,
+  app,
+  server,
+}) => {
+  const FORM = 'pages/application/messageBoard/messageBoardAdd'
+  const dialog = page.getByRole('alertdialog')
+  const begin = async () => {
+    await app.open('pages/application/messageBoard/messageBoardList')
+    await button(page, '提问').click()
+  }
+  await app.signIn('county')
+  await begin()
+  const form = formOn(page, FORM)
+  await form.fill('PROBLEMNAME', '裂缝计读数')
+  await form.fill('DESCRIBTION', '按哪个读')
+  const loseAnswer = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route('**/TBL_QZ_FEEDBACK/SaveForm*', loseAnswer, { times: 1 })
+  await button(page, '提交').click()
+  await expect(page.getByText(/不确定是否成功/)).toBeVisible()
+  server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
+  await button(page, '提交').click()
+  await signInAs(page, 'xianji')
+  await expect(dialog).toContainText('“裂缝计读数”可能已经提交')
+  await page.getByRole('button', { name: '知道了' }).click()
+
+  await begin()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await form.fill('PROBLEMNAME', '水位计读数')
+  await button(page, '提交').click()
+  await expect(dialog).toContainText('其实已经保存')
+  await page.getByRole('button', { name: '取消', exact: true }).last().click()
+  await page.goBack()
+  await page.getByRole('button', { name: '离开' }).click()
+  await expect(top(page).getByText('裂缝计读数')).toBeVisible()
+  await button(page, '提问').click()
+  await expect(form.row('PROBLEMNAME').locator('input')).toHaveValue('')
+  await page.waitForTimeout(500)
+  await expect(dialog).toHaveCount(0)
+})

@@ -341,9 +341,13 @@ for (const arrives of [true, false])
       expect(server.calls('examineCostQr')).toHaveLength(before)
       return
     }
-    // The next visit does not show it again.
+    // The next visit does not show it again, and whoever declines there can ask for one at once.
     expect(await page.evaluate(() => localStorage.getItem('app:EWIMG'))).toBeNull()
+    await page.reload()
+    await button(page, '取消').click()
+    await expect(page.getByRole('alert')).toContainText('请点击刷新二维码')
     await button(page, '刷新二维码').click()
+    await button(page, '确定').click()
     await expect(page.getByText(/可能已失效/)).toHaveCount(0)
     await expect(code).not.toHaveAttribute('src', first)
     expect(orders()).toHaveLength(1)

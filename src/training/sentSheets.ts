@@ -3,7 +3,7 @@
  * whether they have arrived.
  */
 import { examiner } from '@/common/script/examiner'
-import { tellsAnywhere, typedOn } from '@/common/script/leaving'
+import { afterSignIn, isCovered, tellsAnywhere, typedOn } from '@/common/script/leaving'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
 import { bindWaiting, type WaitingFile } from '@/components/m-video/attachments'
@@ -53,10 +53,14 @@ export interface SentSheet {
 }
 /** On their way right now. */
 export const sending = new Set<string>()
+/** Other marks than theirs count, which their person is reading. */
+const overruled = new Set<string>()
 
 async function unanswered(): Promise<SentSheet[]> {
   const found = await typedOn<TypedSheet>(SHEET)
-  return found.flatMap(({ query: { id }, typed: { sent = [] } }) => sent.slice(-1).map(({ of }) => ({ id, of })))
+  return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
+    overruled.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
+  )
 }
 /** Those of which nobody knows yet that they have arrived, and which can be sent again. */
 export const sentSheets = async () => (await unanswered()).filter(({ id }) => !sending.has(id))
@@ -74,7 +78,7 @@ export const lookForSheets = (says: Messages) =>
     for (const { place, query, typed } of await typedOn<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
-      if (!last || sending.has(query.id)) continue
+      if (!last || sending.has(query.id) || overruled.has(query.id)) continue
       // Its page looks by itself, also one that was opened meanwhile.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
@@ -91,10 +95,19 @@ export const lookForSheets = (says: Messages) =>
       if (own) void bindWaiting(files, query.id, says)
       else void dropWaiting(files)
       const differs = otherMarks(own ? ARRIVED : THEIRS, last.of, missed, saved)
-      if (differs) tell(differs, true)
-      else if (!own) tell(`${last.of}的${THEIRS}`)
-      await kept.remove(place)
       settled = true
+      if (differs) {
+        // The phone may close the app before he has looked at it: the next start tells him again.
+        overruled.add(query.id)
+        await kept.set(place, { ...typed, files: [] })
+        void tell(differs, true).then(async (read) => {
+          if (read) await kept.remove(place)
+          overruled.delete(query.id)
+        })
+        continue
+      }
+      if (!own) void tell(`${last.of}的${THEIRS}`)
+      await kept.remove(place)
     }
     return { settled, absent }
   })
@@ -113,6 +126,8 @@ const offered = new Set<string>()
 let offering = false
 /** The network is back, or somebody has signed in: what has not arrived can be sent again. */
 export async function offerSheets(says: Messages, open: (sheet: SentSheet) => void): Promise<void> {
+  // The sheet that was cut off is still open beneath the sign-in.
+  if (isCovered()) await afterSignIn()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await lookForSheets(says)
   if (settled) refreshLists()

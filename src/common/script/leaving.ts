@@ -64,11 +64,7 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
   page.bus.on('changedHands', () => void (ready && kept.set(key, values())))
   // A sign-in over the open pages closes them: what was typed stays for the next one. This watch hears of it too late.
   let signingIn = false
-  watch(
-    () => openPages().some(({ route }) => isOutside(route)),
-    (covers) => (signingIn = covers),
-    { immediate: true },
-  )
+  watch(isCovered, (covers) => (signingIn = covers), { immediate: true })
   // The same when a link from another app has closed the page (`byAddress`).
   page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
   return {
@@ -83,27 +79,30 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
 /** The server has ended the session. The open pages lie beneath the sign-in, which closes them. */
 export const isCutOff = () => session.mode === 'online' && !session.isOpen()
 
+/** A sign-in lies over the open pages, and closes them. */
+export const isCovered = () => openPages().some(({ route }) => isOutside(route))
+export const afterSignIn = (): Promise<void> =>
+  new Promise((over) => {
+    const stop = watch(isCovered, (covers) => {
+      if (covers) return
+      stop()
+      over()
+    })
+  })
+
 /**
  * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
- * has signed in since. `insists`: it stands there until he has read it.
+ * has signed in since. `insists`: it stands there until he has read it. false: nothing
+ * was said.
  */
-export function tellsAnywhere(): (text: string, insists?: boolean) => void {
+export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<boolean> {
   const who = account()
-  return (text, insists) => {
-    const say = () => {
-      if (session.mode === 'out' || account() !== who) return
-      if (insists) void messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
-      else messages.toast(text, { ms: 4000 })
-    }
-    if (!isCutOff()) return say()
-    const stop = watch(
-      () => openPages().some(({ route }) => isOutside(route)),
-      (covers) => {
-        if (covers) return
-        stop()
-        say()
-      },
-    )
+  return async (text, insists) => {
+    if (isCutOff()) await afterSignIn()
+    if (session.mode === 'out' || account() !== who) return false
+    if (insists) await messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
+    else messages.toast(text, { ms: 4000 })
+    return true
   }
 }
 

@@ -417,6 +417,11 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     /** Saves that got no answer. */
     tries: () => achieved.tries,
     unanswered: () => isUnanswered(achieved),
+    /** The last try was turned away, and its person reads that. */
+    turnedAway(): void {
+      const last = achieved.tries.at(-1)
+      if (last) last.told = true
+    },
     /** What a step has sent and nobody has answered. */
     unheard: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
     /** Key of a new record. */

@@ -47,7 +47,8 @@ export function toldElsewhere(
 ): boolean {
   const cutOff = isCutOff()
   if (page.ref.alive && !cutOff) return false
-  const unsent = `“${name}”没有提交：登录已失效。已填写的内容会保留，请重新打开后提交。`
+  const state = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
+  const unsent = `“${name}”${state}：登录已失效。已填写的内容会保留，请重新打开后提交。`
   tell(cutOff && outcome.silence ? unsent : leftText(name, outcome, words), cutOff)
   return true
 }
@@ -120,7 +121,8 @@ export function useFormPage(
     if (page.below()) page.back()
   }
 
-  page.onUnload(() => void (!done && form.unanswered() && page.bus.emit(PERHAPS_SAVED)))
+  const perhapsSaved = () => form.tries().length > 0 || form.unanswered()
+  page.onUnload(() => void (!done && perhapsSaved() && page.bus.emit(PERHAPS_SAVED)))
   const leave =
     form.table.drafts === 'returned'
       ? () => page.back()

@@ -29,6 +29,8 @@ export interface Try extends Sent {
   files?: string[]
   /** The person has said that the record of now is another one. */
   other?: true
+  /** He has been told whether it has arrived. */
+  told?: true
 }
 /** What tries to save have achieved so far. */
 export interface Achieved {
@@ -41,8 +43,9 @@ export interface Achieved {
 export const nothing = (): Achieved => ({ steps: {}, sent: {}, tries: [] })
 export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
-/** Something was sent that nobody has answered: it may be there. */
-export const isUnanswered = ({ sent, tries }: Achieved): boolean => [...tries, ...Object.values(sent).flat()].length > 0
+/** Something was sent of which its person does not know whether it is there. */
+export const isUnanswered = ({ sent, tries }: Achieved): boolean =>
+  tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
 /** An earlier build kept the last try only. */
 type Noted = Partial<Omit<Achieved, 'sent'>> & { sent?: { [name: string]: Sent<never> | Sent<never>[] }; record?: Try }
@@ -190,7 +193,11 @@ export async function add(
   if (there && way.onlyAdds) {
     if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }
     const next = await another(made, there.sent)
-    if (!next) return stopped('')
+    if (!next) {
+      for (const one of achieved.tries) one.told = true
+      void keep()
+      return stopped('')
+    }
     fresh = next
     record = next.record
     // The first is done with.

@@ -1,5 +1,6 @@
 /* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
+import { isCutOff } from '@/common/script/leaving'
 import { session } from '@/common/script/session'
 import { DOUBTS } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
@@ -135,6 +136,13 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     }
     return outcome
   }
+  /** A session that has ended takes nothing in. What was sent before may be there all the same. */
+  async function heard(outcome: Outcome): Promise<Outcome> {
+    if (outcome.ok || !outcome.silence || !isCutOff()) return outcome
+    if (outcome.silence === 'sent') form.turnedAway()
+    await typing.now()
+    return { ...outcome, silence: form.unanswered() ? 'sent' : 'unsent' }
+  }
   /** `way`: made of the form's own store, for a page that saves several records in one go. */
   async function Savedata(way?: (own: Way) => Way): Promise<Outcome> {
     if (saving) {
@@ -144,7 +152,7 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     if (state.value !== 'ready') return refused()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      const outcome = await (saving = typing.during(run(way)))
+      const outcome = await (saving = typing.during(run(way).then(heard)))
       silent = !outcome.ok && (!!outcome.silence || stranded.value)
       return outcome
     } finally {
