@@ -261,6 +261,44 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
 })
 
+test('whoever leaves before all is on the phone hears it, and the rest follows when the phone has closed the app', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/application')
+  await page.getByRole('navigation', { name: '应用' }).getByRole('button', { name: '下载' }).click()
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  await top(page).getByPlaceholder('请输入灾情名称').fill('地裂缝')
+  await tap(page, '搜索')
+  await expect(rows(page).first()).toContainText('地裂缝')
+  await tap(page, '编辑')
+  await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
+  server.fail('GetDataSet', { delay: 1000 })
+  await tapBar(page, '下载')
+  await expect(top(page).getByText('下载完成').first()).toBeVisible()
+  const question = page.getByRole('alertdialog')
+  for (const back of [() => page.goBack(), () => top(page).getByRole('button', { name: '返回' }).click()]) {
+    await back()
+    await expect(question).toContainText(/还有 \d+ 项没有下载到手机上/)
+    await question.getByRole('button', { name: '继续下载' }).click()
+  }
+
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  server.fail('GetDataSet', {})
+  await page.reload()
+  await expect(top(page).getByText('下载完成').first()).toBeVisible()
+  await expect(top(page).getByText('下载中')).toHaveCount(0)
+  const points = server.store.rows('HAZARDBASICINFO').filter((row) => /地裂缝/.test(row.DISASTERNAME))
+  expect(await localRows(page, 'select count(*) n from tbl_hazardbasicinfo_history')).toEqual([{ n: points.length }])
+  await page.goBack()
+  await expect(page.getByRole('navigation', { name: '应用' })).toBeVisible()
+})
+
 test.describe('upload', () => {
   const CODE = '510181019001'
   const point = { GUID: 'u1', UNIFIEDCODE: CODE, SJLY: '3', ISUPLOAD: '1', DATASTATUS: '1' }
