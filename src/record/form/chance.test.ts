@@ -349,10 +349,11 @@ const numRuns = Number(process.env.CHANCE_RUNS ?? 700)
 test.each<Kind>(['changed', 'new', 'adds'])(
   'whatever crosses, the words of a record that is %s stay whose they are',
   async (kind) => {
-    const steps = fc.array(step, { minLength: 2, maxLength: 10 })
+    const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
     await fc.assert(
       fc.asyncProperty(fc.boolean(), steps, (ownKeys, steps) => play(kind, ownKeys, steps)),
       { seed, numRuns },
     )
   },
+  600_000,
 )
