@@ -152,6 +152,10 @@ test('on the server: a project, a new point, and all that can be done with it', 
   expect(asked()).not.toHaveProperty('DISASTERLEVEL')
 
   const point = server.store.find('HAZARDBASICINFO', 'DISASTERNAME', '改名的滑坡')!
+  await localRows(
+    page,
+    `insert into tbl_hazardbasicinfo_history (UNIFIEDCODE, ISUPLOAD) values ('${point.UNIFIEDCODE}', '2')`,
+  )
   server.fail('DeleteEntity', { json: { Success: false, Message: '没有权限', Result: null }, times: 1 })
   const remove = () => rows(page).first().getByRole('button', { name: '删除' }).click()
   await remove()
@@ -162,6 +166,9 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(rows(page).first()).not.toContainText('改名的滑坡')
   expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', point.UNIFIEDCODE)).toBeUndefined()
+  // Nor is it offered on the hill any more.
+  const onPhone = () => localRows(page, 'select UNIFIEDCODE from tbl_hazardbasicinfo_history')
+  await expect.poll(onPhone).toEqual([])
 })
 
 test('points under approval can only be looked at', async ({ page, app, server }) => {

@@ -58,6 +58,12 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
   ])
 }
 
+/** The server has it no more, so the phone's copy goes too, unless something of it was never sent. */
+export async function forgetPoint(point: Row): Promise<void> {
+  const { findWaiting } = await import('./offline/waiting')
+  if (!(await findWaiting()).has(point.UNIFIEDCODE)) await deletePoint(point)
+}
+
 /** A task with the patrol that was written for it, or a check. */
 export async function deleteWork(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)

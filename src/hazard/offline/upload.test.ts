@@ -69,7 +69,7 @@ const { markDownloaded } = await import('./downloaded')
 const { renewPatrol } = await import('./phoneCopy')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
-const { deleteWork, unsentPoint } = await import('../localPoints')
+const { deleteWork, forgetPoint, unsentPoint } = await import('../localPoints')
 const { createForm } = await import('@/record/form/engine')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
@@ -331,6 +331,16 @@ it('knows which survey is nowhere else', async () => {
   expect(await unsentPoint(point)).toEqual({ author: '周伟' })
   await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
   expect(await unsentPoint(point)).toBeUndefined()
+})
+
+it('a point that was deleted on the server goes from the phone, but not with what was never sent', async () => {
+  const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
+  await localRecords.save('tbl_landslip_history', point)
+  await forgetPoint(point)
+  expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toMatchObject({ GUID: 'u' })
+  await database.run({ sql: `update tbl_landslip_history set ISUPLOAD = '2'` })
+  await forgetPoint(point)
+  expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toBeUndefined()
 })
 
 it('a patrol is one thing that waits, and its task goes with it', async () => {
