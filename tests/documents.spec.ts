@@ -209,6 +209,21 @@ test('a new household copies the documents as they stand in the editor, and is i
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
 })
 
+test('a household of a new plan is in the list before the plan is saved', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(EDITOR)
+  const editor = formOn(page, EDITOR)
+  await editor.row('basic.UNIFIEDCODE').click()
+  await page.locator('.page[data-route="pages/application/qcqf/selectBH/selectBH"] .row-card').first().click()
+  await expect(editor.row('basic.UNIFIEDCODE')).toContainText(/\d{8}/)
+  await tab(page, '避灾明白卡').click()
+  await editor.form.getByRole('button', { name: '新增', exact: true }).click()
+  const card = formOn(page, CARD)
+  await card.fill('HOUSEHOLDERNAME', '冯大山')
+  await card.save.click()
+  await expect(editor.form.locator('.row-card')).toHaveText([/冯大山/])
+})
+
 test('a household card that arrived unheard and is corrected from the list is there once', async ({
   page,
   app,

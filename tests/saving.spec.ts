@@ -178,7 +178,7 @@ for (const [name, route, table, field] of [
     await isTold(page)
     await page.clock.setSystemTime(new Date('2026-03-18T08:00:00+08:00'))
     await open()
-    await said(page, /3月17日 16:00/)
+    await said(page, /“(奎光塔街道青龙嘴滑坡|地裂)”（3月17日 16:00/)
     await restore(page)
     await width.fill('9.8')
     await tap(page, '提交')

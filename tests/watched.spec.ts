@@ -1,7 +1,8 @@
 import type { Page } from '@playwright/test'
 import { dictionaries } from '../backend/seed/dictionaries'
 import { expect, test } from './fixture'
-import { formOn, keptValues } from './forms'
+import type { Row } from '../src/platform/types'
+import { answer, formOn, keptValues } from './forms'
 
 const M = 'pages/application/monitorinfo'
 const Q = 'pages/application/qcqf'
@@ -78,6 +79,39 @@ test('a draft comes back without the crack that a colleague has deleted since', 
   await submit(page)
   const stored = () => server.store.rows('QCQF_VALUE').slice(-2)
   await expect.poll(() => stored().map((row) => row.MONITORVALUE)).toEqual(['31.5', '33.5'])
+})
+
+test('a patrol whose point was chosen in the form goes on where that point is opened, and at no other', async ({
+  page,
+  app,
+  server,
+}) => {
+  const [point, other] = server.store.rows('HAZARDBASICINFO').filter(({ DISASTERTYPE }) => DISASTERTYPE === '滑坡')
+  const patrols = () => server.store.rows('QCQF_MONITORRECORD').length
+  const before = patrols()
+  const route = `${M}/monitorinfoaddHP`
+  const widths = formOn(page, route).form.getByLabel('裂缝宽度(mm)')
+  const restore = page.getByRole('button', { name: '恢复', exact: true })
+  const openAt = ({ DISASTERNAME, UNIFIEDCODE, DISASTERTYPE }: Row) =>
+    app.open(route, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  await app.signIn('field')
+  await app.open(route)
+  await expect(() => answer(page, 'update', point)).toPass()
+  await widths.first().fill('31.5')
+  await loseAnswer(page, /SaveEntity_All/)
+  await submit(page)
+  await expect(page.getByText('新增失败!')).toBeVisible()
+
+  await openAt(other!)
+  await formOn(page, route).fill('REMARKS', '别处')
+  await expect(restore).toHaveCount(0)
+  await openAt(point!)
+  await restore.click()
+  await expect(widths.first()).toHaveValue('31.5')
+  await submit(page)
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  expect(patrols()).toBe(before + 1)
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).not.toContain('31.5')
 })
 
 test('a width that is no number is told before it is sent, and sent as written', async ({ page, app, server }) => {

@@ -4,7 +4,7 @@ import { session } from '@/common/script/session'
 import { dropLocalMedia, dropWaiting } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
-import type { Page, PageRef } from '@/platform/types'
+import type { Page, PageRef, Row } from '@/platform/types'
 import type { Typed } from './engine'
 import type { Waiting } from './files'
 
@@ -158,11 +158,16 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
   }
 
   return {
-    /** What was left for this record, the newest last. `older`: names under which it may have been begun. */
-    async offers(record: string, older: string[] = []): Promise<Offer[]> {
+    /**
+     * What was left for this record, the newest last. `older`: names under which it may have been begun; `isThis`: what
+     * was typed there is of this record.
+     */
+    async offers(record: string, older: string[] = [], isThis: (typed: Row) => boolean = () => true): Promise<Offer[]> {
       const names = [record, ...older]
       const begun = await Promise.all(names.map((name) => kept.keys(newOf(name))))
-      return offersAt([`draft:${session.userId()}:${record}`, ...names.map(placeOf), ...begun.flat()])
+      const left = await offersAt([`draft:${session.userId()}:${record}`, ...names.map(placeOf), ...begun.flat()])
+      const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(placeOf(name)))
+      return left.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
     /** What was left of new records, whatever they are called. */
     ofNew: async () => offersAt((await kept.keys(placeOf(''))).filter((place) => place.includes(NEW))),

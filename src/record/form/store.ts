@@ -110,6 +110,8 @@ export interface FormStore extends Way {
   draft: string
   /** Other names under which this new record may have been begun. */
   begunAs?: string[]
+  /** Other records are begun under those names as well: whether what was typed there is of this one. */
+  isBegun?(typed: Row): boolean
   /** `id`: for a new record, and the same again when its draft is taken up. Nothing: no answer. */
   open(id: string): Promise<OpenedForm | undefined>
   /**

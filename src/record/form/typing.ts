@@ -184,14 +184,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   /** `came`: told as soon as the record is there. */
   async function load(came = () => {}): Promise<void> {
-    const [before, ...older] = called()
-    let offers = (await drafts?.offers(before, older)) ?? []
+    const offersNow = () => drafts?.offers(name(), called().slice(1), store().isBegun) ?? []
+    const before = name()
+    let offers = await offersNow()
     const isFree = ({ saving }: Offer) => !saving
     await form.load(offers.find(isFree)?.draft.id || NewGuid())
     if (state.value !== 'ready') return
     came()
     // Some records tell only now what they are called.
-    if (drafts && name() !== before) offers = await drafts.offers(name(), called().slice(1))
+    if (name() !== before) offers = await offersNow()
     if (opened.value.isNew) offers = offers.filter(isFree)
     else if (drafts) offers = [...offers, ...(await madeOf(await drafts.ofNew(), offers))]
     restored = form.locked() ? undefined : goOnWith(offers)

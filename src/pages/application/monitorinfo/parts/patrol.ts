@@ -64,6 +64,9 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
   const point = fromPoint(query)
   return {
     draft: `watched:${point.UNIFIEDCODE || 'new'}`,
+    // Its point may have been chosen in the form.
+    begunAs: point.UNIFIEDCODE ? ['watched:new'] : [],
+    isBegun: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
     onlyAdds: 'many',
     open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
     async save(typed, saving) {
