@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
-import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
+import { signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -399,11 +399,7 @@ test('whoever has to sign in again before his sheet is sent is offered it at onc
   await signSheet(page)
   server.sessions.closeAll(server.accounts.find(({ account }) => account === 'kaoping')!)
   await submit(page)
-  await top(page).getByText('考评员账户').click()
-  await top(page).getByPlaceholder('请输入用户名或手机号').fill('kaoping')
-  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
-  await top(page).getByPlaceholder('请输入验证码').fill('1234')
-  await button(page, '登录').click()
+  await signInAgain(page, 'kaoping', true)
   await expect(page.getByRole('alertdialog')).toContainText('何静（安全用具使用）的评分表还没有确认提交成功')
   await page.getByRole('button', { name: '去提交' }).click()
   await submit(page)

@@ -1,6 +1,7 @@
 /* How a browser test fills in a form. */
 import type { Locator, Page } from '@playwright/test'
 import type { App } from 'vue'
+import { demoPassword } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -30,6 +31,17 @@ export function formOn(page: Page, route: string) {
       await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
     },
   }
+}
+
+/** Fills in the sign-in that is on top. */
+export async function signInAgain(page: Page, account: string, examiner = false) {
+  const form = page.locator('.page:not([inert])')
+  if (examiner) await form.getByText('考评员账户').click()
+  await form.getByPlaceholder('请输入用户名或手机号').fill(account)
+  await form.getByPlaceholder('请输入密码').fill(demoPassword)
+  await form.getByPlaceholder('请输入验证码').fill('1234')
+  await form.getByRole('button', { name: '登录', exact: true }).click()
+  await page.waitForURL(/pages\/index/)
 }
 
 /** That is said for a second only: the page itself looks for it. */

@@ -1,7 +1,6 @@
 import type { Page, Route } from '@playwright/test'
-import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
-import { answer, formOn } from './forms'
+import { answer, formOn, signInAgain } from './forms'
 
 const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -120,14 +119,6 @@ test('the address of a first place does not stand beside the degrees of a second
   await expect(form.row('HAPPENPLACE')).not.toContainText('省')
 })
 
-async function signInAs(page: Page, account: string) {
-  await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
-  await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
-  await top(page).getByPlaceholder('请输入验证码').fill('1234')
-  await button(page, '登录').click()
-  await expect(page).toHaveURL(/pages\/index/)
-}
-
 for (const next of ['xianji', 'diaocha'])
   test(`who has to sign in again reads that his report was not sent, and nobody else does: ${next}`, async ({
     page,
@@ -147,7 +138,7 @@ for (const next of ['xianji', 'diaocha'])
     await form.pick('ALARMLEVEL', '小型')
     server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
     await button(page, '提交').click()
-    await signInAs(page, next)
+    await signInAgain(page, next)
     const told = page.getByRole('alertdialog').filter({ hasText: '河堤裂缝' })
     if (next !== 'xianji') {
       await page.waitForTimeout(1000)
@@ -185,7 +176,7 @@ test('what has arrived is not said to be unsent, and whoever wants no second one
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
   await button(page, '提交').click()
-  await signInAs(page, 'xianji')
+  await signInAgain(page, 'xianji')
   await expect(dialog).toContainText('“裂缝计读数”可能已经提交')
   await page.getByRole('button', { name: '知道了' }).click()
 

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { signInAgain } from './forms'
 
 const detail = 'pages/main/maindetail'
 
@@ -190,6 +191,32 @@ test('a sign-up whose answer was lost counts with the next tap', async ({ page, 
   await expect(page.getByText('报名成功！')).toBeVisible()
   await expect(first.getByText('审核中')).toBeVisible()
   expect(server.calls('submitSignupSignup')).toHaveLength(1)
+})
+
+test('whoever has to sign in again in the middle of a tap reads that it may not have worked', async ({
+  page,
+  app,
+  server,
+}) => {
+  const endSession = () => server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xueyuan')!)
+  const again = async () => {
+    await signInAgain(page, 'xueyuan')
+    await expect(page.getByRole('alertdialog')).toContainText('刚才的操作可能没有完成')
+    await page.getByRole('button', { name: '知道了' }).click()
+    await expect(page.getByRole('alertdialog')).toHaveCount(0)
+  }
+  await app.open(`${detail}/testRegistration/testRegistration`)
+  await page.getByRole('article').first().getByRole('button', { name: '报名' }).click()
+  await expect(page.getByText('完成规定学时')).toBeVisible()
+  endSession()
+  await button(page, '报名').click()
+  await again()
+
+  await page.getByRole('button', { name: '考试', exact: true }).click()
+  await page.getByRole('article').first().getByRole('button', { name: '委托缴费' }).click()
+  endSession()
+  await button(page, '确定').click()
+  await again()
 })
 
 test('who changes his profile after a lost answer is told which one stands', async ({ page, app, server }) => {

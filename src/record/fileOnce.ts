@@ -1,3 +1,4 @@
+import { isCutOff, tellCutOff } from '@/common/script/leaving'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
@@ -34,6 +35,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     async () => false,
   )
   if (outcome.ok) await kept.remove(place)
+  else if (isCutOff()) void tellCutOff()
   return outcome
 }
 

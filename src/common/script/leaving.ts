@@ -106,6 +106,9 @@ export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<bo
   }
 }
 
+/** What was done by one tap has no draft that would remind of it. */
+export const tellCutOff = () => tellsAnywhere()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
+
 /** Told to the lists when a page is left whose save got no answer: what it sent may be there. */
 export const PERHAPS_SAVED = 'perhapsSaved'
 

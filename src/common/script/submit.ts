@@ -1,16 +1,17 @@
 import { type Ref, ref } from 'vue'
-import { openPages, usePage } from '@/platform/pages'
+import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
+import { isCutOff, tellCutOff } from './leaving'
 
 /** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
 export const NO_ANSWER = '网络异常，请稍后重试'
 
 export const STORE_FULL = '手机存储空间不足，请清理后重试'
 
-/** Says so on the page that asked. A lost session has told its own words and put the sign-in page on top. */
+/** Says so on the page that asked. A lost session puts the sign-in on top, which closes that page. */
 export function tellNoAnswer(page: Page): void {
-  const top = openPages().at(-1)
-  if (top === page.ref || top?.route !== 'pages/login/login') page.toast(NO_ANSWER)
+  if (isCutOff()) return void tellCutOff()
+  page.toast(NO_ANSWER)
 }
 
 /** One action runs once: a second tap while it runs only says so. Free again on every outcome. */
