@@ -30,10 +30,17 @@ test.each([
     'the same county keeps what was written behind it',
     '510181',
     '四川省成都市都江堰市龙池镇三组',
-    undefined,
+    '四川省成都市都江堰市龙池镇三组',
     undefined,
   ],
-  ['a place that never named the region is told anew', '510181', '三组屋后', '四川省成都市都江堰市', undefined],
+  [
+    'the region goes before a place that never named it',
+    '510181',
+    '三组屋后',
+    '四川省成都市都江堰市三组屋后',
+    undefined,
+  ],
+  ['so it does when the place was typed before the code', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
 ])('%s', (_, COUNTYCODE, LOCATION, place, town) => {
   const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])

@@ -31,14 +31,17 @@ const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITY
 
 /** A new unified code brings its region. */
 export function withCode(record: Row, code: Row): Row {
-  const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text).join('')
-  const moved = !sameCode(code.COUNTY, countyOf(record))
+  const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
+  const [before, place, county] = [countyOf(record), text(record.LOCATION), names[2]!]
+  const moved = !sameCode(code.COUNTY, before)
+  const at = place.indexOf(county)
+  const detail = at < 0 ? place : place.slice(at + county.length)
   return {
     ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
     DISTRICTCODE: text(code.COUNTY),
     // A town belongs to its county.
     ...(moved && { TOWN: '', TOWNNAME: '' }),
-    // What was written behind the names of the same county still holds.
-    ...((moved || !text(record.LOCATION).startsWith(names)) && { LOCATION: names }),
+    // What was written of the place still holds, also when it is older than the first code.
+    LOCATION: names.join('') + (before && moved ? '' : detail),
   }
 }
