@@ -167,6 +167,15 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
       SBSJ: '2024-03-01',
       SJLY: '3',
     }),
+    insert('tbl_hc', {
+      ...check,
+      GUID: '3',
+      HCZT: '1',
+      DISASTERUNITNAME: '三号滑坡',
+      HCR: 'wang',
+      HCRREALNAME: '王工',
+      SBSJ: '2024-03-02',
+    }),
     insert('tbl_task_assignment', { ...task, GUID: '1', UNIFIEDCODE: 'U1', DISASTERNAME: '甲坡', STATUS: '待巡查' }),
     insert('tbl_task_assignment', { ...task, GUID: '2', UNIFIEDCODE: 'U2', DISASTERNAME: '乙坡', STATUS: '已巡查' }),
     insert('tbl_hazardbasicinfo_history', {
@@ -182,7 +191,12 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
     await page.keyboard.press('Enter')
   }
   await search('')
-  await expect(rows(page)).toHaveCount(2)
+  await expect(rows(page)).toHaveCount(3)
+  // The phone has gone from hand to hand, and the server would refuse his result.
+  await search('三号')
+  await expect(rows(page)).toHaveCount(1)
+  await button(page, '核查').click()
+  await expect(page.getByText('这项核查由王工负责')).toBeVisible()
   await search('li')
   await expect(rows(page)).toHaveCount(1)
   await expect(rows(page)).toContainText('二号滑坡')

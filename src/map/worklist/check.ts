@@ -1,5 +1,6 @@
 /* Changes of hazard points that somebody has to look at on the spot. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import type { Below } from '../list/regions'
 import {
@@ -52,6 +53,9 @@ const localRegions =
     )
     return found.ok ? found.rows.map((r) => ({ name: r.F_AREANAME, value: r.F_AREAID })) : undefined
   }
+
+/** The server takes a result only from whom the check was given to; the phone may hold those of a colleague. */
+const isAnothers = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
 export const check: WorkList = {
   word: '核查',
@@ -110,7 +114,7 @@ export const check: WorkList = {
     },
     regions: localRegions,
   },
-  row: (r) => ({
+  row: (r, user) => ({
     badge: checkName(r.HCZT),
     tint: tintOf(r.HCZT),
     icon: listIcon(r.DISASTERTYPE),
@@ -124,7 +128,7 @@ export const check: WorkList = {
     ],
     onBadge:
       String(r.SJLY) === '4' ? { refuse: '暂无审批流程！' } : open('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
-    main: r.HCYJ ? undefined : '核查',
+    main: r.HCYJ || isAnothers(r, user) ? undefined : '核查',
     buttons: buttons(
       [
         true,
@@ -147,12 +151,14 @@ export const check: WorkList = {
         '核查',
         r.HCYJ
           ? { refuse: '当前数据您已核查！' }
-          : open('pages/application/onCheck/checked/checked', {
-              sjlyid: r.SJLYID,
-              type: r.SJLY,
-              GUID: r.GUID,
-              DISASTERNAME: r.DISASTERUNITNAME,
-            }),
+          : isAnothers(r, user)
+            ? { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
+            : open('pages/application/onCheck/checked/checked', {
+                sjlyid: r.SJLYID,
+                type: r.SJLY,
+                GUID: r.GUID,
+                DISASTERNAME: r.DISASTERUNITNAME,
+              }),
       ],
     ),
   }),

@@ -50,7 +50,7 @@ export interface WorkList {
     rows: (db: LocalDb, state: State, page: number) => Promise<Answer | undefined>
     regions?: (db: LocalDb) => Below
   }
-  row: (row: Row) => WorkRow
+  row: (row: Row, user: Row) => WorkRow
   /** Hazard type and position. */
   place: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
