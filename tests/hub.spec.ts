@@ -116,9 +116,12 @@ test('what waits on the phone is told above the tabs until it is up, to those wh
   await app.signIn('field')
   await app.open('pages/index')
   await line.click()
-  await top(page).getByRole('button', { name: '上传', exact: true }).click()
+  // Also where the list shows only what is up, because a patrol or a check waits.
+  const all = top(page).getByRole('button', { name: '全部上传' })
+  await all.click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   await top(page).getByRole('button', { name: '关闭' }).click()
+  await expect(all).toHaveCount(0)
   await page.goBack()
   await expect(tabs(page)).toHaveCount(5)
   await expect(line).toHaveCount(0)
