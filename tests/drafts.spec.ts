@@ -3,7 +3,7 @@ import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { answer, formOn, giveCode, keptValues, localRows } from './forms'
+import { answer, formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
 
 const APP = 'pages/application'
 const LANDSLIP = `${APP}/dataCollection/common/landSlipForm/landSlipForm`
@@ -221,9 +221,12 @@ test('who leaves after a save without an answer is asked nothing, sees whether i
   // Left once more, it is still there.
   await page.goBack()
   await tap(page, '新增')
+  await tap(page, '不恢复')
+  await expect(page.getByText(/如果服务器已经保存，记录不受影响/)).toBeVisible()
   await restoring(page).click()
   await expect(typed(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
   await top(page).getByRole('button', { name: '提交' }).click()
+  await savedIsSaid(page)
   await expect(form.form).toHaveCount(0)
   expect(reports()).toHaveLength(1)
 })

@@ -85,6 +85,7 @@ export function useFormPage(
     if (!again && !complete()) return
     if (!again && !asked && before && !(await before())) return
     const tell = tellsAnywhere()
+    const doubted = perhapsSaved()
     const outcome = await form.Savedata()
     if (again) return
     if (!outcome.ok) {
@@ -101,7 +102,8 @@ export function useFormPage(
     saved = true
     // Without a page to go back to, the form stays, and says what else nobody would see.
     const stays = !then && !page.below()
-    const told = (words.done ?? (stays ? '保存成功！' : '')) + (outcome.left ?? '')
+    // Whoever has read that nobody knows is told as well.
+    const told = (words.done ?? (stays || doubted ? '保存成功！' : '')) + (outcome.left ?? '')
     if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success', ...(told === SAVED && BRIEF) })
     if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
