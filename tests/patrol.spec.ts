@@ -9,6 +9,8 @@ import { formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const TO_DO = 'pages/user/Screening/Screening'
+/** What it declares of the point needs the network. */
+const KEPT_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
 /** A task as the list of tasks opens it. */
@@ -499,6 +501,37 @@ test('a new point that "has not changed" can be corrected, and goes to its appro
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await said(page, '提交成功！')
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
+  expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe('A')
+})
+
+test('the network goes while a new point is saved: its forms stay in sight, and all of them go on later', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const form = await fillNewPoint(page, app)
+  const village = form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input')
+  await village.fill('一村')
+  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await tab(page, '申请表').click()
+  await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="WXHS"] input').fill('8')
+  await tab(page, '调查表').click()
+  await village.fill('二村')
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
+
+  await page.unroute(/\/(api|settings)/)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await tab(page, '调查表').click()
+  await expect(village).toHaveValue('二村')
+  await form.save.click()
+  await said(page, '新增成功！')
+  const { GUID } = find(server, 'DECLARE', 'WXHS', '8')
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', GUID)).toMatchObject({ VILLAGE: '二村' })
 })
 
 test('without a network patrols and checks wait on the phone', async ({ page, app, server }) => {
@@ -522,7 +555,7 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await tab(page, '隐患点变更').click()
   await expect(page.getByText('申请表需要联网才能填写和提交。')).toBeVisible()
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await said(page, KEPT_IN_PART)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '灾害点范围').click()
   const map = page.locator('.webview iframe')
@@ -585,7 +618,7 @@ test("without a network a patrol is saved without the survey that isn't on the p
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.getByText(/这个灾害点的调查表不在手机上/)).toBeVisible()
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await said(page, KEPT_IN_PART)
   expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
   expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
   // Its task was not there either: by that the patrol is found on the phone, and named in the upload.
@@ -621,7 +654,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await tab(page, '巡排查记录').click()
   await form.fill('XCINFO', '又宽了')
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await said(page, KEPT_IN_PART)
 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open('pages/user/offlineData/offlineData')
@@ -654,7 +687,7 @@ test('what a patrol changes of the survey without a network comes with its decla
     await tab(page, '调查表').click()
     await form.fill(field, text)
     await form.save.click()
-    await said(page, '已保存在手机上，有网络后请上传！')
+    await said(page, KEPT_IN_PART)
   }
 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
@@ -792,6 +825,28 @@ test('the network goes when a declaration has just arrived: the record goes up l
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(village).toHaveValue('一村')
+})
+
+test('the network goes when only the survey is missing: nobody is sent to an upload that has nothing to take', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await tab(page, '调查表').click()
+  await form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input').fill('一村')
+  let isGone = false
+  await page.route(/\/(api|settings)/, (route) =>
+    (isGone ||= /SaveWithSH/.test(route.request().url())) ? route.abort() : route.continue(),
+  )
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await said(page, /巡查记录已保存到服务器，其余内容会保留/)
 })
 
 test('half a patrol is not handed in: the list says where to go on', async ({ page, app, server }) => {

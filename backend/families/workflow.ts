@@ -104,7 +104,7 @@ const workflow: Family = (server) => {
       DISASTERUNITNAME: declared.DISASTERUNITNAME,
       SJLY: '2',
       SJLYID: declared.GUID,
-      UPDATETYPE: declared.STATETYPE || 'U',
+      UPDATETYPE: declared.STATETYPE || (point ? 'U' : 'A'),
       SHRESULT: '',
       SBSJ: timeText(),
       REPORTER: who.account,

@@ -113,10 +113,14 @@ export function surveyStore(
       ...onPhone,
     }
   }
+  const begunAs: string[] = []
+  // On the hill it belongs to no project yet.
+  if (project && named === `new ${project}`) begunAs.push(`${family}:new `)
+  // What a patrol says of its point without a network is typed into the record of the phone.
+  if (online && family === 'history' && host().draft) begunAs.push(`${familyOf('')}:${named}`)
   return {
     draft: `${family}:${named}`,
-    // On the hill it belongs to no project yet.
-    begunAs: project && named === `new ${project}` ? [`${family}:new `] : [],
+    begunAs,
     async open(id) {
       const opened = await open(id)
       came = opened?.isNew ? undefined : opened?.record
