@@ -1,5 +1,5 @@
 import { watch, type App } from 'vue'
-import { forgetRegistration } from './common/script/halfDone'
+import { forgetRegistration, takeOverHere } from './common/script/halfDone'
 import { settleNewcomers } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
@@ -73,6 +73,7 @@ interface Style {
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
+  takeOverHere()
   watchOtherWindows()
   // What a sign-out does is there without a network, too: nothing is left to the next person.
   import('./common/script/papers').catch(() => undefined)

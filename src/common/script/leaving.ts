@@ -4,7 +4,7 @@ import { messages } from '@/platform/messages'
 import { openPages, usePage } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { Route, Row } from '@/platform/types'
-import { TYPED } from './halfDone'
+import { keepHere, TYPED } from './halfDone'
 import { isOutside } from './outside'
 import { parseResult } from './request'
 import { session } from './session'
@@ -61,7 +61,7 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
   watch(values, () => ready && writer.changed(), { deep: true })
   whenHidden(() => ready && writer.now())
   // His sign-out in the other window took along what was kept.
-  page.bus.on('changedHands', () => void (ready && kept.set(key, values())))
+  page.bus.on('changedHands', () => void (ready && keepHere(key, values())))
   // A sign-in over the open pages closes them: what was typed stays for the next one. This watch hears of it too late.
   let signingIn = false
   watch(isCovered, (covers) => (signingIn = covers), { immediate: true })
@@ -92,8 +92,7 @@ export const afterSignIn = (): Promise<void> =>
 
 /**
  * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
- * has signed in since. `insists`: it stands there until he has read it. false: nothing
- * was said.
+ * has signed in since. `insists`: it stands there until he has read it. false: nothing was said.
  */
 export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<boolean> {
   const who = account()
