@@ -11,6 +11,7 @@ import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/cor
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
+import { holds } from '@/record/form/search'
 import {
   answered,
   overtaken,
@@ -61,13 +62,13 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
 const leftOf = ({ ISYHDCHANGE, DECLAREGUID }: Row) => (isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined)
 
 const NOT_READ = '巡排查记录没有取到。'
-/** What a person says of his patrol. Servers write times in their own way. */
+/** What a person says of his patrol. */
 const SAID = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
 /** Whether a task's record is the one that was sent from here, maybe under a key of the server's own. */
 export function isSent(there: Row, sent: Row): boolean {
   if (there.GUID === sent.GUID) return true
   if (there.CREATORUSERID && text(there.CREATORUSERID) !== text(session.userId())) return false
-  return SAID.every((field) => !text(sent[field]) || text(sent[field]) === text(there[field]))
+  return holds(there, Object.fromEntries(SAID.map((field) => [field, sent[field]])))
 }
 
 /**

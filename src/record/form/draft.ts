@@ -72,13 +72,15 @@ const underWay = new Set<string>()
 /** The form that writes at a place: the last one that has taken up what lies there. */
 const writers = new Map<string, object>()
 
+/** How the places of this person's drafts begin. */
+const mine = () => `draft:${session.userId()}:`
+/** Between the name of a new record's draft and its key. */
+const NEW = ':new:'
+
 /** Whether something was typed for that record and not saved. `forms`: how the names of its forms begin. */
 export async function isDrafted(forms: string[], record: string): Promise<boolean> {
-  const places = await kept.keys(`draft:${session.userId()}:`)
-  const isOf = (place: string) => place.endsWith(`:${record}`) || place.includes(`:${record}:new:`)
-  return places.some(
-    (place) => isOf(place) && forms.some((form) => place.startsWith(`draft:${session.userId()}:${form}`)),
-  )
+  const places = (await Promise.all(forms.map((form) => kept.keys(mine() + form)))).flat()
+  return places.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
 }
 
 /** A draft and where it lies. */
@@ -89,8 +91,6 @@ export interface Offer {
   saving: boolean
 }
 
-/** Between the name of a new record's draft and its key. */
-const NEW = ':new:'
 async function offersAt(places: string[]): Promise<Offer[]> {
   const found = await Promise.all(places.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
   return (
@@ -121,7 +121,7 @@ export interface Shared extends Offer {
 /** What such pages have left, by how their names begin. */
 export async function leftUnder(begins: string): Promise<Shared[]> {
   const at = (place: string) => place.indexOf(`:${begins}`)
-  const places = (await kept.keys(`draft:${session.userId()}:`)).filter((place) => at(place) > 0)
+  const places = (await kept.keys(mine())).filter((place) => at(place) > 0)
   const nameIn = (place: string) => place.slice(at(place) + 1).split(NEW)[0]!
   return (await offersAt(places)).map((offer) => {
     const name = nameIn(offer.place)
@@ -146,7 +146,7 @@ export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
  */
 export function draftsOf(form: string, describe: () => Draft | undefined) {
   const me = {}
-  const placeOf = (record: string) => `draft:${session.userId()}:${form}:${record}`
+  const placeOf = (record: string) => `${mine()}${form}:${record}`
   const newOf = (record: string) => placeOf(record) + NEW
   let place = ''
   let writer: ReturnType<typeof keepWriting> | undefined
@@ -166,7 +166,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
     async offers(record: string, older: string[] = [], isThis: (typed: Row) => boolean = () => true): Promise<Offer[]> {
       const names = [record, ...older]
       const begun = await Promise.all(names.map((name) => kept.keys(newOf(name))))
-      const left = await offersAt([`draft:${session.userId()}:${record}`, ...names.map(placeOf), ...begun.flat()])
+      const left = await offersAt([mine() + record, ...names.map(placeOf), ...begun.flat()])
       const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(placeOf(name)))
       return left.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },

@@ -11,6 +11,7 @@ import {
   achievedBefore,
   add,
   change,
+  changedBy,
   GONE,
   hasAny,
   isUnanswered,
@@ -276,7 +277,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
       opened: found,
       made,
       at,
-      tried: achieved.tries.map(({ data, typed, as }) => ({ ...data, ...typed, ...as })),
+      tried: achieved.tries.map((one) => ({ ...one.data, ...changedBy(one) })),
       step: stepsOf(achieved, keep),
       async sends(fields) {
         const sent = achieved.tries.at(-1)
@@ -356,7 +357,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     const stoodOf = (field: string) => (known || !isBlank(there[field]) ? stood[field] : there[field])
     const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stoodOf(field)]))
     const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
-    const tried = achievedBefore(achieved).tries.map(({ typed, as }) => ({ ...typed, ...as }))
+    const tried = achievedBefore(achieved).tries.map(changedBy)
     const { record: merged, clashes } = merge(mine, came, there, together, tried)
     // The merge leaves keys and stamps to the save.
     const rest = Object.keys(fields).filter(isLeftOut)

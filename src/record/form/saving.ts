@@ -32,6 +32,8 @@ export interface Try extends Sent {
   /** He has been told whether it has arrived. */
   told?: true
 }
+/** What a try may have changed on the server. */
+export const changedBy = ({ typed, as }: Try): Row => ({ ...typed, ...as })
 /** What tries to save have achieved so far. */
 export interface Achieved {
   steps: { [name: string]: { data: string; result: unknown } }
@@ -139,7 +141,7 @@ export async function change(
   if (there.refused) return refused(there.refused)
   if (there.held) return overtaken(there.held)
   if (there.gone) return stopped(GONE)
-  const tried = achieved.tries.map(({ typed, as }) => ({ ...typed, ...as }))
+  const tried = achieved.tries.map(changedBy)
   const whole = there.record ? overTheirs(record, came, there.record, together, tried) : record
   const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
   const outcome = await send({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(whole, saving))
