@@ -355,7 +355,7 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   const frame = await mapOf(page)
   await expect.poll(() => drawn(frame)).toBe(2)
   await page.goBack()
-  await top(page).getByRole('button', { name: '上传' }).click()
+  await top(page).getByRole('button', { name: '上传', exact: true }).click()
   await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
 })
 

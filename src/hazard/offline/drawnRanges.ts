@@ -43,14 +43,16 @@ export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
   }))
 }
 
-/** What was drawn here goes along when the phone learns that the point has another code on the server. */
-export const drawnFollow = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
+/** The phone learns that a point has another code on the server: its ranges have it too. What was drawn here still waits. */
+export const rangesMoved = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to
     ? []
     : [
         ...watchChanges(RANGES),
-        ...rangesFollow(from, to).map(({ sql, values }) => ({
-          sql: `${sql} and GUID in (select t.GUID from ${RANGES} t where ${isDrawn})`,
-          values,
-        })),
+        // The others are in step with the server.
+        {
+          sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isDrawn})`,
+          values: [from],
+        },
+        ...rangesFollow(from, to),
       ]

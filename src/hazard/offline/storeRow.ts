@@ -8,7 +8,7 @@ import type { Row } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
 import { CAME, dropBeside, keepBeside } from './beside'
 import { hasNews, markDownloaded, watchChanges } from './downloaded'
-import { drawnFollow } from './drawnRanges'
+import { rangesMoved } from './drawnRanges'
 import type { Store, Stored } from './downloads'
 
 /** Nobody's words: what only differs in them is the same. What was saved here with a network has the phone's times. */
@@ -51,7 +51,7 @@ async function write({ table, row, extra, came }: PlannedRow, there?: Row): Prom
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
-    ...(there ? drawnFollow(there, row) : []),
+    ...(there ? rangesMoved(there, row) : []),
     // What was noted about the changes goes with them.
     ...(there ? [dropBeside(there.GUID, ...(listed ? [table] : []))] : []),
     keepBeside(table.toLowerCase(), GUID, extra),

@@ -67,6 +67,7 @@ const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
 const { renewPatrol } = await import('./phoneCopy')
+const { rangesMoved } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
 const { deleteWork, forgetPoint, unsentPoint } = await import('../localPoints')
@@ -269,6 +270,17 @@ it('a patrol that was saved with a network is on the phone where its task is, an
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
   expect([...(await findWaiting()).keys()]).toEqual(['t2'])
+})
+
+it('all ranges on the phone follow a point that has another code on the server, and only what was drawn waits', async () => {
+  const range = { SPATIALNAME: '威胁范围', SUBCODE: 'c', SJLYID: 'k', ISUPLOAD: '1' }
+  for (const GUID of ['came', 'drawn']) await database.run(insertion(RANGES, { ...range, GUID }))
+  expect(await countWaiting()).toBe(2)
+  await database.run(markDownloaded(RANGES, 'came'))
+  await database.batch(rangesMoved({ UNIFIEDCODE: 'c' }, { UNIFIEDCODE: 'n' }))
+  for (const GUID of ['came', 'drawn'])
+    expect(await localRecords.find(RANGES, 'GUID', GUID)).toMatchObject({ SUBCODE: 'n', SJLYID: 'k' })
+  expect(await countWaiting()).toBe(1)
 })
 
 it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {

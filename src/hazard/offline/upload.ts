@@ -17,7 +17,7 @@ import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside, TRIED }
 import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
-import { drawnFollow } from './drawnRanges'
+import { rangesMoved } from './drawnRanges'
 import { sendFiles } from './sendFiles'
 import { Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
@@ -161,7 +161,7 @@ export function createUpload() {
     // Answered once, whatever becomes of the save.
     const guid = own.GUID
     await putOver(from.table, { ...record, GUID: guid }, own, words, () => [
-      ...drawnFollow(own, record),
+      ...rangesMoved(own, record),
       keepBeside(CAME, guid, base),
       keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
       dropBeside(guid, CHOSEN),

@@ -18,7 +18,7 @@ import {
 } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
 import { keepTried } from '../offline/beside'
-import { drawnFollow } from '../offline/drawnRanges'
+import { rangesMoved } from '../offline/drawnRanges'
 import { renewSurvey } from '../offline/phoneCopy'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
@@ -69,7 +69,7 @@ export function surveyStore(
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     // The code of a report or a patrol has to be approved first.
-    const follow = family === 'history' ? [] : drawnFollow(came ?? {}, record)
+    const follow = family === 'history' ? [] : rangesMoved(came ?? {}, record)
     if (follow.length) void database.batch(follow)
     // Nobody waits for the disk.
     void renewSurvey(kind, text(came?.UNIFIEDCODE), { ...body, [keyOf(family)]: outcome.keys[0] })
