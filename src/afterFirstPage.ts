@@ -85,7 +85,7 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   watchNetwork({
     worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),
     hasHub,
-    countWaiting: () => import('./hazard/offline/waiting').then(({ countWaiting }) => countWaiting()),
+    countWaiting: countAgain,
   })
   watchWaiting()
   addEventListener('online', () => void sendWhatWaits())

@@ -104,7 +104,7 @@ async function isStaying(): Promise<boolean> {
 
 /** false: not to be asked again while this network lasts. */
 async function offerReturn(by: Asking): Promise<boolean> {
-  const waiting = await app.countWaiting().catch(() => 0)
+  const waiting = await app.countWaiting()
   const told = waiting ? `\n手机上还有 ${waiting} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
     const answer = await by.dialog({ ...SIGN_IN, text: SIGN_IN.text + told })

@@ -5,9 +5,10 @@ export const waiting = ref(0)
 
 let turn = 0
 /** Fetches much code the first time. */
-export async function countAgain(): Promise<void> {
+export async function countAgain(): Promise<number> {
   const mine = ++turn
   const phone = await import('@/hazard/offline/waiting').catch(() => undefined)
-  const counted = await phone?.countWaiting()
-  if (mine === turn) waiting.value = counted ?? waiting.value
+  const counted = (await phone?.countWaiting()) ?? waiting.value
+  if (mine === turn) waiting.value = counted
+  return counted
 }

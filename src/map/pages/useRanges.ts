@@ -203,17 +203,10 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   }
 
   /** Nobody waits for the disk. */
-  const renewCopy = () =>
-    void (
-      online &&
-      host()?.renew(
-        asRows(
-          h,
-          current.value,
-          records.map(({ stored }) => stored),
-        ),
-      )
-    )
+  function renewCopy(): void {
+    const ranges = records.map(({ stored }) => stored)
+    if (online && ranges.length) void host()?.renew(asRows(h, current.value, ranges))
+  }
 
   const leaveUnsaved = async (text: string) =>
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
