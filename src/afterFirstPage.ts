@@ -31,6 +31,8 @@ async function sendWhatWaits(): Promise<void> {
   void sendOwed()
   const { moveRanges } = await import('./common/hazard/newCode')
   void moveRanges()
+  const { offerDownloads } = await import('./hazard/offline/leftDownloads')
+  void offerDownloads(messages, (route) => pages.push(route))
   const { bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)
 }

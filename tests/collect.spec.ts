@@ -296,14 +296,26 @@ test('whoever leaves before all is on the phone hears it, and the rest follows w
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
   })
-  server.fail('GetDataSet', {})
   await page.reload()
+  await expect(top(page).getByText('下载完成').first()).toBeVisible()
+  await page.waitForTimeout(700)
+
+  // It ended suddenly, and was opened by its icon.
+  await app.open('pages/index')
+  await expect(question).toContainText(/还有 \d+ 项没有下载到手机上/)
+  server.fail('GetDataSet', {})
+  await question.getByRole('button', { name: '继续下载' }).click()
   await expect(top(page).getByText('下载完成').first()).toBeVisible()
   await expect(top(page).getByText('下载中')).toHaveCount(0)
   const points = server.store.rows('HAZARDBASICINFO').filter((row) => /地裂缝/.test(row.DISASTERNAME))
   expect(await localRows(page, 'select count(*) n from tbl_hazardbasicinfo_history')).toEqual([{ n: points.length }])
   await page.goBack()
-  await expect(page.getByRole('navigation', { name: '应用' })).toBeVisible()
+  await expect(top(page).getByText('通知公告', { exact: true })).toBeVisible()
+
+  // All is there: nobody is asked again.
+  await app.open('pages/application/application')
+  await page.waitForTimeout(2000)
+  await expect(question).toHaveCount(0)
 })
 
 test.describe('upload', () => {

@@ -129,6 +129,8 @@ test('a photo that does not get through lets the person go on, and follows when 
   server.fail('UplodaFile', { status: 500 })
   await form.addPhoto()
   await form.save.click()
+  // Whoever reads of a failure must not file it again.
+  await expect(page.getByText('内容已保存到服务器。')).toBeVisible()
   await answer(page, '上传失败！', '稍后上传')
   await expect(rows(page).first()).toBeVisible()
 

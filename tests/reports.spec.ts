@@ -61,7 +61,10 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   await expect(top(page).getByText('特大型')).toBeVisible()
 })
 
-test('a pick answers the page that asked for it', async ({ page, app }) => {
+test('a pick answers the page that asked for it, and a report from a watched point says that it has arrived', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/monitorinfo/monitorinfolist')
   await top(page).getByRole('button', { name: '灾险情上报' }).first().click()
@@ -70,6 +73,15 @@ test('a pick answers the page that asked for it', async ({ page, app }) => {
   await answer(page, 'update', { DISASTERNAME: '前山', UNIFIEDCODE: '2', TOWN: '510181001', TOWNNAME: '灌口街道' })
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
+
+  // The list behind it shows no reports: only a word can tell that this one has arrived.
+  await form.fill('DANGECASETITLE', '前山落石')
+  await form.pick('ISZAIQINGORXIANQING', '险情')
+  await form.row('OCCURTIME').click()
+  await page.getByRole('button', { name: '确定' }).click()
+  await form.pick('ALARMLEVEL', '小型')
+  await button(page, '提交').click()
+  await expect(page.getByText('提交成功！')).toBeVisible()
 })
 
 test('a place that was tapped is not replaced by the position of the phone that comes later', async ({ page, app }) => {

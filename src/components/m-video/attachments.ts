@@ -57,7 +57,7 @@ const stored = (f: FileRecord): Attachment => ({
 })
 
 /** The files go up by themselves later: nobody has to choose between waiting for a network and losing them. */
-const LATER = () => ({ text: '附件已保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
+const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
 /** Files of saved records that are on their way, by their record. */
 const placeOf = (owner: string) => `binding:${session.userId()}:${owner}`
