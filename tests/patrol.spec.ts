@@ -469,6 +469,37 @@ test('a new point that arrived unheard is left without a question, and goes on a
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
+test("a new point that has not arrived is not taken for a colleague's of the same code, name and place", async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const form = await fillNewPoint(page, app)
+  await page.route(/SaveEntity_XZ/, (route) => route.abort(), { times: 1 })
+  await form.save.click()
+  await said(page, /不确定是否成功/)
+  const save = await saverOf(server, 'xianji')
+  const place = { LONGITUDE: '103.600000', LATITUDE: '31.100000' }
+  const point = {
+    UNIFIEDCODE: '510181019001',
+    DISASTERTYPE: '滑坡',
+    DISASTERUNITNAME: '新滑坡',
+    DISASTERNAME: '新滑坡',
+  }
+  await save('TBL_XC_RECORDApi/SaveEntity_XZ', {
+    PROJECTGUID: 'p1',
+    XCRecordDto: { XCPEOPLE: '唐敏', XCINFO: '新裂缝', ISYHDCHANGE: '2' },
+    DeclareDto: { ...point, ...place, WXHS: '3' },
+  })
+  await form.save.click()
+  await said(page, '新增成功！')
+  const declared = server.store.rows('DECLARE').filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
+  expect(declared).toMatchObject([{ WXHS: '3' }, { WXHS: '7' }])
+  expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[0]!.GUID).XCINFO).toBe('新裂缝')
+  expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[1]!.GUID).XCINFO).toBe('裂缝加宽')
+})
+
 test('a new point that "has not changed" can be corrected, and goes to its approval', async ({ page, app, server }) => {
   await app.signIn('field')
   const save = await saverOf(server, 'diaocha')

@@ -6,6 +6,8 @@ import { handIn } from '@/common/hazard/handIn'
 import { accepted } from '@/common/script/request'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
+import { session } from '@/common/script/session'
+import { user } from '@/common/script/user'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
@@ -18,6 +20,8 @@ export interface Filed {
   DECLAREGUID: string
   /** The survey record that the server has made for the declaration. */
   ZhdGuid: string
+  /** The record of a new point, as it was sent last. */
+  record?: Row
 }
 
 /** A form of the page. */
@@ -53,12 +57,23 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
   )
   return typeof found === 'string' ? task : found
 }
+/**
+ * Whether a colleague has filed the patrol of that task: two people at one landslide may give it the same code and name,
+ * and a position that neither has typed is the same, too. Nothing: no answer.
+ */
+async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
+  const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
+  const there: Row = reply?.Result ?? {}
+  const people = String(there.XCPEOPLE ?? '')
+  const { RealName, userName } = session.user()
+  return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
+}
 /** Codes are given anew until a point is approved: two new ones may have the same. */
 const placeOf = ({ LONGITUDE, LATITUDE }: Row) => [LONGITUDE, LATITUDE].map((degree) => Number(degree ?? 0)).join()
 
 /** Makes both, unless an earlier try has: then each form goes on with what is there. */
 const makeBoth =
-  ({ record, application, reached }: Patrol) =>
+  ({ record, application, filed, reached }: Patrol) =>
   (own: Way): Way => ({
     async find(sent) {
       const { data } = sent
@@ -69,6 +84,8 @@ const makeBoth =
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
       if (placeOf((found as Found).record) !== placeOf(declarationToSave(data))) return false
+      const isTheirs = await isColleagues(task, filed.record)
+      if (isTheirs !== false) return isTheirs && false
       reached({ XC_RECORDGUID: task.XCRECORDGUID })
       return found
     },

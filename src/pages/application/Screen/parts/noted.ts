@@ -18,8 +18,6 @@ export interface Noted extends Filed {
   /** The form that its declaration was last saved on, and what was typed there. */
   by: string
   typed: Row
-  /** The record of a new point, as it was sent last. */
-  record?: Row
 }
 
 /** The form on which a patrol with such an answer declares something. */
