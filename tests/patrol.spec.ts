@@ -266,7 +266,12 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '没有变化')
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
-  await tab(page, '隐患点变更').click()
+  // A save waits for no form.
+  const surveyIsThere = async () => {
+    await tab(page, '调查表').click()
+    await expect(form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"]')).toBeVisible()
+  }
+  await surveyIsThere()
   const colleague = await saverOf(server, 'xianji')
   await colleague(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${query.XCRECORDGUID}`)
   await colleague(`TBL_DECLAREApi/CommitSH?keyValue=${query.DECLAREGUID}`)
@@ -288,6 +293,7 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   await app.open(ROUTE, query)
   await ask(page, '恢复')
   await expect(found).toHaveValue('没有变化')
+  await surveyIsThere()
   await form.save.click()
   await savedIsSaid(page)
   expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
