@@ -32,6 +32,21 @@ async function fillRecord(page: Page, found?: string) {
   if (found) await form.pick('ISYHDCHANGE', found)
   return form
 }
+/** Out of the survey, which lies behind a tab. */
+const villageOn = (page: Page) =>
+  formOn(page, ROUTE)
+    .form.getByRole('tabpanel', { name: '调查表' })
+    .locator('[data-field="VILLAGE"]')
+    .locator('input, textarea')
+/** The patrol has found a change: its record, its declaration and its survey. */
+async function fillChange(page: Page, village: string) {
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await tab(page, '调查表').click()
+  await villageOn(page).fill(village)
+  return form
+}
 const submitAll = async (page: Page) => {
   await page.getByRole('button', { name: '提交', exact: true }).click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
@@ -269,7 +284,7 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   // A save waits for no form.
   const surveyIsThere = async () => {
     await tab(page, '调查表').click()
-    await expect(form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"]')).toBeVisible()
+    await expect(villageOn(page)).toBeVisible()
   }
   await surveyIsThere()
   const colleague = await saverOf(server, 'xianji')
@@ -548,15 +563,14 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
 }) => {
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
-  const village = form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input')
-  await village.fill('一村')
+  await villageOn(page).fill('一村')
   await page.route(/\/(api|settings)/, (route) => route.abort())
   await form.save.click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await tab(page, '申请表').click()
   await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="WXHS"] input').fill('8')
   await tab(page, '调查表').click()
-  await village.fill('二村')
+  await villageOn(page).fill('二村')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
 
   await page.unroute(/\/(api|settings)/)
@@ -564,7 +578,7 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
   await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
-  await expect(village).toHaveValue('二村')
+  await expect(villageOn(page)).toHaveValue('二村')
   await form.save.click()
   await said(page, '新增成功！')
   const { GUID } = find(server, 'DECLARE', 'WXHS', '8')
@@ -772,13 +786,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  let form = await fillRecord(page, '变更隐患点信息')
-  await tab(page, '隐患点变更').click()
-  await form.fill('WXHS', '12')
-  const village = () =>
-    form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"]').locator('input, textarea')
-  await tab(page, '调查表').click()
-  await village().fill('新村')
+  let form = await fillChange(page, '新村')
 
   /** One question for all that the page held. */
   async function restart() {
@@ -790,7 +798,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
     await tab(page, '隐患点变更').click()
     await expect(form.row('WXHS').locator('input')).toHaveValue('12')
     await tab(page, '调查表').click()
-    await expect(village()).toHaveValue('新村')
+    await expect(villageOn(page)).toHaveValue('新村')
     await expect(page.getByRole('alertdialog')).toHaveCount(0)
   }
   await restart()
@@ -834,12 +842,7 @@ test('the network goes when a declaration has just arrived: the record goes up l
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  const form = await fillRecord(page, '变更隐患点信息')
-  await tab(page, '隐患点变更').click()
-  await form.fill('WXHS', '12')
-  await tab(page, '调查表').click()
-  const village = form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input')
-  await village.fill('一村')
+  const form = await fillChange(page, '一村')
   const gone = /\/(api|settings)/
   let isGone = false
   await page.route(gone, async (route) => {
@@ -861,7 +864,7 @@ test('the network goes when a declaration has just arrived: the record goes up l
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, ISYHDCHANGE: 2, DECLAREGUID })
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
-  await expect(village).toHaveValue('一村')
+  await expect(villageOn(page)).toHaveValue('一村')
 })
 
 test('the network goes when only the survey is missing: nobody is sent to an upload that has nothing to take', async ({
@@ -872,11 +875,7 @@ test('the network goes when only the survey is missing: nobody is sent to an upl
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  const form = await fillRecord(page, '变更隐患点信息')
-  await tab(page, '隐患点变更').click()
-  await form.fill('WXHS', '12')
-  await tab(page, '调查表').click()
-  await form.form.getByRole('tabpanel', { name: '调查表' }).locator('[data-field="VILLAGE"] input').fill('一村')
+  const form = await fillChange(page, '一村')
   let isGone = false
   await page.route(/\/(api|settings)/, (route) =>
     (isGone ||= /SaveWithSH/.test(route.request().url())) ? route.abort() : route.continue(),
@@ -889,12 +888,10 @@ test('the network goes when only the survey is missing: nobody is sent to an upl
 test('half a patrol is not handed in: the list says where to go on', async ({ page, app, server }) => {
   await app.signIn('field')
   const { task, query } = await declared(server, 2)
-  const survey = (field: string) =>
-    formOn(page, ROUTE).form.getByRole('tabpanel', { name: '调查表' }).locator(`[data-field="${field}"] input`)
   const list = () => app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
   await app.open(ROUTE, query)
   await tab(page, '调查表').click()
-  await survey('VILLAGE').fill('一村')
+  await villageOn(page).fill('一村')
   await page.route(/SaveWithSH/, (route) => route.abort(), { times: 1 })
   await page.getByRole('button', { name: '保存', exact: true }).click()
   await said(page, /不确定是否成功/)
@@ -909,17 +906,17 @@ test('half a patrol is not handed in: the list says where to go on', async ({ pa
   await row.getByRole('button', { name: '编辑' }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
-  await expect(survey('VILLAGE')).toHaveValue('一村')
+  await expect(villageOn(page)).toHaveValue('一村')
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
   await said(page, /没有审批人/)
-  await survey('VILLAGE').fill('二村')
+  await villageOn(page).fill('二村')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
   await list()
   await page.getByRole('button', { name: '继续填写', exact: true }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
-  await expect(survey('VILLAGE')).toHaveValue('二村')
+  await expect(villageOn(page)).toHaveValue('二村')
   await submitAll(page)
   await said(page, '提交成功！')
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)).toMatchObject({ VILLAGE: '二村' })
