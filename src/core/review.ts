@@ -14,6 +14,9 @@ export const WRITTEN_OFF = '3'
 export const isDeclared = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
 export const UNDECLARED = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
+/** What was decided, as it is quoted. */
+export const decided = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
+
 /** `SHJB`: who decides at a level of an approval. A number, unlike all other codes. */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''

@@ -7,6 +7,7 @@ import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
+import { decided } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { answered, refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
@@ -96,7 +97,7 @@ export function checkStore(
     // Without a check there is nothing that the result could belong to.
     save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),
     words: () => checkWords(online),
-    called: ({ ISTG, OPTION }) => `“${ISTG}”（${OPTION}）`,
+    called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
     ...(online && { find, onlyAdds: 'one' }),
   }
 }

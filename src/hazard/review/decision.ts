@@ -3,6 +3,7 @@ import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { accepted } from '@/common/script/request'
 import { digits, names } from '@/core/options'
+import { decided } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
@@ -97,5 +98,5 @@ export const decisionStore = (of: ReviewKeys): FormStore => ({
       (row) => holds(row, { GUID: of.GUID, SHYJ: data.OPTION }),
     ),
   onlyAdds: 'one',
-  called: ({ ISTG, OPTION }) => `“${ISTG}”（${OPTION}）`,
+  called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
 })

@@ -3,6 +3,7 @@
  * and never answered. The stores only send.
  */
 import { timeText } from '@/core/dates'
+import { firstStands } from '@/core/unheard'
 import type { Row } from '@/platform/types'
 import { overTheirs, withUnits, type Together } from '../merge'
 import { changes } from './changes'
@@ -169,7 +170,7 @@ function settled(way: Way, fresh: New, { sent, found }: { sent: Try; found: stri
   const keys = [foundKey(found)]
   if (isAsSent(fresh, sent)) return { ok: true, keys }
   const first = way.called?.(sent.data) ?? '内容'
-  const message = `您上次提交的${first}已经送达，不能再改。这次的修改没有提交。`
+  const message = `${firstStands(first)}。这次的修改没有提交。`
   return { ok: false, message, alone: true, stands: keys }
 }
 

@@ -3,6 +3,8 @@ import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { accepted } from '@/common/script/request'
+import { decided } from '@/core/review'
+import { firstStands } from '@/core/unheard'
 import type { Row } from '@/platform/types'
 import { readBeside, TRIED } from '../beside'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
@@ -25,9 +27,7 @@ export default {
     if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
     const first = sent[0]
     throw new Trouble(
-      first
-        ? `您上次提交的“${first.HCZT === '2' ? '通过' : '不通过'}”（${first.HCYJ}）已经送达，不能再改`
-        : '这一项已经核查过了',
+      first ? firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ)) : '这一项已经核查过了',
     )
   },
 
