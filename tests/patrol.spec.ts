@@ -139,7 +139,11 @@ test('a change: declaration, record and survey in one go; a failure repeats only
 
 test('who leaves while a patrol is saved finds it whole', async ({ page, app, server }) => {
   await app.signIn('field')
-  const task = taskOf(server)
+  const task = taskOf(server, '崩塌')
+  /** In the surveys that the point itself has. */
+  const villages = () =>
+    ['AVALANCHE', 'DCXM_AVALANCHE'].map((table) => find(server, table, 'UNIFIEDCODE', task.UNIFIEDCODE).VILLAGE)
+  const before = villages()
   const { DISASTERNAME, PROJECTGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
   await app.open('pages/application/Screen/Screen', { projectGUID: PROJECTGUID })
   const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: DISASTERNAME })
@@ -150,6 +154,8 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
+  await tab(page, '调查表').click()
+  await villageOn(page).fill('新村')
   server.fail('SaveBySH', { delay: 1500, times: 1 })
   await form.save.click()
   await page.goBack()
@@ -158,7 +164,9 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   await expect.poll(() => saves(server).length).toBe(3)
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
-  expect(server.store.rows('LANDSLIP_HISTORY').filter((r) => r.SJLYID === DECLAREGUID)).toHaveLength(1)
+  const declared = server.store.rows('AVALANCHE_HISTORY').filter((r) => r.SJLYID === DECLAREGUID)
+  expect(declared).toMatchObject([{ VILLAGE: '新村' }])
+  expect(villages(), 'the point itself waits for the approval').toEqual(before)
 
   // The list was read before, and takes the task for a new one.
   await row.getByRole('button', { name: '巡查' }).click()

@@ -49,7 +49,6 @@ const signs = group('现今变形破坏迹象', 7, (n) => [
 export const avalanche: SurveyTable = {
   kind: kindOf('崩塌')!,
   blanksCount: true,
-  keepsSource: true,
   beside: [...beside, ...lastSurface, 'THREATENHOME1', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,

@@ -56,7 +56,7 @@ test.each<[string, Record<string, string>, boolean, Opening]>([
   ],
 ])('page: %s', (_, query, online, opening) => expect(openedByPage(query, online)).toEqual(opening))
 
-test.each<[string, HostSettings, boolean, Opening, true?]>([
+test.each<[string, HostSettings, boolean, Opening]>([
   [
     'a declaration decides, whatever the source says',
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
@@ -72,17 +72,6 @@ test.each<[string, HostSettings, boolean, Opening, true?]>([
     { UNIFIEDCODE: P, origin: 'st' },
     true,
     { read: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, save: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
-  ],
-  [
-    'a form that keeps its source does so in a patrol too',
-    { UNIFIEDCODE: P, origin: 'st', SJLY: '3', SJLYID: 's' },
-    true,
-    {
-      read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
-      save: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
-      preset: {},
-    },
-    true,
   ],
   [
     'a check on site goes back to where it came from',
@@ -106,6 +95,4 @@ test.each<[string, HostSettings, boolean, Opening, true?]>([
     false,
     { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('embedded: %s', (_, host, online, opening, keepsSource) =>
-  expect(openedByHost(host, online, keepsSource)).toEqual(opening),
-)
+])('embedded: %s', (_, host, online, opening) => expect(openedByHost(host, online)).toEqual(opening))

@@ -36,8 +36,8 @@ export function openedByPage(q: Query, online: boolean): Opening {
   return { read: source, save: { ...source, sjly: ofProject ? '3' : sjly }, preset }
 }
 
-/** Within another page. `keepsSource`: a trait of the form. */
-export function openedByHost(host: HostSettings, online: boolean, keepsSource = false): Opening {
+/** Within another page. What a patrol says of a point is another record, for its approval to decide on. */
+export function openedByHost(host: HostSettings, online: boolean): Opening {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   if (DECLAREID) {
     const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
@@ -45,7 +45,7 @@ export function openedByHost(host: HostSettings, online: boolean, keepsSource = 
   }
   const source: RecordSource = { UNIFIEDCODE }
   if (online && UNIFIEDCODE) Object.assign(source, { sjly: SJLY, sjlyid: SJLYID })
-  const patrol = online && host.origin && !(keepsSource && UNIFIEDCODE)
+  const patrol = online && host.origin
   return { read: UNIFIEDCODE ? source : undefined, save: patrol ? { ...source, sjly: '2' } : source, preset: {} }
 }
 

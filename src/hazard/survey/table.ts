@@ -12,8 +12,6 @@ export interface SurveyTable extends FormTable {
   kind: HazardKind
   /** Messages of the form around this one, and the field that each fills. */
   hears?: { [message: string]: string }
-  /** Embedded in a patrol it still saves to where the record came from. */
-  keepsSource?: boolean
   /** A record without a reason opens as one with a reason of its own. */
   emptyReason?: 'other'
   /** What a new record holds beside its empty fields. */
