@@ -710,6 +710,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await tab(page, '巡排查记录').click()
   await form.fill('XCINFO', '又宽了')
   await form.save.click()
@@ -719,8 +720,20 @@ test('a patrol with a change that was filed with a network can be corrected with
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await said(page, '全部上传完成。')
-  expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID).XCINFO).toBe('又宽了')
-  expect(find(server, 'DCXM_LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE).TEAM).toBe('9组')
+  const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(record.XCINFO).toBe('又宽了')
+  // What it says of the survey waits for its declaration, with the photo.
+  const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = record
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, DECLAREGUID, ISYHDCHANGE })
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await tab(page, '调查表').click()
+  await expect(form.row('TEAM').locator('input')).toHaveValue('9组')
+  await form.save.click()
+  await savedIsSaid(page)
+  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  expect(declared.TEAM).toBe('9组')
+  expect(find(server, 'DCXM_LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE).TEAM).not.toBe('9组')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
 test('what a patrol changes of the survey without a network comes with its declaration', async ({

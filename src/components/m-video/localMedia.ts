@@ -61,8 +61,6 @@ export const asWaiting = (row: Row): WaitingFile => ({
   fileKey: row.fileKey ?? undefined,
   kept: row.path,
 })
-export const forgetRows = (owner: string) =>
-  database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
 
 export async function localMedia(owner: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
@@ -70,9 +68,16 @@ export async function localMedia(owner: string): Promise<Row[]> {
   return found.ok ? found.rows : []
 }
 
+/** What of them the server has not got. Without a key there is nothing, and nobody waits for the tables. */
+export const unsentMedia = async (owner: string): Promise<Row[]> =>
+  owner ? (await localMedia(owner)).filter(({ sent }) => !sent) : []
+/** They wait for their record elsewhere. */
+export const forgetUnsent = (owner: string) =>
+  database.run({ sql: 'delete from mediaTable where unifiedcode = ? and sent is null', values: [owner] })
+
 export async function dropLocalMedia(owner: string): Promise<void> {
   const kept = await localMedia(owner)
-  const gone = await forgetRows(owner)
+  const gone = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
   if (gone.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }
 

@@ -25,6 +25,10 @@ export const CAME = 'came'
 /** What was changed with each save that got no answer. */
 export const TRIED = 'tried'
 
+/** It has been on the server: it came from there, or went there. */
+export const isKnown = async (table: string, guid: string): Promise<boolean> =>
+  (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
+
 export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
   const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
@@ -34,10 +38,3 @@ export const dropBeside = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],
 })
-
-/** What a form had sent in vain before it went on on the phone: the upload tells it from a colleague's words. */
-export async function keepTried(guid: string, tried: Row[]): Promise<void> {
-  if (!tried.length) return
-  const before = await readBeside<Row[]>(TRIED, guid).catch(() => undefined)
-  await database.batch([keepBeside(TRIED, guid, [...(before ?? []), ...tried])])
-}

@@ -13,7 +13,7 @@ import { user } from '@/common/script/user'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { ask, CAME, dropBeside, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
+import { CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
 import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
@@ -62,9 +62,6 @@ export type Question =
     }
 
 const WORDLESS: FieldWords = { name: () => undefined, show: (_, value) => textOf(value) }
-
-const isKnown = async (table: string, guid: string) =>
-  (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)

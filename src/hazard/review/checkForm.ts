@@ -12,7 +12,7 @@ import type { Row } from '@/platform/types'
 import { answered, refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
 import { accepted } from '@/common/script/request'
-import { keepTried } from '../offline/beside'
+import { saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'
 
@@ -81,10 +81,8 @@ export function checkStore(
     if (row === null) return refused()
     const result: Partial<CheckRecord> = { ...onPhone(record), HCDATE: timeText() }
     const own = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
-    const { ok } = await localRecords.save('tbl_hc', { ...own, ...row, ...result }, row)
-    if (!ok) return refused()
-    await keepTried(GUID, tried.map(onPhone))
-    return { ok: true, keys: [] }
+    const saved = await saveOnPhone('tbl_hc', { ...own, ...row, ...result }, row, tried.map(onPhone))
+    return saved ? { ok: true, keys: [] } : refused()
   }
   return {
     draft: GUID,

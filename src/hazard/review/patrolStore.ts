@@ -24,8 +24,8 @@ import {
   type Outcome,
   type Saving,
 } from '@/record/form/store'
-import { keepTried } from '../offline/beside'
 import { renewPatrol, statusAfter } from '../offline/phoneCopy'
+import { saveOnPhone } from '../offline/saveOnPhone'
 
 export interface PatrolKeys {
   /** It is only looked at. */
@@ -177,12 +177,10 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     // An answer that the form brought along is not there yet.
     const answered = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...answered, GUID }
-    const { ok } = await localRecords.save('tbl_xc_record', { ...body, GUID }, loaded)
-    if (!ok) return refused()
-    await keepTried(GUID, tried)
+    const there = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)
+    if (!there) return refused()
     await markTask(body)
-    const there = await localRecords.find('tbl_xc_record', 'GUID', GUID)
-    return { ok: true, keys: [], record: there ?? body, left: leftOf(body) }
+    return { ok: true, keys: [], record: there, left: leftOf(body) }
   }
 
   async function open(id: string, key?: string): Promise<OpenedForm | undefined> {

@@ -17,9 +17,9 @@ import {
   type Saving,
 } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import { keepTried } from '../offline/beside'
 import { rangesMoved } from '../offline/drawnRanges'
 import { renewSurvey } from '../offline/phoneCopy'
+import { saveOnPhone } from '../offline/saveOnPhone'
 import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
 import type { Opening } from './opening'
 import { PLACES } from './place'
@@ -81,18 +81,15 @@ export function surveyStore(
     return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
-  async function saveOnPhone(record: Row, { opened, tried }: Saving): Promise<Outcome> {
+  async function keep(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
     // An upload may have brought others' words since it was opened.
     const there = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
     const whole = there ? overTheirs(record, loaded, there, { always: PLACES }) : record
     // The phone has one record of a point, and that keeps its source: the survey of a declaration is another one.
     const source = there ? { sjly: text(there.SJLY), sjlyid: text(there.SJLYID) } : target
-    const { ok, guid } = await localRecords.save(kind.localTable, recordToSave(whole, source), there ?? loaded)
-    if (!ok) return refused()
-    await keepTried(guid, tried)
-    const saved = await localRecords.find(kind.localTable, 'GUID', guid)
-    return { ok: true, keys: [], record: saved ?? undefined }
+    const saved = await saveOnPhone(kind.localTable, recordToSave(whole, source), there ?? loaded, tried)
+    return saved ? { ok: true, keys: [], record: saved } : refused()
   }
 
   async function open(GUID: string): Promise<OpenedForm | undefined> {
@@ -113,13 +110,14 @@ export function surveyStore(
       ...onPhone,
     }
   }
+  /** What is typed on the phone within a patrol: under its other name lies what waits for the declaration. */
+  const onHill = host().draft && `${familyOf('')}:${named}`
   const begunAs: string[] = []
   // On the hill it belongs to no project yet.
   if (project && named === `new ${project}`) begunAs.push(`${family}:new `)
-  // What a patrol says of its point without a network is typed into the record of the phone.
-  if (online && family === 'history' && host().draft) begunAs.push(`${familyOf('')}:${named}`)
+  if (online && family === 'history' && onHill) begunAs.push(onHill)
   return {
-    draft: `${family}:${named}`,
+    draft: (!online && onHill) || `${family}:${named}`,
     begunAs,
     async open(id) {
       const opened = await open(id)
@@ -137,6 +135,6 @@ export function surveyStore(
       const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
       return samePlace ? open('') : {}
     },
-    ...(online ? { save: saveOnline, find } : { save: saveOnPhone }),
+    ...(online ? { save: saveOnline, find } : { save: keep }),
   }
 }

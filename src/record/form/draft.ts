@@ -1,7 +1,7 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
-import { dropLocalMedia, dropWaiting } from '@/components/m-video/localMedia'
+import { dropLocalMedia, dropWaiting, unsentMedia } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
@@ -11,11 +11,15 @@ import type { Waiting } from './files'
 export interface Draft extends Typed {
   /** Key of a new record: photos are kept under it. */
   id?: string
+  /** The photos lie on the phone under this key, which is not that of its record. */
+  keptUnder?: string
   /** When something was typed last. */
   at?: string
   /** On the server, but not bound to a record. */
   files?: Waiting[]
 }
+/** Where photos of it may lie on the phone. */
+export const photosOf = ({ keptUnder, id }: Draft): string => keptUnder ?? id ?? ''
 
 /** "今天 16:05", "3月17日 16:05". */
 export function whenTyped(at: string): string {
@@ -105,10 +109,11 @@ async function offersAt(places: string[]): Promise<Offer[]> {
   )
 }
 
-/** Deletes a draft that nobody wants any more, with its files. */
-export async function forgetOffer({ place, draft }: Offer): Promise<void> {
+/** Deletes a draft that nobody wants any more, with its files. `key`: what lies under it belongs to a record. */
+export async function forgetOffer({ place, draft }: Offer, key = ''): Promise<void> {
   await dropWaiting(draft.files ?? [])
-  if (draft.id) await dropLocalMedia(draft.id)
+  const photos = photosOf(draft)
+  if (photos && photos !== key) await dropLocalMedia(photos)
   // Nor does a form that was left during its save write it anew.
   writers.delete(place)
   await kept.remove(place)
@@ -198,17 +203,19 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
       await now()
       await before.writer.drop()
     },
-    /** Adds to the draft of another record: it is offered when this form opens that. */
-    async offerTo(record: string, { fields, before, files = [], at = timeText() }: Draft): Promise<void> {
+    /** Adds to the draft of another record: it is offered when this form opens that. false: there was no room for it. */
+    async offerTo(record: string, { before, at = timeText(), ...more }: Draft): Promise<boolean> {
       const there = await kept.get<Draft>(placeOf(record))
       const stood = before || there?.before ? { before: { ...before, ...there?.before } } : {}
-      await kept.set(placeOf(record), {
-        ...there,
-        ...stood,
-        at,
-        fields: { ...there?.fields, ...fields },
-        files: [...(there?.files ?? []), ...files],
-      } satisfies Draft)
+      const keptUnder = more.keptUnder ?? there?.keptUnder
+      const hasPhotos = !!keptUnder && (await unsentMedia(keptUnder)).length > 0
+      const fields = { ...there?.fields, ...more.fields }
+      const files = [...(there?.files ?? []), ...(more.files ?? [])]
+      // An empty one would say that something is left to do.
+      if (!hasPhotos && !files.length && !Object.keys(fields).length && !there?.achieved)
+        return !there || kept.remove(placeOf(record))
+      const all: Draft = { ...there, ...stood, at, fields, files, keptUnder: hasPhotos ? keptUnder : undefined }
+      return kept.set(placeOf(record), all)
     },
   }
 }

@@ -19,7 +19,7 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/common/script/leaving', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
 vi.mock('@/components/m-video/localMedia', () => ({
   ...{
-    localMedia: async () => [],
+    unsentMedia: async () => [],
     dropLocalMedia: async () => {},
     dropWaiting: async () => {},
     asWaiting: () => undefined,

@@ -1,12 +1,19 @@
 /* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { keepTyped, whenHidden } from '@/common/script/leaving'
-import { asWaiting, dropLocalMedia, forgetRows, localMedia, takeOver } from '@/components/m-video/localMedia'
+import {
+  asWaiting,
+  dropLocalMedia,
+  forgetUnsent,
+  moveLocalMedia,
+  takeOver,
+  unsentMedia,
+} from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import { askAnew, asksToRestore, draftsOf, forgetOffer, type Draft, type Left, type Offer } from './draft'
+import { askAnew, asksToRestore, draftsOf, forgetOffer, photosOf, type Draft, type Left, type Offer } from './draft'
 import type { Choose, Form } from './engine'
 import type { filesOf, Waiting } from './files'
 import { achievedBefore, arrived, foundKey, isUnanswered } from './saving'
@@ -37,6 +44,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   const mediaKey = ref('')
   /** Files of a draft that are not back in their lists yet. */
   let awaited: Waiting[] = []
+  /** Others of them lie on the phone under this key, which is not that of the record. */
+  let keptUnder = ''
   /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
   const called = () => (names().length ? names() : [store().draft, ...(store().begunAs ?? [])]) as [string, ...string[]]
@@ -53,10 +62,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const isNew = !!opened.value.isNew
     // On the phone the photos of a new record are kept under its key alone.
     const photos = isNew && onPhone() && files.waiting() > 0
-    if (!waiting.length && !typed && !photos) return undefined
+    if (!waiting.length && !typed && !photos && !keptUnder) return undefined
     const words = JSON.stringify([typed?.fields, waiting.length])
     if (words !== last.words) last = { words, at: timeText() }
-    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, at: last.at }
+    const places = { ...(isNew && { id: form.id() }), ...(keptUnder && { keptUnder }) }
+    return { ...places, fields: {}, ...typed, files: waiting, at: last.at }
   }
   const offered = table.drafts !== 'returned' && !!store().draft
   const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe) : undefined
@@ -95,9 +105,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     return Object.fromEntries(own.map((field) => [field, mine[field]]))
   }
 
+  /** Where photos of a draft lie that has become the record which is open; '': they are found without it. */
+  function elsewhere(draft: Draft): string {
+    const { isNew, key } = opened.value
+    return isNew || photosOf(draft) === key ? '' : photosOf(draft)
+  }
   /** Whether the draft is back in the form. Nothing: the person has not said, and it stays as it is. */
   async function takesUp({ draft, saving }: Offer, n: number): Promise<boolean | undefined> {
-    const hasFiles = !!draft.files?.length || !!(opened.value.isNew && onPhone())
+    const hasFiles =
+      !!draft.files?.length || (opened.value.isNew ? !!onPhone() : (await unsentMedia(elsewhere(draft))).length > 0)
     const of = { ...record, ...draft.first, ...draft.fields }
     const left: Left = {
       name: nameIn(table, of),
@@ -140,6 +156,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const { isNew } = opened.value
     if (from) {
       awaited = from.draft.files ?? []
+      keptUnder = elsewhere(from.draft)
       last = { words: JSON.stringify([form.typedSoFar()?.fields, awaited.length]), at: from.draft.at ?? timeText() }
     } else if (isNew && offers.length) {
       // Under the key of what was given up there may be a record.
@@ -149,25 +166,27 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await drafts?.begin(name(), isNew ? form.id() : '', from?.place)
     if (!from) return
     await nextTick()
-    await resumeFiles(awaited)
+    await resumeFiles(awaited, isNew ? form.id() : keptUnder)
+    keptUnder = ''
     keepDraft()
   }
   /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: Waiting[], keptUnder = opened.value.isNew ? form.id() : '') {
-    const { key: owner } = opened.value
+  async function resumeFiles(waited: Waiting[], under: string) {
     if (onPhone()) {
-      if (waited.length) await takeOver(waited, owner || form.id())
+      const owner = opened.value.key || form.id()
+      if (waited.length) await takeOver(waited, owner)
+      if (under && under !== owner) await moveLocalMedia(under, owner)
       awaited = []
       return
     }
     files.resume(waited)
     awaited = []
-    const there = keptUnder ? (await localMedia(keptUnder)).map(asWaiting) : []
+    const there = (await unsentMedia(under)).map(asWaiting)
     if (!there.length) return
     files.resume(there)
     // Noted in the draft before the phone's own table forgets them.
     await drafts?.now()
-    await forgetRows(keptUnder)
+    await forgetUnsent(under)
   }
   /** The person does not want it any more: what is in the form, or a draft. */
   async function forget(offer?: Offer) {
@@ -179,7 +198,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       return
     }
     await files.drop(offer.draft.fields, [])
-    await forgetOffer(offer)
+    await forgetOffer(offer, opened.value.isNew ? '' : opened.value.key)
   }
 
   /** `came`: told as soon as the record is there. */

@@ -28,10 +28,16 @@ const ANOTHER = {
 export interface RecordFormHow extends FormHow {
   /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
   names?: () => string[]
+  /** A file has come onto the phone for this record, or gone. */
+  photographed?: () => void
 }
 
 /** `places`: the record's store, or the one to take with and without a network; then the form follows the session. */
-export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...how }: RecordFormHow = {}) {
+export function useRecordForm(
+  table: FormTable,
+  places: FormPlaces,
+  { names, photographed, ...how }: RecordFormHow = {},
+) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const beganOnline = isOnline()
@@ -191,6 +197,10 @@ export function useRecordForm(table: FormTable, places: FormPlaces, { names, ...
     saveWaitsFor(work: Promise<unknown>) {
       coming.add(work)
       void work.finally(() => coming.delete(work))
+    },
+    filesChanged() {
+      keepDraft()
+      if (onPhone()) photographed?.()
     },
     /** Whoever draws the files says where they are. */
     withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),

@@ -39,7 +39,7 @@ export function leftOf(left: Offer[], name = ''): Left {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
     sent: drafts.some(({ achieved }) => isUnanswered(achievedBefore(achieved))),
-    photos: drafts.some(({ files }) => !!files?.length),
+    photos: drafts.some(({ files, keptUnder }) => !!files?.length || !!keptUnder),
   }
 }
 
@@ -58,7 +58,7 @@ export async function takeUpNew(page: Page, name: string, begins: string): Promi
   if (goesOn === undefined) return undefined
   const before = goesOn && (await kept.get<Noted>(filedAt(first.name)))
   if (before) await kept.set(filedAt(name), before)
-  await (goesOn ? moveUnder(name, own) : Promise.all(own.map(forgetOffer)))
+  await (goesOn ? moveUnder(name, own) : Promise.all(own.map((offer) => forgetOffer(offer))))
   await kept.remove(filedAt(first.name))
   return goesOn || takeUpNew(page, name, begins)
 }

@@ -1,0 +1,92 @@
+/* What a patrol says of a survey without a network: on the phone it is in sight, and it goes up with the declaration. */
+import { beforeEach, expect, test, vi } from 'vitest'
+import type { Row } from '@/platform/types'
+
+const there = vi.hoisted(() => ({ survey: null as Row | null }))
+const answer = (Result: unknown) => ({ Success: true, Result })
+
+vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
+vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+vi.mock('@/platform/files', () => ({ files: {} }))
+vi.mock('@/common/script/session', () => ({
+  session: { userId: () => '12', user: () => ({ RealName: '何敏' }), hazard: () => ({ token: 't' }) },
+}))
+vi.mock('@/common/script/user', () => ({ user: { WorkProgressCount: async () => answer({}) } }))
+vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => answer({ resultdata: there.survey }) },
+}))
+vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
+  ...(await original<object>()),
+  hazardFormApi: {
+    GetDZJson: async () => answer(there.survey && { ...there.survey }),
+    async SaveDCXMDataFormDC(_: string, key: string, sent: Row) {
+      there.survey = { ...there.survey, ...sent, F_DCXMID: key || 'k', SJLY: '3', SJLYID: key || 'k' }
+      return answer({ type: 1, resultdata: key || 'k' })
+    },
+  },
+}))
+
+const { database } = await import('@/platform/db')
+const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
+const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { plan } = await import('./dataSet')
+const { saveForSight } = await import('./phoneCopy')
+const { storeRow } = await import('./storeRow')
+const { createUpload } = await import('./upload')
+const { countWaiting } = await import('./waiting')
+const { kindOf } = await import('../kinds')
+
+const landslip = kindOf('滑坡')!
+const TABLE = landslip.localTable
+const point = { GUID: 'g', UNIFIEDCODE: '510181010001', DISASTERUNITNAME: '青龙嘴', TEAM: '1组', VILLAGE: '老村' }
+
+beforeEach(async () => {
+  for (const { name, DTO } of Object.values(tableDefinitions)) {
+    await database.run({ sql: `drop table if exists ${name}` })
+    await database.run({ sql: creationOf(name, DTO, true) })
+  }
+  for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
+  await database.run({ sql: EXTRA })
+})
+const rowNow = async () => (await localRecords.find(TABLE, 'GUID', 'g'))!
+async function write(fields: Row) {
+  const opened = await rowNow()
+  return localRecords.save(TABLE, { ...opened, ...fields }, opened)
+}
+
+test.each<[string, { known?: boolean; before?: Row; says: Row; hasRoom?: boolean }, number, Row]>([
+  ['its word does not wait', { says: { VILLAGE: '新村' } }, 0, {}],
+  ['nor does the time of a save without any', { says: { FILLTABLEDATE: '2026-03-16' } }, 0, {}],
+  [
+    'what was changed otherwise waits, and goes up alone',
+    { before: { TEAM: '9组' }, says: { VILLAGE: '新村' } },
+    1,
+    { TEAM: '9组' },
+  ],
+  ['without room elsewhere it waits', { says: { VILLAGE: '新村' }, hasRoom: false }, 1, { VILLAGE: '新村' }],
+  ['a point that the server has never had goes up whole', { known: false, says: { TEAM: '9组' } }, 1, { TEAM: '9组' }],
+])(
+  'said for a declaration: %s',
+  async (_, { known = true, before, says, hasRoom = true }, waiting, sent) => {
+    there.survey = known ? { ...point, SJLY: '3', SJLYID: 'k', F_DCXMID: 'k' } : null
+    if (there.survey) for (const row of plan({ 滑坡: [there.survey] })) await storeRow(async () => false)(row)
+    else await localRecords.save(TABLE, point)
+    if (before) await write(before)
+
+    await saveForSight(
+      landslip,
+      'g',
+      () => write(says),
+      async () => hasRoom,
+    )
+    expect(await rowNow()).toMatchObject({ ...before, ...says })
+    expect(await countWaiting()).toBe(waiting)
+
+    const { now, run } = createUpload()
+    await run()
+    expect(now.troubles).toEqual([])
+    expect(there.survey).toMatchObject({ ...point, ...sent })
+    expect(await countWaiting()).toBe(0)
+  },
+  60_000,
+)
