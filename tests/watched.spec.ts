@@ -53,15 +53,27 @@ test('a patrol with a new crack is filed once, whichever answer was lost', async
   const made = own('QCQF_MONITORRECORD').at(-1)!
   expect(made).toMatchObject({ WALLASKEW: 'A', FLOORCRACKS: 'B', WEATHER: 'A', UPLOADNAME: '陈志强' })
   const widths = own('QCQF_VALUE').filter((row) => row.MONITORTIME === made.MONITORTIME)
-  expect(widths.map((row) => [row.MONITORPOINTCODE, row.MONITORVALUE])).toEqual([
-    ['LF01', '31.5'],
-    ['LF02', 0],
-    ['LF03', 0],
-    ['LF09', 0],
-  ])
+  expect(widths.map((row) => [row.MONITORPOINTCODE, row.MONITORVALUE])).toEqual([['LF01', '31.5']])
 
   await app.open(`${M}/monitorinfodetailHP`, { GUID: made.GUID })
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
+})
+
+test('a patrol that has measured nothing is filed without a reading, and its record says so', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
+  const widths = server.store.rows('QCQF_VALUE').length
+  await app.signIn('field')
+  await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  await expect(page.getByLabel('裂缝宽度(mm)')).toHaveCount(3)
+  await submit(page)
+  await expect(page.getByText('保存成功！')).toBeVisible()
+  expect(server.store.rows('QCQF_VALUE')).toHaveLength(widths)
+  await app.open(`${M}/monitorinfodetailHP`, { GUID: server.store.rows('QCQF_MONITORRECORD').at(-1)!.GUID })
+  await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
 test('a draft comes back without the crack that a colleague has deleted since', async ({ page, app, server }) => {
@@ -135,7 +147,7 @@ test('a width that is no number is told before it is sent, and sent as written',
   expect(server.calls('SaveEntity_All')).toEqual([])
   await expect(async () => {
     await submit(page)
-    await expect.poll(() => server.store.rows('QCQF_VALUE').at(-3)?.MONITORVALUE, { timeout: 1000 }).toBe('3,5')
+    await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE, { timeout: 1000 }).toBe('3,5')
   }).toPass()
 })
 

@@ -33,7 +33,7 @@ const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTC
 let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
-/** A patrol with a new crack of that code, 3.3 mm wide. */
+/** A patrol with a new crack of that code, 3.3 mm wide; the old one is closed. */
 async function patrol(code: string) {
   const send = withCracks(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
@@ -45,6 +45,7 @@ async function patrol(code: string) {
   await form.load('id')
   const added = { id: 'new' }
   Object.assign(form.record, { [codeOf(added)]: code, [placeOf(added)]: PLACE, [widthOf(added)]: '3.3' })
+  form.record[widthOf({ id: 'old' })] = '0'
   form.record.cracks = [...form.record.cracks, added]
   return form
 }
@@ -80,14 +81,9 @@ test.each([
 })
 
 test.each([
-  ['has arrived', 'answer lost', [], ['old: 0', 'crack 1: 3.3']],
-  [
-    "hasn't, beside a colleague's of the same name",
-    'request lost',
-    [{ of: 'theirs' }],
-    ['old: 0', 'theirs: 0', 'crack 2: 3.3'],
-  ],
-])('a draft whose new crack %s is filed with it once', async (_, next, widths, readings) => {
+  ['has arrived', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
+  ["hasn't, beside a colleague's of the same name", 'request lost', [{ of: 'theirs' }], 3, ['old: 0', 'crack 2: 3.3']],
+])('a draft whose new crack %s is filed with it once', async (_, next, widths, inSight, readings) => {
   const left = await patrol('LF4')
   server.next = next
   await left.save()
@@ -96,6 +92,7 @@ test.each([
   const form = await patrol('LF4')
   await form.restore(left.typedSoFar()!)
   Object.assign(form.record, await cracksOf('1', form.record, form.unheard))
+  expect(form.record.cracks).toHaveLength(inSight)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
 })
@@ -108,7 +105,7 @@ test('a refused crack says why, and is not looked for', async () => {
   // The form shows it now.
   expect(form.record.cracks).toHaveLength(3)
   expect(await form.save()).toMatchObject({ ok: true })
-  expect(stored).toEqual([['old: 0', 'theirs: 0', 'crack 2: 3.3']])
+  expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
 test('a patrol goes without the cracks that a colleague has deleted, and keeps all other widths', async () => {
@@ -119,4 +116,17 @@ test('a patrol goes without the cracks that a colleague has deleted, and keeps a
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF01”') })
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['second: 2', 'crack 1: 3.3']])
+})
+
+test.each([
+  [
+    ['12.5', '0'],
+    ['old: 12.5', 'crack 1: 0'],
+  ],
+  [['', ' '], []],
+])('of the widths %j only those that were taken are readings', async (typed, readings) => {
+  const form = await patrol('LF5')
+  for (const [n, id] of ['old', 'new'].entries()) form.record[widthOf({ id })] = typed[n]
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(stored).toEqual([readings])
 })

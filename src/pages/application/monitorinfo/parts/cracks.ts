@@ -161,19 +161,17 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
   return undefined
 }
 
-/** The patrol with one reading for each crack, measured or not, in place of what the form holds of them. */
+/** The patrol with a reading for each crack that was measured, in place of what the form holds of them. */
 export function withReadings({ cracks = [], cracksOf: _, ...record }: Row): Row {
+  // Nobody can correct a reading: a crack under snow has none, and its curve a gap. 0 is one.
+  const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthOf(crack)] ?? '').trim())
   // A draft may have brought back one that the server has told of since.
-  const each = new Map<unknown, CrackRow>()
-  for (const crack of cracks as CrackRow[]) {
-    const key = keyOf(crack, record)
-    if (!each.has(key) || record[widthOf(crack)]) each.set(key, crack)
-  }
+  const each = new Map(measured.map((crack) => [keyOf(crack, record), crack]))
   const values = [...each].map(([GUID, crack]) => ({
     GUID,
     MONITORPOINTTYPE: record[placeOf(crack)],
     MONITORPOINTCODE: record[codeOf(crack)],
-    MONITORVALUE: record[widthOf(crack)] || 0,
+    MONITORVALUE: record[widthOf(crack)],
   }))
   return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
 }
