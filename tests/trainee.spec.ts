@@ -156,6 +156,28 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   expect(server.store.rows('trainSignup')).toHaveLength(0)
 })
 
+test('a list of choices without an answer is asked for again in its row; a refused one is empty', async ({
+  page,
+  app,
+  server,
+}) => {
+  server.store.rows('trainSignup').length = 0
+  server.fail('code=major', { silent: true, times: 1 })
+  server.fail('code=post', { json: { code: 400, success: false, msg: '没有权限' } })
+  await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
+  await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
+  const again = page.getByRole('button', { name: '加载失败，点击重试' })
+  // The two of that list.
+  await expect(again).toHaveCount(2)
+  await again.last().click()
+  await expect(again).toHaveCount(0)
+  await page.getByRole('button', { name: /^从事专业/ }).click()
+  await page.getByRole('option', { name: '岩土工程' }).click()
+  await expect(page.getByRole('option')).toHaveCount(0)
+  await page.getByRole('button', { name: /^职务/ }).click()
+  await expect(page.getByText('暂无可选项')).toBeVisible()
+})
+
 test('signing up for an examination reloads the list below', async ({ page, app, server }) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()

@@ -112,7 +112,13 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
   const asked = new Map<string, AskedList>()
   for (const row of rows)
     if ('from' in row && typeof row.from === 'object' && 'ask' in row.from) asked.set(row.from.list, row.from)
-  const ask = async ({ list, ask }: AskedList) => void (lists[list] = (await ask()) ?? lists[list] ?? [])
+  async function ask({ list, ask }: AskedList): Promise<void> {
+    const found = await ask()
+    if (found) lists[list] = found
+  }
+  /** Asks again for a list that got no answer. Nothing: it is there. */
+  const lost = (from: Source) =>
+    typeof from === 'object' && 'ask' in from && !lists[from.list] ? () => ask(from) : undefined
   const options = (from: Source): Option[] =>
     typeof from === 'object' && 'ask' in from ? (lists[from.list] ?? []) : optionsOf(from, shown)
 
@@ -406,6 +412,7 @@ export function createForm(table: FormTable, first: FormStore, { online = () => 
     counts,
     folds,
     options,
+    lost,
     load,
     moveTo,
     /** The store to open from, when another one is known before anything was loaded. */

@@ -123,6 +123,18 @@ it('a record that does not come can be asked for again; a refusal has its reason
   expect(form.refusal.value).toBe('没有权限')
 })
 
+it('a list without an answer can be asked for again, and an empty one has come', async () => {
+  const answers = [undefined, undefined, []]
+  const from = { list: 'units', ask: async () => answers.shift() }
+  const form = createForm({ sections: [{ title: '', rows: [pick('单位', 'UNIT', from)] }], checks: [] }, storeOf({}))
+  await form.load('')
+  expect(form.state.value).toBe('ready')
+  await form.lost(from)!()
+  await form.lost(from)!()
+  expect(form.lost(from)).toBeUndefined()
+  expect(form.options(from)).toEqual([])
+})
+
 it('several records stand in one form and come apart again', () => {
   const all = sideBySide({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
   expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })

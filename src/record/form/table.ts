@@ -45,6 +45,7 @@ export interface RowSettings {
 export interface AskedList {
   /** Equal names are one list. */
   list: string
+  /** Nothing: no answer, so that it is offered to ask again. A list that is refused is an empty one. */
   ask: () => Promise<Option[] | undefined>
 }
 /** A list that is known, one to ask for, or one that the form tells. */

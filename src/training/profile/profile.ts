@@ -1,6 +1,9 @@
 /* What the forms of trainees and examiners have beyond other forms: their rows, and how their records are sent. */
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
+import type { DictionaryItem } from '@/common/training/profileApi'
+import type { ApiResult } from '@/common/types'
+import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { NoRecord } from '@/components/useRecord'
 import { answered, refused, type FormStore, type Saving } from '@/record/form/store'
@@ -8,23 +11,28 @@ import { own, type AskedList, type FormRow, type FormTable, type RowSettings } f
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
 
-const listed = (items: { dictKey: unknown; dictValue: string }[] | undefined | false) =>
-  items ? items.map((item) => ({ key: String(item.dictKey), value: item.dictValue })) : undefined
-/** Code lists of the training back-end: some it answers flat, others as a tree. */
-export const flat = (code: string): AskedList => ({
-  list: code,
-  ask: async () => {
-    const reply = await user.dictionarynew(session.training(), { code })
-    return listed(reply?.success && reply.data)
+/** A list of the training back-end. What is refused is empty; without an answer the form offers to ask again. */
+export const asked = <T>(
+  list: string,
+  call: () => Promise<ApiResult<T> | undefined>,
+  options: (found: T) => Option[] | undefined,
+): AskedList => ({
+  list,
+  async ask() {
+    const reply = await call()
+    return reply && ((reply.success && options(reply.data)) || [])
   },
 })
-export const tree = (code: string): AskedList => ({
-  list: code,
-  ask: async () => {
-    const reply = await user.dictionary(session.training(), { code })
-    return listed(reply?.success && reply.data?.[0]?.children)
-  },
-})
+const listed = (items: DictionaryItem[] | undefined) =>
+  items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
+/** Code lists: some it answers flat, others as a tree. */
+export const flat = (code: string) => asked(code, () => user.dictionarynew(session.training(), { code }), listed)
+export const tree = (code: string) =>
+  asked(
+    code,
+    () => user.dictionary(session.training(), { code }),
+    (found) => listed(found?.[0]?.children),
+  )
 
 /** A picture, sent when it is chosen; the record holds its stored path. */
 export const photo = (label: string, field: string) => own(PhotoRow, label, field)

@@ -5,20 +5,18 @@ import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { user } from '@/common/script/user'
 import type { kpyInfo } from '@/common/training/profileApi'
+import type { Worktype } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import { recordIn, type NoRecord } from '@/components/useRecord'
 import { digits } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { Saving } from '@/record/form/store'
-import { multiline, phone, pick, region, shown, text, type AskedList } from '@/record/form/table'
+import { multiline, phone, pick, region, shown, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '@/training/profile/personal'
-import { flat, photo, profileTable } from '@/training/profile/profile'
+import { asked, flat, photo, profileTable } from '@/training/profile/profile'
 
 const position = flat('technicalTitle')
-const named = (list: string, read: () => Promise<{ id: string; name: string }[] | undefined | false>): AskedList => ({
-  list,
-  ask: async () => ((await read()) || undefined)?.map(({ id, name }) => ({ key: id, value: name })),
-})
+const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
 const as = () => session.training()
 const disabled = true
 const star = true
@@ -37,28 +35,23 @@ export const examinerForm = profileTable(
     pick(
       '发证对象',
       'certObjectId',
-      named('certObject', async () => {
-        const reply = await mainHome.getFZDXList(as())
-        return reply?.success && reply.data.records
-      }),
+      asked(
+        'certObject',
+        () => mainHome.getFZDXList(as()),
+        (found) => named(found?.records),
+      ),
       { disabled },
     ),
     pick(
       '作业/资格类别',
       'eligibleTypeId',
-      named('eligibleType', async () => {
-        const reply = await mainHome.getZYZGList(as(), '')
-        return reply?.success && reply.data
-      }),
+      asked('eligibleType', () => mainHome.getZYZGList(as(), ''), named),
       { disabled },
     ),
     pick(
       '操作/单位类型',
       'operTypeId',
-      named('operType', async () => {
-        const reply = await mainHome.getCZDWList(as(), '')
-        return reply?.success && reply.data
-      }),
+      asked('operType', () => mainHome.getCZDWList(as(), ''), named),
       { disabled },
     ),
     pick('在岗状态', 'status', digits('在岗 离职'), { disabled }),
