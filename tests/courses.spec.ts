@@ -74,6 +74,38 @@ test('clocking in: refused without a position and from afar, taken at the site, 
   await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
 })
 
+test('the filled "签到" goes on to the next class when one is over, also while the app stays open', async ({
+  page,
+  app,
+}) => {
+  const paints = (name: string) =>
+    button(page, name).evaluateAll((all) => all.map((one) => getComputedStyle(one).backgroundColor))
+  const expectPlain = async (plain: boolean[]) =>
+    expect
+      .poll(async () => {
+        const [usual] = await paints('签到记录')
+        return (await paints('签到')).map((paint) => paint === usual)
+      })
+      .toEqual(plain)
+  await page.clock.install()
+  await app.open('pages/training/training')
+  // Under way, soon, and in three days; the first one has been attended.
+  await expectPlain([false, false, true])
+  await page.clock.fastForward('03:00:00')
+  await expectPlain([true, false, true])
+  await card(page, '电工基础知识').click()
+  await expect(page.getByText('课程状态')).toBeVisible()
+  await expectPlain([true])
+  await page.goBack()
+  await card(page, '触电事故与急救').click()
+  await expectPlain([false])
+  await page.clock.fastForward('01:00:00')
+  await expectPlain([true])
+  // Whoever is late can still do it.
+  await button(page, '签到').click()
+  await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
+})
+
 test('clocking in: refused before the start; a lost answer is made up for', async ({ page, app, server }) => {
   await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-2' })
   await button(page, '签到').click()

@@ -1,13 +1,15 @@
 import { expect, it } from 'vitest'
-import { classState } from './classState'
+import { classState, isToClockIn } from './classState'
 
 it.each([
-  ['07:59:59', '未开始'],
-  ['08:00:00', '即将开始'],
-  ['09:00:00', '已开始'],
-  ['11:59:59', '已开始'],
-  ['12:00:00', '已结束'],
-])('a class from 9 to 12 is at %s %s', (time, state) => {
+  ['07:59:59', '未开始', false],
+  ['08:00:00', '即将开始', true],
+  ['09:00:00', '已开始', true],
+  ['11:59:59', '已开始', true],
+  ['12:00:00', '已结束', false],
+])('a class from 9 to 12 is at %s %s; to clock in is the next step: %s', (time, state, next) => {
   const times = { startTime: '2024-05-01 09:00:00', endTime: '2024-05-01 12:00:00' }
-  expect(classState(times, new Date(`2024-05-01T${time}+08:00`))).toBe(state)
+  const now = Date.parse(`2024-05-01T${time}+08:00`)
+  expect(classState(times, now)).toBe(state)
+  expect(isToClockIn(times, now)).toBe(next)
 })

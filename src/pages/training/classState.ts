@@ -5,14 +5,17 @@ import { serverTime } from '@/core/dates'
 const NEAR = 60 * 60 * 1000
 
 /** Where a class stands; '' when its times cannot be read. */
-export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime' | 'endTime'>, now = new Date()) {
+export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime' | 'endTime'>, now = Date.now()) {
   const start = serverTime(startTime)?.getTime()
   const end = serverTime(endTime)?.getTime()
-  const time = now.getTime()
   if (start === undefined) return ''
-  if (time < start) return start - time > NEAR ? '未开始' : '即将开始'
-  return end !== undefined && time >= end ? '已结束' : '已开始'
+  if (now < start) return start - now > NEAR ? '未开始' : '即将开始'
+  return end !== undefined && now >= end ? '已结束' : '已开始'
 }
+
+/** Whether clocking in is what comes next. Whoever is late can do it all the same. */
+export const isToClockIn = (c: Parameters<typeof classState>[0], now?: number) =>
+  !['未开始', '已结束'].includes(classState(c, now))
 
 export const stateColours: Record<ReturnType<typeof classState>, string> = {
   '': '',
