@@ -402,6 +402,23 @@ for (const arrives of [true, false])
     expect(orders()).toHaveLength(1)
   })
 
+test('an empty list says where to sign up, or that the filter fits nothing', async ({ page, app, server }) => {
+  await app.open('pages/index', { data: 1 })
+  await expect(card(page, '培训中')).toBeVisible()
+  await page.getByRole('button', { name: '筛选' }).click()
+  await button(page, '主要负责人').click()
+  await button(page, '确认').click()
+  await expect(page.getByText('没有符合条件的培训报名')).toBeVisible()
+
+  for (const table of ['trainSignup', 'examine']) server.store.rows(table).length = 0
+  await page.getByRole('button', { name: '筛选' }).click()
+  await button(page, '重置').click()
+  await button(page, '确认').click()
+  await expect(page.getByText('暂无培训报名，报名请到“首页-培训报名”')).toBeVisible()
+  await button(page, '考试').click()
+  await expect(page.getByText('暂无考试，报名请到“我的-考试报名”')).toBeVisible()
+})
+
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
   await app.open('pages/exam/exam')
   const first = page.getByRole('article').first()
