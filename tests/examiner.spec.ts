@@ -260,6 +260,7 @@ test('a signed sheet that got no answer stays whole until it has arrived', async
   // Nobody is held up: the next person waits.
   await page.goBack()
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
+  await expect(card(page, '何静', '安全用具使用')).toBeVisible()
 
   await app.open('pages/index')
   await page.getByRole('button', { name: '稍后' }).click()
@@ -274,6 +275,28 @@ test('a signed sheet that got no answer stays whole until it has arrived', async
   await expect(page.getByText('提交成功！')).toBeVisible()
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
+})
+
+test('whoever was marked is gone before the list has been read anew', async ({ page, app, server }) => {
+  await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
+  await signSheet(page)
+  server.fail('saveMarkingSheet', { silent: true, times: 1 })
+  await submit(page)
+  await expect(page.getByText(/评分表已保留在手机上/)).toBeVisible()
+  await page.goBack()
+  await expect(button(page, /继续提交/)).toBeVisible()
+  await button(page, /继续提交/).click()
+
+  let goOn = () => {}
+  const held = new Promise<void>((done) => (goOn = done))
+  await page.route('**/examineeList*', async (route) => (await held, route.continue()))
+  await submit(page)
+  await expect(card(page, '冯军')).toBeVisible()
+  await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
+  await expect(button(page, /继续提交/)).toHaveCount(0)
+  goOn()
+  await expect(top(page)).toContainText('已考评 1 项')
+  await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
 test('the list finds out that a sheet has arrived, and who was marked by a colleague leaves it', async ({

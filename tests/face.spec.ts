@@ -69,20 +69,31 @@ test('a face that does not match is told, and the camera runs again; a refused r
   await toast(page, '账户名为：xueyuan')
 })
 
-test('a refused camera says so and can be opened when it is allowed', async ({ page, app }) => {
+test('a check waits while the camera opens; after a refusal both buttons open it again', async ({ page, app }) => {
   await page.addInitScript(() => {
     const real = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
-    Object.assign(window, { allowed: false })
-    navigator.mediaDevices.getUserMedia = (wanted) =>
-      (window as { allowed?: boolean }).allowed ? real(wanted) : Promise.reject(new DOMException('', 'NotAllowedError'))
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      const allowed = await new Promise((answer) => Object.assign(window, { answer }))
+      if (!allowed) throw new DOMException('', 'NotAllowedError')
+      return real(wanted)
+    }
   })
+  const start = page.getByRole('button', { name: '开始验证' })
+  async function answer(allowed: boolean) {
+    await expect(page.getByText('正在打开摄像头', { exact: true })).toBeVisible()
+    await expect(start).toBeDisabled()
+    await page.evaluate((yes) => (window as unknown as { answer(yes: boolean): void }).answer(yes), allowed)
+    await expect(start).toBeEnabled()
+  }
   await app.open('pages/login/common/Forget')
   await toFaceCheck(page)
+  await answer(false)
   await expect(page.getByRole('alert')).toContainText('无法打开摄像头')
-  await press(page, '开始验证')
+  await start.click()
   await toast(page, '请先进行人脸识别')
-  await page.evaluate(() => Object.assign(window, { allowed: true }))
+  await answer(false)
   await press(page, '重新打开')
+  await answer(true)
   await live(page)
 })
 
