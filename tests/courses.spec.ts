@@ -83,7 +83,7 @@ test('the filled "签到" goes on to the next class when one is over, also while
   const expectPlain = async (plain: boolean[]) =>
     expect
       .poll(async () => {
-        const [usual] = await paints('签到记录')
+        const [usual] = [...(await paints('签到记录')), ...(await paints('打卡记录'))]
         return (await paints('签到')).map((paint) => paint === usual)
       })
       .toEqual(plain)
@@ -104,6 +104,10 @@ test('the filled "签到" goes on to the next class when one is over, also while
   // Whoever is late can still do it.
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
+  await app.open('pages/practical/practical')
+  await page.getByRole('tab', { name: '已预约' }).click()
+  // Under way, and in two days.
+  await expectPlain([false, true])
 })
 
 test('clocking in: refused before the start; a lost answer is made up for', async ({ page, app, server }) => {

@@ -36,6 +36,12 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   await expect(page.getByText('暂无待处理的考评任务')).toBeVisible()
   await page.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '第1场')).toBeVisible()
+  // Clocking in comes next where the examination is under way, not where it is in two days.
+  const filled = (exam: string) =>
+    card(page, exam)
+      .getByRole('button', { name: /^(签到|已考评)$/ })
+      .evaluateAll((all) => new Set(all.map((one) => getComputedStyle(one).backgroundColor)).size > 1)
+  expect([await filled('第1场'), await filled('第3场')]).toEqual([false, true])
 })
 
 /** Writes something on the open pad. */

@@ -1,11 +1,15 @@
-import type { TheoryClass } from '@/common/training/assumedTraining'
 import { serverTime } from '@/core/dates'
 
 /** How long before its start a class is announced as near. */
 const NEAR = 60 * 60 * 1000
 
+interface Times {
+  startTime: string
+  endTime: string
+}
+
 /** Where a class stands; '' when its times cannot be read. */
-export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime' | 'endTime'>, now = Date.now()) {
+export function classState({ startTime, endTime }: Times, now = Date.now()) {
   const start = serverTime(startTime)?.getTime()
   const end = serverTime(endTime)?.getTime()
   if (start === undefined) return ''
@@ -14,8 +18,7 @@ export function classState({ startTime, endTime }: Pick<TheoryClass, 'startTime'
 }
 
 /** Whether clocking in is what comes next. Whoever is late can do it all the same. */
-export const isToClockIn = (c: Parameters<typeof classState>[0], now?: number) =>
-  !['未开始', '已结束'].includes(classState(c, now))
+export const isToClockIn = (times: Times, now?: number) => !['未开始', '已结束'].includes(classState(times, now))
 
 export const stateColours: Record<ReturnType<typeof classState>, string> = {
   '': '',
