@@ -5,6 +5,7 @@ import { constructionentry, type FileRecord } from '@/common/script/construction
 import { displayAddress } from '@/common/script/displayAddress'
 import { session } from '@/common/script/session'
 import { LOST_OTHERWISE, untilSent } from '@/common/script/untilSent'
+import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
@@ -59,25 +60,42 @@ const stored = (f: FileRecord): Attachment => ({
 /** The files go up by themselves later: nobody has to choose between waiting for a network and losing them. */
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
-/** Files of saved records that are on their way, by their record. */
+/** Files of saved records that are on their way are noted by their record. */
 const placeOf = (owner: string) => `binding:${session.userId()}:${owner}`
+/** Between the record and the key of a note: each save has one of its own. */
+const NOTE = ':note:'
 const underway = new Set<string>()
 
-/** What was on its way when the app ended goes on. */
+/** What several notes hold, in the first of them from here on. */
+async function joined([first = '', ...others]: string[]): Promise<WaitingFile[]> {
+  const read = async (place: string) => (await kept.get<WaitingFile[]>(place)) ?? []
+  const files = await read(first)
+  if (!others.length) return files
+  const all = [...files, ...(await Promise.all(others.map(read))).flat()]
+  // A full phone leaves the others for the next time.
+  if (!(await kept.set(first, all))) return files
+  await Promise.all(others.map(kept.remove))
+  return all
+}
+/** What was on its way when the app ended goes on; its person is asked once for each record. */
 export async function bindLeft(says: Messages): Promise<void> {
   const mine = placeOf('')
-  for (const place of await kept.keys(mine)) {
-    const files = underway.has(place) ? undefined : await kept.get<WaitingFile[]>(place)
-    if (!files || underway.has(place) || mine !== placeOf('')) continue
-    await bindWaiting(files, place.slice(mine.length), says)
+  const places = await kept.keys(mine)
+  const ownerOf = (place: string) => place.slice(mine.length).split(NOTE)[0]!
+  for (const owner of new Set(places.map(ownerOf))) {
+    const left = places.filter((place) => ownerOf(place) === owner && !underway.has(place))
+    for (const place of left) underway.add(place)
+    const files = await joined(left)
+    if (files.length && mine === placeOf('')) await bindWaiting(files, owner, says, left[0])
+    for (const place of left) underway.delete(place)
   }
 }
 
-/** Files that waited for a record go to it, without a page. */
-export function bindWaiting(files: WaitingFile[], owner: string, says: Messages): Promise<boolean> {
+/** Files that waited for a record go to it, without a page. Those that are brought twice have one note all the same. */
+export function bindWaiting(files: WaitingFile[], owner: string, says: Messages, place = placeOf(owner)) {
   const media = useAttachments(() => {}, says)
   media.resume(files)
-  return media.bind(owner)
+  return media.bind(owner, undefined, place)
 }
 
 /** `changed`: what waits is to outlive the app, and here it changed. */
@@ -207,8 +225,12 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     if (done.success) drop(file)
   }
 
-  /** Binds what was added, or some of it, to a saved record and sends the removals again. */
-  async function bind(owner: string, only: (file: WaitingFile) => boolean = () => true): Promise<boolean> {
+  /** Binds what was added, or some of it, to a saved record and sends the removals again. `place`: of its note. */
+  async function bind(
+    owner: string,
+    only: (file: WaitingFile) => boolean = () => true,
+    place = placeOf(owner) + NOTE + NewGuid(),
+  ): Promise<boolean> {
     const mine = added.filter((file) => !taken.has(file) && only(file))
     if (!mine.length && !removed.length) return true
     // One save may have made several records, and all of them take the files.
@@ -235,7 +257,6 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
       })
       return updated.success && sent.length === left().length
     }
-    const place = placeOf(owner)
     const note = () => void (left().length && kept.set(place, described(left())))
     notes.add(note)
     underway.add(place)
