@@ -12,7 +12,7 @@ export const UNDER_APPROVAL = '此灾害点存在审核数据，不可操作！'
 /** `AUDITSTATUS` while somebody has still to decide. */
 const RUNNING = ['3', '4']
 const HELD = '申请表正在审批，这次巡查只能查看。审批不通过时可以再修改。'
-const DECIDED = '申请表已经审批通过，这次巡查只能查看。'
+export const DECIDED = '申请表已经审批通过，这次巡查只能查看。'
 
 /** Why a declaration, and the patrol that it was filed with, must stay as they are; '': they can be changed. Nothing: no answer. */
 export async function heldBy(as: string, declaration: Row | null | undefined): Promise<string | undefined> {

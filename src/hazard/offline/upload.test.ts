@@ -162,11 +162,15 @@ it.each([
   expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
 })
 
-it('leaves a patrol that is under approval as it is, until it is refused there', async () => {
+it('leaves a patrol that is under approval as it is until it is refused there, and says what to do once it is agreed to', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })
   const his = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
   Object.assign(there, { patrol: his, AUDITSTATUS: '3' })
-  expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
+  const running = await upload()
+  expect(running).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
+  expect(running.troubles.join()).not.toContain('删除')
+  there.AUDITSTATUS = '1'
+  expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('离线数据中删除')] })
   expect(there.patrol).toBe(his)
   there.AUDITSTATUS = '2'
   expect(await upload(choose('mine'))).toMatchObject({ sent: 1, troubles: [] })

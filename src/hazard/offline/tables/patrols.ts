@@ -1,5 +1,5 @@
 /* Patrol records; a task has one, which tells the server that it was patrolled. */
-import { patrolHeldBy } from '@/common/hazard/approval'
+import { DECIDED, patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
@@ -50,7 +50,8 @@ export default {
   async refuses(row) {
     const held = await patrolHeldBy(hazardToken(), (await readTheirs(row))?.DECLAREGUID)
     if (held === undefined) throw noAnswer()
-    return held || undefined
+    // An approval that still runs may refuse: then this patrol can go up.
+    return held === DECIDED ? `${held}不再需要时可以在离线数据中删除。` : held || undefined
   },
 
   async find(row) {
