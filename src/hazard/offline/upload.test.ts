@@ -399,3 +399,14 @@ it('counts what is to go, not what was only downloaded', async () => {
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1]' where GUID = 'r1'` })
   expect(await countWaiting()).toBe(2)
 })
+
+it('does not go through all photos for each record to count what waits', async () => {
+  await countWaiting()
+  const ran = vi.spyOn(database, 'batch')
+  await countWaiting()
+  const [{ sql }] = ran.mock.lastCall![0].slice(-1) as [{ sql: string }]
+  const steps = await database.run({ sql: `explain query plan ${sql}` })
+  const text = steps.ok ? steps.rows.map(({ detail }) => detail).join('\n') : ''
+  expect(text).toContain('SCAN mediaTable')
+  expect(text, 'done for each row').not.toMatch(/CORRELATED.*\nSCAN/)
+})

@@ -23,7 +23,8 @@ for (let rest = Object.values(found).flat(); rest.length;) {
 /** Those with a list of their own. */
 export const shownTables = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
 
-const hasFiles = 'exists (select 1 from mediaTable m where m.unifiedcode = t.GUID and m.sent is null)'
+/** All photos of a season are gone through once, not once a record. */
+const hasFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** What was only downloaded does not count. */
 const waits = ({ table, filesOf }: UploadTable) =>
   `((${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasFiles}` : ''})`
