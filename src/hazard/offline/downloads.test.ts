@@ -159,3 +159,15 @@ it('knows which rows were not touched since', async () => {
   await settled()
   expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })
+
+it('puts new tasks before those of earlier months, as they are listed without a network', async () => {
+  const month = (GUID: string) => ({ 任务下达: [{ GUID, DISASTERNAME: '后山' }] })
+  const { add } = manager({ 一月: month('1'), 二月: month('2'), 三月: month('3') })
+  for (const id of ['一月', '二月', '三月', '一月']) {
+    add([item(id)])
+    await settled()
+  }
+  const table = 'tbl_task_assignment'
+  const listed = await rows(`select GUID from ${table} t where ${isUntouched(table)}`)
+  expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
+})

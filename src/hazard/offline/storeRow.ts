@@ -4,7 +4,7 @@ import { NewGuid } from '@/core/ids'
 import { changedStatus } from '@/core/uploadStatus'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import type { Row } from '@/platform/types'
+import type { Row, Statement } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
 import { CAME, dropBeside, keepBeside } from './beside'
 import { hasNews, markDownloaded, watchChanges } from './downloaded'
@@ -15,6 +15,11 @@ import type { Store, Stored } from './downloads'
 const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
 /** It has the key of its survey record, to which all that is noted beside the key belongs, and the files. */
 const LISTED = 'tbl_hazardbasicinfo_history'
+const TASKS = 'tbl_task_assignment'
+/** Without a network, tasks are listed as they lie in the table: the newest ones are looked for first. */
+const toFront: Statement = {
+  sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
+}
 
 /** The local row with that key, or else of that point; null when it cannot be told. */
 async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
@@ -51,6 +56,7 @@ async function write({ table, row, extra, came }: PlannedRow, there?: Row): Prom
     there
       ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
+    ...(!there && table === TASKS ? [toFront] : []),
     ...(there ? rangesMoved(there, row) : []),
     // What was noted about the changes goes with them.
     ...(there ? [dropBeside(there.GUID, ...(listed ? [table] : []))] : []),
