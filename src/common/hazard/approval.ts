@@ -31,14 +31,17 @@ export async function patrolHeldBy(as: string, declaration: unknown): Promise<st
 }
 
 /**
- * Whether it declares a point that nobody has known: then it goes to its approval whatever the patrol says of a change.
- * Nothing: no answer.
+ * Whether a declaration is of a point that nobody has known: then it goes to its approval whatever the patrol says of a
+ * change. Nothing: no answer.
  */
+export async function isOfNew(as: string, declared: Row | null | undefined): Promise<boolean | undefined> {
+  if (!declared?.UNIFIEDCODE) return false
+  const known = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(as, declared.UNIFIEDCODE)
+  return known?.Success ? !known.Result?.resultdata : undefined
+}
+/** The same of the declaration that a patrol's record names. */
 export async function declaresNew(as: string, declaration: unknown): Promise<boolean | undefined> {
   if (!declaration) return false
   const found = await screenApi.GetFormData(as, String(declaration))
-  const code = found?.Result?.UNIFIEDCODE
-  if (!code) return found && false
-  const known = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(as, code)
-  return known?.Success ? !known.Result?.resultdata : undefined
+  return found && isOfNew(as, found.Result)
 }

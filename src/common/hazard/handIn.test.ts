@@ -1,6 +1,7 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
+import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
 
@@ -150,4 +151,10 @@ test.each([
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await handInRecord('r')).toMatchObject({ ok })
   expect(server.approvals).toBe(approvals)
+})
+
+test('from a list: whatever else speaks against it knows what it declares', async () => {
+  const against = async ({ ISYHDCHANGE }: Row, declared?: Row | null) => `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
+  expect(await handInRecord('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
+  expect(server.STATUS).toBe('待巡查')
 })

@@ -5,7 +5,7 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
 import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
-import { declaresNew, patrolHeldBy } from './approval'
+import { isOfNew, patrolHeldBy } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -149,27 +149,27 @@ export async function handIn(record: string, declaration: string): Promise<Hande
   return outcome
 }
 
-/** For whoever knows the record only by its key. `against`: what else speaks against it. */
+/** For whoever knows the record only by its key. `against`: what else speaks against it, and what it declares. */
 export async function handInRecord(
   record: string,
-  against: (patrol: PatrolRecord) => Promise<string | undefined> = async () => undefined,
+  against?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
 ): Promise<HandedIn> {
   const found = await user.GetDetail(hazardToken(), record)
   if (!found) return UNSENT
   if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
-  const message = await against(found.Result)
-  if (message) return { ok: false, message, alone: true }
   const { ISYHDCHANGE, DECLAREGUID } = found.Result
   // The patrol of a new point declares it without such an answer.
   const declaration = String(DECLAREGUID ?? '')
+  const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
+  if (declaration && !declared) return UNSENT
+  const message = await against?.(found.Result, declared?.Result)
+  if (message) return { ok: false, message, alone: true }
   // Its task would be done, and nobody could declare anything for it any more.
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
-    const isNew = await declaresNew(hazardToken(), declaration)
+    const isNew = await isOfNew(hazardToken(), declared?.Result)
     return isNew === undefined ? UNSENT : handIn(record, isNew ? declaration : '')
   }
-  const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
-  if (declaration && !declared) return UNSENT
   // Another answer was given, and only one of the two saves has arrived.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))

@@ -16,7 +16,7 @@ export function usePatrolList(): PatrolHost {
     for (const { record, declaration, name = '', refused, patrol, declared } of await refusedOnes()) {
       const why = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
       // The list shows its task as done, and only to look at.
-      if (patrol && (await unfinished(patrol))) {
+      if (patrol && (await unfinished(patrol, declared))) {
         const text = `${why}手机上还有没有保存的修改，保存后再提交。`
         const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })
         if (answer === 'cancel') continue

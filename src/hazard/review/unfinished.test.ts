@@ -32,14 +32,19 @@ test.each([
   expect(Boolean(await unfinished(record))).toBe(stands)
 })
 
+const here = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
+const saved = { ...patrol(2, 'd'), XCINFO: '新增隐患点' }
 test.each([
-  ['the key of this phone', { ...patrol(2, 'd'), GUID: 'y' }, true],
-  ['a key of its own', { ...patrol(2, 'd'), XCTIME: '2026-03-16T08:00:00', XCINFO: '裂缝加宽' }, true],
-  ['other words', { ...patrol(2, 'd'), XCTIME: '2026-03-16T09:00:00', XCINFO: '裂缝加宽' }, false],
-])('a new point whose answer was lost is there under %s', async (_, record, stands) => {
-  await kept.set(`draft:1:patrol:${NEW}:new:y`, { fields: { A: 'b' } })
-  await kept.set(`filed:1:${NEW}`, { record: { GUID: 'y', XCTIME: '2026-03-16 08:00', XCINFO: '裂缝加宽' } })
-  expect(Boolean(await unfinished(record))).toBe(stands)
+  ['under the key of this phone', { ...saved, GUID: 'y' }, { ...here, DISASTERUNITNAME: '大坪' }, NEW, true],
+  ['under a key of its own', saved, here, NEW, true],
+  ['and it is another one of the same words', saved, { ...here, UNIFIEDCODE: 'c2' }, NEW, false],
+  ['and nobody has declared it', saved, undefined, NEW, false],
+  ['and the draft is of an earlier task there', saved, here, 'earlier', false],
+])('a new point whose answer was lost is there %s', async (_, record, declared, name, stands) => {
+  const tries = [{ data: here, typed: {}, at: '' }]
+  await kept.set(`draft:1:declaration:change:${name}:new:y`, { fields: { A: 'b' }, achieved: { tries } })
+  await kept.set(`filed:1:${name}`, { record: { GUID: 'y', XCINFO: '新增隐患点' } })
+  expect(Boolean(await unfinished(record, declared))).toBe(stands)
 })
 
 test('a record that waits for its upload is not handed in as it was before', async () => {

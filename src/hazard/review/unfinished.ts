@@ -3,8 +3,9 @@ import { session } from '@/common/script/session'
 import { UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { isDrafted } from '@/record/form/draft'
-import { holds } from '@/record/form/search'
+import { isDrafted, leftUnder, type Shared } from '@/record/form/draft'
+import { achievedBefore } from '@/record/form/saving'
+import type { Sent } from '@/record/form/store'
 import { findWaiting } from '../offline/waiting'
 
 const text = (value: unknown) => String(value ?? '')
@@ -14,21 +15,31 @@ const UNSENT = '这次巡查在手机上修改过，还没有上传，请上传�
 
 /** Where it is noted how far the patrol of that name has come. */
 export const filedAt = (name: string): string => `filed:${session.userId()}:${name}`
-/** `record`: of a new point, as it was sent. Its key may be the server's own. */
-type Noted = { XC_RECORDGUID?: string; record?: Row } | undefined
-function isNotedOf(patrol: Row, noted: Noted): boolean {
-  const { XC_RECORDGUID, record } = { ...noted }
-  if (XC_RECORDGUID || !record) return XC_RECORDGUID === patrol.GUID
-  const { XCTIME, XCPEOPLE, XCINFO } = record
-  return record.GUID === patrol.GUID || holds(patrol, { XCTIME, XCPEOPLE, XCINFO })
+/** What was begun as a new point: its name, the record as it was sent, and what was typed. */
+interface Begun {
+  name: string
+  record?: Row
+  left: Shared[]
 }
-/** Names under which the page of a patrol has kept its forms: a new point has no task while it is filled in. */
-async function namesOf(patrol: Row): Promise<string[]> {
-  const { GUID, TASKGUID } = patrol
-  const places = await kept.keys(filedAt(''))
-  const noted = await Promise.all(places.map((place) => kept.get<Noted>(place)))
-  const own = places.filter((_, at) => isNotedOf(patrol, noted[at])).map((place) => place.slice(filedAt('').length))
-  return [...new Set([text(TASKGUID || GUID), ...own])]
+/**
+ * New points whose answer was lost, and that are this patrol by now. `point`: what it declares. The server may have given
+ * it a key of its own; and a code alone says nothing, since what has never arrived leaves its own to the next point.
+ */
+export async function begunAsNew(patrol: Row, point?: Row | null): Promise<Begun[]> {
+  const isSent = ({ data }: Sent) =>
+    !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
+  const found = await Promise.all(
+    (await kept.keys(filedAt('new '))).map(async (place) => {
+      const name = place.slice(filedAt('').length)
+      const left = (await leftUnder(name)).filter((offer) => offer.name === name)
+      const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(place)) }
+      const isThis = XC_RECORDGUID
+        ? XC_RECORDGUID === patrol.GUID
+        : record?.GUID === patrol.GUID || left.some(({ draft }) => achievedBefore(draft.achieved).tries.some(isSent))
+      return isThis ? [{ name, record, left }] : []
+    }),
+  )
+  return found.flat()
 }
 
 /** The forms that count, by what the patrol has found; a new point is declared whatever that is. */
@@ -38,10 +49,12 @@ function formsOf({ ISYHDCHANGE, DECLAREGUID }: Row): string[] {
   return answer === UNCHANGED && !DECLAREGUID ? ['patrol:'] : ['patrol:', 'declaration:change:', 'survey:']
 }
 
-/** Why it can't be handed in yet. */
-export async function unfinished(record: Row): Promise<string | undefined> {
+/** Why it can't be handed in yet. `declared`: what goes to its approval with it. */
+export async function unfinished(record: Row, declared?: Row | null): Promise<string | undefined> {
   const forms = formsOf(record)
-  for (const name of await namesOf(record)) if (await isDrafted(forms, name)) return UNSAVED
+  const begun = await begunAsNew(record, declared)
+  for (const name of [text(record.TASKGUID || record.GUID), ...begun.map(({ name }) => name)])
+    if (await isDrafted(forms, name)) return UNSAVED
   const task = text(record.TASKGUID)
   return task && (await findWaiting()).has(task) ? UNSENT : undefined
 }

@@ -6,12 +6,11 @@ import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
 import { CHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
-import { filedAt } from '@/hazard/review/unfinished'
+import { begunAsNew, filedAt } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import { askAnew, asksToRestore, forgetOffer, leftUnder, moveUnder, type Left, type Offer } from '@/record/form/draft'
 import { achievedBefore, isUnanswered, nothing } from '@/record/form/saving'
-import type { Sent } from '@/record/form/store'
 import type { Filed, Part } from './filing'
 
 export interface Noted extends Filed {
@@ -63,21 +62,10 @@ export async function takeUpNew(page: Page, name: string, begins: string): Promi
   return goesOn || takeUpNew(page, name, begins)
 }
 
-/**
- * A new point whose answer was lost is a task by now: what was left of it is offered there. `point`: as the list has it. A
- * code alone says nothing: what has never arrived leaves its own to the next point.
- */
+/** A new point whose answer was lost is a task by now: what was left of it is offered there. `point`: as the list has it. */
 export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
-  const isSent = ({ data }: Sent) =>
-    data.UNIFIEDCODE === point.UNIFIEDCODE && data.DISASTERUNITNAME === point.DISASTERUNITNAME
-  for (const place of await kept.keys(filedAt('new '))) {
-    const from = place.slice(filedAt('').length)
-    const left = (await leftUnder(from)).filter((offer) => offer.name === from)
-    const { XC_RECORDGUID, record } = { ...(await kept.get<Noted>(place)) }
-    const isThis = XC_RECORDGUID
-      ? XC_RECORDGUID === listed.GUID
-      : record?.GUID === listed.GUID || left.some(({ draft }) => achievedBefore(draft.achieved).tries.some(isSent))
-    if (!isThis || left.some(({ saving }) => saving)) continue
+  for (const { name: from, record, left } of await begunAsNew(listed, point)) {
+    if (left.some(({ saving }) => saving)) continue
     // Its record went out with the declaration.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
     await moveUnder(name, left, ({ place, draft }) =>
@@ -85,7 +73,7 @@ export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, p
         ? { ...draft, achieved: { ...nothing(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
     )
-    await kept.remove(place)
+    await kept.remove(filedAt(from))
   }
 }
 
