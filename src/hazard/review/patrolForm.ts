@@ -1,10 +1,22 @@
-/* The record of one patrol. */
+/* What the forms of one patrol are called and where they lie, and the form of its record. */
 import { CHANGED, patrolAnswers, patrolLevels, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 
+/** What is typed into a form lies under its name; that of a survey goes on with the kind of the point. */
+export const formNames = {
+  record: 'patrol',
+  change: 'declaration:change',
+  writeOff: 'declaration:writeOff',
+  survey: 'survey',
+}
+/** All forms of one patrol lie under the same name, and so does the note of how far it has come. */
+export const patrolName = (task = '', record = '', point = ''): string => task || record || point
+/** That of a new point begins so: it has none of these while it is filled in. */
+export const NEW_POINT = 'new '
+
 /** Flags: `asks` whether the point has changed, and `fixed`: the answer is known. */
 export const patrolForm: FormTable = {
-  name: 'patrol',
+  name: formNames.record,
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',

@@ -26,6 +26,7 @@ import {
 } from '@/record/form/store'
 import { renewPatrol, statusAfter } from '../offline/phoneCopy'
 import { saveOnPhone } from '../offline/saveOnPhone'
+import { patrolName } from './patrolForm'
 
 export interface PatrolKeys {
   /** It is only looked at. */
@@ -197,7 +198,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   return {
-    draft: draft || TASKGUID || XCRECORDID,
+    draft: draft || patrolName(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     again: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: send, find } : { save: keep }),

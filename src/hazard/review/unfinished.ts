@@ -7,6 +7,7 @@ import { isDrafted, leftUnder, type Shared } from '@/record/form/draft'
 import { achievedBefore } from '@/record/form/saving'
 import type { Sent } from '@/record/form/store'
 import { findWaiting } from '../offline/waiting'
+import { formNames, NEW_POINT, patrolName } from './patrolForm'
 
 const text = (value: unknown) => String(value ?? '')
 const EDIT = '请在“巡排查”中编辑这条任务，保存后再提交'
@@ -29,7 +30,7 @@ export async function begunAsNew(patrol: Row, point?: Row | null): Promise<Begun
   const isSent = ({ data }: Sent) =>
     !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
   const found = await Promise.all(
-    (await kept.keys(filedAt('new '))).map(async (place) => {
+    (await kept.keys(filedAt(NEW_POINT))).map(async (place) => {
       const name = place.slice(filedAt('').length)
       const left = (await leftUnder(name)).filter((offer) => offer.name === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(place)) }
@@ -44,16 +45,17 @@ export async function begunAsNew(patrol: Row, point?: Row | null): Promise<Begun
 
 /** The forms that count, by what the patrol has found; a new point is declared whatever that is. */
 function formsOf({ ISYHDCHANGE, DECLAREGUID }: Row): string[] {
+  const { record, change, writeOff, survey } = formNames
   const answer = text(ISYHDCHANGE)
-  if (answer === WRITTEN_OFF) return ['patrol:', 'declaration:writeOff:']
-  return answer === UNCHANGED && !DECLAREGUID ? ['patrol:'] : ['patrol:', 'declaration:change:', 'survey:']
+  if (answer === WRITTEN_OFF) return [record, writeOff]
+  return answer === UNCHANGED && !DECLAREGUID ? [record] : [record, change, survey]
 }
 
 /** Why it can't be handed in yet. `declared`: what goes to its approval with it. */
 export async function unfinished(record: Row, declared?: Row | null): Promise<string | undefined> {
-  const forms = formsOf(record)
+  const forms = formsOf(record).map((name) => `${name}:`)
   const begun = await begunAsNew(record, declared)
-  for (const name of [text(record.TASKGUID || record.GUID), ...begun.map(({ name }) => name)])
+  for (const name of [patrolName(record.TASKGUID, record.GUID), ...begun.map(({ name }) => name)])
     if (await isDrafted(forms, name)) return UNSAVED
   const task = text(record.TASKGUID)
   return task && (await findWaiting()).has(task) ? UNSENT : undefined

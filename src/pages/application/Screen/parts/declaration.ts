@@ -2,6 +2,7 @@
 import { dictionary } from '@/common/script/dictionary'
 import { byName, type Option } from '@/core/options'
 import { objects } from '@/hazard/lists'
+import { formNames } from '@/hazard/review/patrolForm'
 import { changeTypes } from '@/hazard/review/records'
 import { PLACES } from '@/hazard/survey/place'
 import type { Row } from '@/platform/types'
@@ -82,7 +83,7 @@ const shared = {
 
 export const bgScreen: DeclarationTable = {
   ...shared,
-  name: 'declaration:change',
+  name: formNames.change,
   declares: 'U',
   leads: true,
   sections: [
@@ -105,7 +106,7 @@ export const bgScreen: DeclarationTable = {
 
 export const hxScreen: DeclarationTable = {
   ...shared,
-  name: 'declaration:writeOff',
+  name: formNames.writeOff,
   declares: 'D',
   sections: [
     {

@@ -1,6 +1,10 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
+import { CHANGED, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { patrolForm } from '@/hazard/review/patrolForm'
+import { unfinished } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
+import { bgScreen, hxScreen } from './declaration'
 import { takeOverNew } from './noted'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
@@ -22,4 +26,13 @@ test.each([
   await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sent, WXHS: '7' }, achieved })
   await takeOverNew('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
   expect(await kept.keys(FORM)).toEqual([`${FORM}${moves ? 't' : 'new p 滑坡 1'}:new:y`])
+})
+
+test.each([
+  [patrolForm, UNCHANGED],
+  [bgScreen, CHANGED],
+  [hxScreen, WRITTEN_OFF],
+])('a patrol is not handed in while something of it lies here: $name', async ({ name }, ISYHDCHANGE) => {
+  await kept.set(`draft:1:${name}:t`, { fields: { WXHS: '7' } })
+  expect(await unfinished({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
 })
