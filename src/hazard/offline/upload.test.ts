@@ -264,16 +264,19 @@ it('a patrol that was saved with a network is on the phone where its task is, an
   const task = (GUID: string) => insertion('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
   await database.batch([task('t1'), task('t2')])
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
-  for (const TASKGUID of ['t1', 't2', 't3'])
+  // The same patrol, corrected here since.
+  await localRecords.save(PATROLS, { GUID: 'on t4', TASKGUID: 't4', XCINFO: '裂缝加宽' })
+  for (const TASKGUID of ['t1', 't2', 't3', 't4'])
     await renewPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
   expect(await database.run({ sql: `select GUID, XCINFO from ${PATROLS} order by TASKGUID` })).toMatchObject({
     rows: [
       { GUID: 'on t1', XCINFO: '无变化' },
       { GUID: 'x', XCINFO: '有裂缝' },
+      { GUID: 'on t4', XCINFO: '裂缝加宽' },
     ],
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
-  expect([...(await findWaiting()).keys()]).toEqual(['t2'])
+  expect([...(await findWaiting()).keys()]).toEqual(['t2', 't4'])
 })
 
 it('all ranges on the phone follow a point that has another code on the server, and only what was drawn waits', async () => {

@@ -209,22 +209,25 @@ test('after a refusal nothing is looked for', async () => {
   expect(find).not.toHaveBeenCalled()
 })
 
-test('a step whose answer was lost is looked for as well', async () => {
+test('a step whose answer was lost is looked for as well, and not sent again while nobody answers that', async () => {
   const made: string[] = []
-  let lost = true
+  let [lost, reachable] = [true, false]
   const form = await formOver({
     async save({ NAME }, { step }) {
       const run = async () => {
         made.push(NAME)
         return lost ? undefined : 'new'
       }
-      const key = await step('crack', NAME, run, async ({ data }) => made.includes(data) && 'found')
+      const find = async ({ data }: Sent<string>) => (reachable ? made.includes(data) && 'found' : undefined)
+      const key = await step('crack', NAME, run, find)
       return key ? { ok: true, keys: [key] } : refused()
     },
   })
   form.record.NAME = 'c'
   await form.save()
   lost = false
+  expect(await form.save()).toMatchObject({ ok: false })
+  reachable = true
   expect(await form.save()).toMatchObject({ ok: true, keys: ['found'] })
   expect(made).toEqual(['c'])
 })

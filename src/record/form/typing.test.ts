@@ -17,9 +17,11 @@ vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () =
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/common/script/leaving', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
+/** Photos on the phone, by the key of their record. */
+const photos = vi.hoisted(() => new Map<string, object[]>())
 vi.mock('@/components/m-video/localMedia', () => ({
   ...{
-    unsentMedia: async () => [],
+    unsentMedia: async (owner: string) => photos.get(owner) ?? [],
     dropLocalMedia: async () => {},
     dropWaiting: async () => {},
     asWaiting: () => undefined,
@@ -220,3 +222,28 @@ test.each([
     )
   },
 )
+
+test('a new record on the phone that has only a photo so far is offered again', async () => {
+  disk.clear()
+  const dialog = vi.fn(async () => 'ok')
+  async function open() {
+    const store: FormStore = {
+      draft: 'new',
+      open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true, key: GUID }),
+      save: async () => refused('no'),
+    }
+    const form = createForm(table, store)
+    const files = filesOf(table, form.record)
+    const page = { ref: { route: 'x' }, dialog } as unknown as Page
+    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => 'survey' })
+    await typing.load()
+    const waiting = () => photos.get(form.id())?.length ?? 0
+    files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
+    return { id: form.id(), typing }
+  }
+  const { id, typing } = await open()
+  photos.set(id, [{ path: 'p' }])
+  await typing.now()
+  expect((await open()).id).toBe(id)
+  expect(dialog).toHaveBeenCalledTimes(1)
+})
