@@ -9,7 +9,8 @@ import fc from 'fast-check'
 import { beforeAll, expect, test, vi } from 'vitest'
 import { watch } from 'vue'
 import type { Row } from '@/platform/types'
-import type { Form, Typed } from '@/record/form/engine'
+import type { Form } from '@/record/form/engine'
+import type { Typed } from '@/record/form/laidOver'
 import type { FormStore } from '@/record/form/store'
 
 // ---- the server and the line to it

@@ -5,8 +5,8 @@ import { dropLocalMedia, dropWaiting, unsentMedia } from '@/components/m-video/l
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
-import type { Typed } from './engine'
 import type { Waiting } from './files'
+import type { Typed } from './laidOver'
 
 export interface Draft extends Typed {
   /** Key of a new record: photos are kept under it. */

@@ -1,4 +1,5 @@
 import { expect, it, vi } from 'vitest'
+import { timeText } from '@/core/dates'
 import { letters } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { changes } from './changes'
@@ -133,6 +134,21 @@ it('a list without an answer can be asked for again, and an empty one has come',
   await form.lost(from)!()
   expect(form.lost(from)).toBeUndefined()
   expect(form.options(from)).toEqual([])
+})
+
+it('a new record keeps the time of its first opening when it goes on in another place', async () => {
+  vi.useFakeTimers({ now: Date.parse('2026-03-16T08:00:00+08:00'), toFake: ['Date'] })
+  const rows = [date('时间', 'TIME', { stamp: 'now' }), text('名称', 'NAME')]
+  const place = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
+  const form = createForm({ sections: [{ title: '', rows }], checks: [] }, place())
+  await form.load('id')
+  const first = form.record.TIME
+  vi.setSystemTime(Date.now() + 3600_000)
+  await form.moveTo(place())
+  expect(form.record.TIME).toBe(first)
+  // Nobody has written it: it is nothing to keep.
+  expect(form.typedSoFar()).toBeUndefined()
+  vi.useRealTimers()
 })
 
 it('several records stand in one form and come apart again', () => {

@@ -1,6 +1,11 @@
 /*
  * How every save goes: it keeps what others have changed since the record was opened, and it stores once what was sent
- * and never answered. The stores only send.
+ * and never answered. The stores only send. What becomes of a save without an answer:
+ * - It was noted as a try before it went out. The next tap first looks whether it has arrived (`find`): here.
+ * - Its person reads that nobody knows, may leave, and is offered to go on without a network: formPage.ts.
+ * - The tries stay with the draft, which is offered when a new record, or this one, is opened again: typing.ts.
+ * - By them his own words on the server are told from a colleague's: laidOver.ts, and ../merge.ts for all.
+ * - When the form goes on on the phone, the upload gets them as well: `tried` in store.ts.
  */
 import { timeText } from '@/core/dates'
 import { firstStands } from '@/core/unheard'

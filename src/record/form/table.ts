@@ -139,6 +139,7 @@ export interface Group {
 }
 export type FieldRow = InputRow | PairRow | TicksRow | RegionRowTable | OpensRow | PhotosRow | OwnRow
 export type FormRow = FieldRow | Heading | Fold | Group
+export const isField = (row: FormRow): row is FieldRow => !['heading', 'fold', 'group'].includes(row.kind)
 export interface Section {
   title: string
   /** 'media': the files of the record. */
