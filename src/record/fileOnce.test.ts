@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { fileOnce, unanswered } from './fileOnce'
+import { fileOnce, unheard } from './fileOnce'
 import { answered, refused, type Outcome } from './form/store'
 
 let person = 'a'
@@ -27,9 +27,9 @@ test.each([
   ['it arrives just before the next one', silent, secondIsRefused],
 ])('after a lost answer the next tap succeeds when %s', async (_, first, next) => {
   expect(await fileOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
-  expect(await unanswered('exam')).toMatchObject({ data: { id: 1 } })
+  expect(await unheard('exam')).toMatchObject({ data: { id: 1 } })
   expect(await fileOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
-  expect(await unanswered('exam')).toBeUndefined()
+  expect(await unheard('exam')).toBeUndefined()
   // Refused without an earlier try, it is somebody else's.
   expect(await fileOnce('exam', { id: 1 }, way(secondIsRefused))).toMatchObject({ ok: false, message: '已报名' })
 })
@@ -37,8 +37,8 @@ test.each([
 test('what one person has sent is nothing to the next; what nobody has sent stays with the phone', async () => {
   await fileOnce('exam', {}, way(silent))
   person = 'b'
-  expect(await unanswered('exam')).toBeUndefined()
+  expect(await unheard('exam')).toBeUndefined()
   person = ''
   await fileOnce('registration', {}, way(silent))
-  expect(await unanswered('registration')).toBeDefined()
+  expect(await unheard('registration')).toBeDefined()
 })

@@ -21,7 +21,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     at,
     tried: [],
     step: async () => undefined,
-    sends: async () => {},
+    sentAs: async () => {},
     take: () => {},
     options: () => [],
   })
@@ -40,7 +40,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
 }
 
 /** What was sent under this name and never answered. */
-export const unanswered = async (name: string): Promise<Sent | undefined> =>
+export const unheard = async (name: string): Promise<Sent | undefined> =>
   achievedBefore(await kept.get(placeOf(name))).tries.at(-1)
 /** It was found to have arrived. */
 export const settled = (name: string) => kept.remove(placeOf(name))

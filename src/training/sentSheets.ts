@@ -56,14 +56,14 @@ export const sending = new Set<string>()
 /** Other marks than theirs count, which their person is reading. */
 const overruled = new Set<string>()
 
-async function unanswered(): Promise<SentSheet[]> {
+async function unheard(): Promise<SentSheet[]> {
   const found = await typedOn<TypedSheet>(SHEET)
   return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
     overruled.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
 /** Those of which nobody knows yet that they have arrived, and which can be sent again. */
-export const sentSheets = async () => (await unanswered()).filter(({ id }) => !sending.has(id))
+export const sentSheets = async () => (await unheard()).filter(({ id }) => !sending.has(id))
 
 const inTurn = makeQueue()
 /**
@@ -117,7 +117,7 @@ const PATIENCE = 3000
 /** What a sign-out takes along, to be said before it. */
 export async function lostWithMe(says: Messages): Promise<string> {
   await within(PATIENCE, lookForSheets(says))
-  const names = (await unanswered()).map(({ of }) => of)
+  const names = (await unheard()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
 

@@ -19,7 +19,7 @@ const QUIET = 30_000
 const STAYS = 15 * 60_000
 const LOOK_AGAIN = 15_000
 
-const GONE = {
+const NETWORK_GONE = {
   title: '网络已断开',
   text: '可以离线继续工作：已填写的内容会保留，数据先保存在手机上，有网络后再上传。',
   ok: '离线继续',
@@ -51,7 +51,7 @@ let quietUntil = 0
 
 async function askToGoOffline(): Promise<boolean> {
   if (await serverAnswers()) return false
-  if (session.mode !== 'online' || (await messages.dialog(GONE)) !== 'ok') {
+  if (session.mode !== 'online' || (await messages.dialog(NETWORK_GONE)) !== 'ok') {
     quietUntil = Date.now() + QUIET
     return session.mode === 'offline'
   }

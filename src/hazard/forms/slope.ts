@@ -46,7 +46,7 @@ export const slope: SurveyTable = {
   kind: kindOf('斜坡')!,
   blanksCount: true,
   emptyReason: 'other',
-  saving: { tells: 'slopeForm', told: true, failedAt: 'top' },
+  saving: { tells: 'slopeForm', payload: true, failedAt: 'top' },
   beside: [
     ...beside,
     ...lastSurface,

@@ -19,7 +19,7 @@ export const REFUSED = '服务器没有保存这条记录'
 export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
 /** Said with what may never go up. */
 export const MAY_GO = '不再需要时可以在离线数据中删除。'
-export const GONE = '服务器上已经没有这条记录，可以在离线数据中删除'
+export const DELETED_THERE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
  * A question with two answers; false as well when the person puts it off. `all`: the answer that holds for all questions of
@@ -46,7 +46,8 @@ export interface Sending {
   tell(text: string): void
 }
 
-export interface Found {
+/** What the server has of a row. */
+export interface There {
   /** What the server calls the record; '': it has none yet. */
   key: string
   /** As it is there now; nothing: this one is sent whole. */
@@ -70,7 +71,7 @@ export interface UploadTable {
   /** Why the record must not be changed now. */
   refuses?(row: Sending): Promise<string | undefined>
   /** Looks for the record before anything is sent, also for a new one: its answer may have been lost. */
-  find(row: Sending): Promise<Found>
+  find(row: Sending): Promise<There>
   /**
    * What it resolves with is the row from now on; `keys`: all records that the save made or changed. `theirs`: what the
    * server had until then.

@@ -4,7 +4,7 @@ import { usePage } from '@/platform/pages'
 import { failureText } from '@/record/form/formPage'
 import { unfinished } from './unfinished'
 
-const told = (outcome: HandedIn): string => {
+const textOf = (outcome: HandedIn): string => {
   if (outcome.ok) return `提交成功！${outcome.left ?? ''}`
   return outcome.alone ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
 }
@@ -34,13 +34,13 @@ export function usePatrolList(): PatrolHost {
         cancel: '以后再说',
       })
       if (answer === 'dismissed') return
-      if (answer === 'ok') page.toast(told(await handIn(record, declaration)))
+      if (answer === 'ok') page.toast(textOf(await handIn(record, declaration)))
     }
   })
   return {
     async handIn(record) {
       const outcome = await handInRecord(record, unfinished)
-      return { ok: outcome.ok, text: told(outcome) }
+      return { ok: outcome.ok, text: textOf(outcome) }
     },
   }
 }

@@ -125,7 +125,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
   }
 
-  async function send(record: Row, { opened, made, sends }: Saving): Promise<Outcome> {
+  async function send(record: Row, { opened, made, sentAs }: Saving): Promise<Outcome> {
     const body = patrolToSave(record, declareGuid, opened.record)
     if (text(body.ISYHDCHANGE) === UNCHANGED) {
       const isNew = await declaresNew(hazardToken(), record.DECLAREGUID)
@@ -133,7 +133,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
       if (isNew) body.DECLAREGUID = record.DECLAREGUID
     }
     const { DECLAREGUID } = body
-    if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sends({ DECLAREGUID })
+    if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)
     // A record that was there before has been read again already.
     const against = opened.isNew && (await againstPatrol(opened, ({ GUID }) => GUID === made))

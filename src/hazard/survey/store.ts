@@ -53,7 +53,7 @@ export function surveyStore(
   let came: Row | undefined
   /** Which the point had when it was last read. */
   let code = ''
-  async function saveOnline(record: Row, { made, sends }: Saving): Promise<Outcome> {
+  async function saveOnline(record: Row, { made, sentAs }: Saving): Promise<Outcome> {
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
     if (family === 'history' && DECLAREID && !ZhdGuid && came?.SJLYID !== DECLAREID) {
@@ -65,7 +65,7 @@ export function surveyStore(
     }
     const key = keyToSave(family, target, came, keys) || made
     const body = recordToSave(record, target, keys)
-    await sends(changes(body, record))
+    await sentAs(changes(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     // The code of a report or a patrol has to be approved first.

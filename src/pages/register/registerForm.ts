@@ -8,7 +8,7 @@ import { session } from '@/common/script/session'
 import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { unanswered } from '@/record/fileOnce'
+import { unheard } from '@/record/fileOnce'
 import { date, password, phone, pick, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
@@ -100,7 +100,7 @@ export const registerForm = profileTable(
 export const askFirst: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordObjection(r.password, r.checkPass),
   async ({ identityNumber }) => {
-    const here = (await unanswered(REGISTRATION))?.data.number === md5(identityNumber)
+    const here = (await unheard(REGISTRATION))?.data.number === md5(identityNumber)
     // Sent from this phone, and never answered: nobody has told its owner.
     const taken = here ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
     return free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)

@@ -14,7 +14,7 @@ import {
   add,
   change,
   changedBy,
-  GONE,
+  RECORD_GONE,
   hasAny,
   isUnanswered,
   nothing,
@@ -130,7 +130,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   async function save(how: SaveHow = {}): Promise<Outcome> {
     const { keep: write = async () => {}, another = async () => true, way = store } = how
     const keep = () => within(DISK, write())
-    if (gone.value) return stopped(GONE)
+    if (gone.value) return stopped(RECORD_GONE)
     const begun = ownTime.begunEarlier()
     if (begun && how.isOfToday) {
       const ofToday = await how.isOfToday(begun)
@@ -145,7 +145,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       at,
       tried: achieved.tries.map((one) => ({ ...one.data, ...changedBy(one) })),
       step: stepsOf(achieved, keep),
-      async sends(fields) {
+      async sentAs(fields) {
         const sent = achieved.tries.at(-1)
         if (!sent || !Object.keys(fields).length) return
         sent.as = { ...sent.as, ...copy(fields) }

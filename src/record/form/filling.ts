@@ -3,7 +3,7 @@ import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { changes } from './changes'
-import { GONE } from './saving'
+import { RECORD_GONE } from './saving'
 import type { OpenedForm } from './store'
 import { allRows, optionsOf, rowsFilled } from './table'
 import type { AskedList, Check, Fold, FormState, FormTable, Group, RowSettings, Source } from './table'
@@ -83,7 +83,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
   /** The first check that fails; then what is doubted and has not been said. */
   function missing(): Check | undefined {
     // Nobody fills in the rest in vain.
-    if (gone.value) return { field: '', message: GONE }
+    if (gone.value) return { field: '', message: RECORD_GONE }
     const empty = (value: unknown) => {
       const written = String(value ?? '')
       return !(table.blanksCount ? written : written.trim())

@@ -103,9 +103,9 @@ export function useFormPage(
     // Without a page to go back to, the form stays, and says what else nobody would see.
     const stays = !then && !page.below()
     // Whoever has read that nobody knows is told as well.
-    const told = (words.done ?? (stays || doubted ? '保存成功！' : '')) + (outcome.left ?? '')
-    if (told) page.toast(told, { at: words.doneAt, icon: words.marked && 'success', ...(told === SAVED && BRIEF) })
-    if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
+    const text = (words.done ?? (stays || doubted ? '保存成功！' : '')) + (outcome.left ?? '')
+    if (text) page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF) })
+    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
     if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
     done = true
@@ -118,12 +118,12 @@ export function useFormPage(
   async function leaveTo(text: string, tell: (text: string) => void): Promise<void> {
     if (!page.ref.alive) return tell(text)
     saved = true
-    if (words.tells) page.bus.emit(words.tells, words.told ?? { msg: '页面更新' })
+    if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     await page.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     if (page.below()) page.back()
   }
 
-  const perhapsSaved = () => form.tries().length > 0 || form.unanswered()
+  const perhapsSaved = () => form.tries().length > 0 || form.staysDrafted()
   page.onUnload(() => void (!done && perhapsSaved() && page.bus.emit(PERHAPS_SAVED)))
   const leave =
     form.table.drafts === 'returned'

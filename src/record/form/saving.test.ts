@@ -284,9 +284,9 @@ test("what a store sends otherwise than the form has it is no colleague's word a
   let lost = true
   const form = await formOver({
     open: async () => ({ record: { ...there } }),
-    async save({ X, Y }, { sends }) {
+    async save({ X, Y }, { sentAs }) {
       const body = { X, Y: X === '1' ? '' : Y || 'd' }
-      await sends({ Y: body.Y })
+      await sentAs({ Y: body.Y })
       Object.assign(there, body)
       return lost ? answered(undefined) : { ok: true, keys: [] }
     },

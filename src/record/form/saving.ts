@@ -123,7 +123,7 @@ async function send(one: Try, achieved: Achieved, keep: Keep, save: () => Promis
 const savedAs = (record: Row, outcome: Outcome): Outcome =>
   outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
 
-export const GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
+export const RECORD_GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
 
 /** How a record that is there already is changed. */
 export interface Change {
@@ -146,7 +146,7 @@ export async function change(
   if (!there) return unsent
   if (there.refused) return refused(there.refused)
   if (there.held) return overtaken(there.held)
-  if (there.gone) return stopped(GONE)
+  if (there.gone) return stopped(RECORD_GONE)
   const tried = achieved.tries.map(changedBy)
   const whole = there.record ? overTheirs(record, came, there.record, together, tried) : record
   const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
@@ -171,7 +171,7 @@ const isAsSent = ({ record, typed, apart = [] }: New, sent: Try) =>
   [changes(typed, sent.data), changes(sent.typed, record)].flatMap(Object.keys).every((field) => apart.includes(field))
 
 /** Of what there can be no other, this one had arrived: it counts, and it stands against another wording. */
-function settled(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
+function firstCounts(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
   const keys = [foundKey(found)]
   if (isAsSent(fresh, sent)) return { ok: true, keys }
   const first = way.called?.(sent.data) ?? '内容'
@@ -197,7 +197,7 @@ export async function add(
   if (there === undefined) return unsent
   let made = there ? foundKey(there.found) : ''
   let { record } = fresh
-  if (there && way.onlyAdds === 'one') return settled(way, fresh, there)
+  if (there && way.onlyAdds === 'one') return firstCounts(way, fresh, there)
   if (there && way.onlyAdds) {
     if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }
     const next = await another(made, there.sent)
@@ -224,5 +224,5 @@ export async function add(
   // An earlier one may have arrived while this one was under way, which is refused for that.
   const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
   const late = isRefused && (await arrived(achieved.tries, way.find))
-  return late ? settled(way, fresh, late) : savedAs(record, outcome)
+  return late ? firstCounts(way, fresh, late) : savedAs(record, outcome)
 }

@@ -84,10 +84,10 @@ export interface Saving {
     find?: Find<D, T>,
   ): Promise<T | undefined>
   /**
-   * What goes out otherwise than the form has it, told before it is sent: found on the server after a lost answer, it is
+   * What goes out otherwise than the form has it, said before it is sent: found on the server after a lost answer, it is
    * this person's own.
    */
-  sends(fields: Row): Promise<void>
+  sentAs(fields: Row): Promise<void>
   /** The form shows these from here on, whatever becomes of the save. */
   take(fields: Row): void
   /** A list of the form's rows, also one that was asked for. */

@@ -179,9 +179,9 @@ export interface SaveWords {
   again?: string
   /** The form stays so long after it was saved. */
   leaveAfter?: number
-  /** Told to the app after a save, with `told`. */
+  /** Event for the app after a save, with its `payload`. */
   tells?: string
-  told?: unknown
+  payload?: unknown
 }
 
 export interface FormTable {

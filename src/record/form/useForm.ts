@@ -48,16 +48,16 @@ export function useRecordForm(
   /** Without a network its records go nowhere. */
   const stranded = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
   const words = reactive<SaveWords>({})
-  function choose() {
+  function takeWords() {
     for (const word in words) delete words[word as keyof SaveWords]
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
-  choose()
+  takeWords()
   /** '': the files go to the server. */
   const onPhone = () => opened.value.onPhone ?? ''
   const files = filesOf(table, record)
   const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
-  const load = () => typing.load(choose)
+  const load = () => typing.load(takeWords)
 
   // ---- the network goes or comes back while the form is open
   let moving: Promise<unknown> = Promise.resolve()
@@ -87,7 +87,7 @@ export function useRecordForm(
     if (!isOpen) form.openFrom(next)
     else if (!(await form.moveTo(next))) return false
     store = next
-    choose()
+    takeWords()
     if (isOpen) await typing.follow(waiting, keptUnder)
     else await load()
     return true
@@ -101,10 +101,12 @@ export function useRecordForm(
   /** The last save got no answer, or never had a network. */
   let silent = false
   /** What got no answer stays as a draft, whoever leaves. */
-  const unanswered = () => typing.isKeeping() && (silent || form.unanswered())
+  const staysDrafted = () => typing.isKeeping() && (silent || form.unanswered())
   /** Leaving would lose something. */
   const unsaved = () =>
-    typing.isKeeping() && !unanswered() && (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
+    typing.isKeeping() &&
+    !staysDrafted() &&
+    (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
@@ -180,7 +182,7 @@ export function useRecordForm(
     stranded,
     onPhone,
     load,
-    startAnew: () => typing.startAnew(choose),
+    startAnew: () => typing.startAnew(takeWords),
     follow,
     /** It can be saved on the phone when the network goes. */
     follows: typeof places === 'function',
@@ -190,7 +192,7 @@ export function useRecordForm(
     onlyAdds: () => store.onlyAdds,
     Savedata,
     unsaved,
-    unanswered,
+    staysDrafted,
     isSaved,
     /** The save that is under way. */
     saving: () => saving,

@@ -9,7 +9,7 @@ import { patrolAnswers, patrolLevels } from '@/core/review'
 import { patrolToSave } from '../../review/patrolStore'
 import type { Row } from '@/platform/types'
 import { ask } from '../beside'
-import { GONE, MAY_GO, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { DELETED_THERE, MAY_GO, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const NAMES: Record<string, string> = {
   XCLEVEL: '巡查级别',
@@ -56,7 +56,7 @@ export default {
 
   async find(row) {
     const record = await readTheirs(row)
-    if (row.known && !record) throw new Trouble(GONE)
+    if (row.known && !record) throw new Trouble(DELETED_THERE)
     return { key: textOf(record?.GUID ?? ''), record }
   },
 

@@ -12,7 +12,7 @@ import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../..
 import { nextSerial, serialOf } from '../../unifiedCode'
 import { ask as readRows, note } from '../beside'
 import { surveyWords } from '../surveyWords'
-import { GONE, MAY_GO, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { DELETED_THERE, MAY_GO, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
@@ -80,7 +80,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     const there = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
     if (!there) throw noAnswer()
     if (there.refused) throw new Trouble(there.refused)
-    if (!there.record) throw new Trouble(GONE)
+    if (!there.record) throw new Trouble(DELETED_THERE)
     // As the phone keeps it, and every save of a survey: the county has two fields.
     const { COUNTY, COUNTYCODE } = there.record
     return { key, record: { ...there.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }

@@ -129,9 +129,9 @@ export function declarationStore(
       const isOther = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
       return isOther ? { held: found.held } : found
     },
-    async save(record, { opened, made, sends }) {
+    async save(record, { opened, made, sentAs }) {
       const placed = placeTyped(record)
-      await sends(placed)
+      await sentAs(placed)
       const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)

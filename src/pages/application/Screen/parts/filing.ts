@@ -92,7 +92,7 @@ const makeBoth =
     async save(declared, saving) {
       if (saving.made) return own.save(declared, saving)
       const placed = placeTyped(declared)
-      await saving.sends(placed)
+      await saving.sentAs(placed)
       let DECLAREGUID = ''
       const outcome = await record.Savedata((alone) => ({
         ...alone,

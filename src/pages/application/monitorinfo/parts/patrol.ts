@@ -36,7 +36,7 @@ export const saving: SaveWords = {
   failedAt: 'top',
   failedAlways: true,
   tells: 'monitorAddSuccess',
-  told: { msg: '页面更新' },
+  payload: { msg: '页面更新' },
 }
 
 /** What stands against a report from where the person is; only east and west count. */

@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { GONE } from '@/record/form/saving'
+import { RECORD_GONE } from '@/record/form/saving'
 import { documents, documentsStore } from './documents'
 
 vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
@@ -71,7 +71,7 @@ test('what a colleague has deleted is not made anew, also out of a draft; what n
   delete there.work
   for (const again of [form, await opened('5101')]) {
     if (again !== form) await again.restore(draft)
-    expect(await again.save()).toMatchObject({ ok: false, message: GONE })
+    expect(await again.save()).toMatchObject({ ok: false, message: RECORD_GONE })
     expect(again.record['plan.ALARMSIGNAL']).toBe('哨')
   }
   expect(there).toEqual({})
