@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { keptValues, localRows } from './forms'
+import { keptValues, localRows, NOT_KEPT, refusedToKeep, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -268,6 +268,16 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
 })
 
+/** On the page of downloads. */
+async function tickFissures(page: Page) {
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  await top(page).getByPlaceholder('请输入灾情名称').fill('地裂缝')
+  await tap(page, '搜索')
+  await expect(rows(page).first()).toContainText('地裂缝')
+  await tap(page, '编辑')
+  await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
+}
+
 test('whoever leaves before all is on the phone hears it, and the rest follows when the phone has closed the app', async ({
   page,
   app,
@@ -276,12 +286,7 @@ test('whoever leaves before all is on the phone hears it, and the rest follows w
   await app.signIn('field')
   await app.open('pages/application/application')
   await page.getByRole('navigation', { name: '应用' }).getByRole('button', { name: '下载' }).click()
-  await top(page).getByRole('tab', { name: '在线数据' }).click()
-  await top(page).getByPlaceholder('请输入灾情名称').fill('地裂缝')
-  await tap(page, '搜索')
-  await expect(rows(page).first()).toContainText('地裂缝')
-  await tap(page, '编辑')
-  await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
+  await tickFissures(page)
   server.fail('GetDataSet', { delay: 1000 })
   await tapBar(page, '下载')
   await expect(top(page).getByText('下载完成').first()).toBeVisible()
@@ -314,6 +319,48 @@ test('whoever leaves before all is on the phone hears it, and the rest follows w
 
   // All is there: nobody is asked again.
   await app.open('pages/application/application')
+  await page.waitForTimeout(2000)
+  await expect(question).toHaveCount(0)
+})
+
+test('a phone that runs full says so once and stops the download, whose rest follows when there is room', async ({
+  page,
+  context,
+  app,
+  server,
+}) => {
+  const devtools = await context.newCDPSession(page)
+  const { origin } = server
+  const question = page.getByRole('alertdialog')
+  await app.signIn('field')
+  await app.open('pages/application/downLoad/downLoad')
+  await tickFissures(page)
+  await localRows(page, 'select 1 from tbl_hc')
+  await refuseToKeep(page)
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 1 })
+  server.fail('GetDataSet', { delay: 500 })
+  await tapBar(page, '下载')
+  await expect(question).toContainText('手机存储空间不足')
+  await answer(page, '确定')
+  await expect(top(page).getByText('下载失败，请重新开始')).toBeVisible()
+  await expect(top(page).getByText('暂停下载').first()).toBeVisible()
+  await expect(top(page).getByText('下载中')).toHaveCount(0)
+  const asked = server.calls('GetDataSet').length
+  await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(0)
+  await page.waitForTimeout(1000)
+  await expect(question).toHaveCount(0)
+  await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
+  expect(server.calls('GetDataSet')).toHaveLength(asked)
+
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin })
+  server.fail('GetDataSet', {})
+  await app.open('pages/index')
+  await expect(question).toContainText(/还有 \d+ 项没有下载到手机上/)
+  await answer(page, '继续下载')
+  await expect(top(page).getByText('下载完成').first()).toBeVisible()
+  await expect(top(page).getByText(/下载中|暂停下载/)).toHaveCount(0)
+  await page.goBack()
+  await app.open('pages/index')
   await page.waitForTimeout(2000)
   await expect(question).toHaveCount(0)
 })

@@ -88,6 +88,17 @@ export const keptValues = (page: Page, prefix = '') =>
     prefix,
   )
 
+/** There is no room for what the app keeps for its next start, until the page is loaded anew. */
+export const refuseToKeep = (page: Page) =>
+  page.evaluate(() => {
+    IDBObjectStore.prototype.put = () => {
+      document.body.dataset.refused = String(Number(document.body.dataset.refused ?? 0) + 1)
+      throw new DOMException('No room', 'QuotaExceededError')
+    }
+  })
+export const refusedToKeep = (page: Page) => page.evaluate(() => Number(document.body.dataset.refused ?? 0))
+export const NOT_KEPT = '手机存储空间不足，没保存的内容可能丢失，请尽快保存'
+
 /** Asks the phone's own tables, as soon as the app has them. */
 export const localRows = (page: Page, sql: string, values: unknown[] = []) =>
   page.evaluate<Row[]>(`new Promise((done, failed) => {

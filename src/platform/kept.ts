@@ -1,6 +1,7 @@
 /* What must outlive the app: drafts, hand-overs, what waits for sending. It has a store of its own, which is there at
    once, and takes what a closing page hands it as well; the database of the records does neither. */
 import { createStore, promisifyRequest } from 'idb-keyval'
+import { storage } from './storage'
 
 const store = createStore('work', 'kept')
 
@@ -25,20 +26,51 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
   }
 }
 
+/** Short notes for which there was no room: `storage` has a little of its own. The store itself goes before it. */
+const SPARE = 'spare'
+const spare = () => storage.get<Record<string, string>>(SPARE) || {}
+function clearSpare(isGone: (key: string) => boolean): void {
+  const all = Object.entries(spare())
+  const left = all.filter(([key]) => !isGone(key))
+  if (left.length < all.length) storage.set(SPARE, Object.fromEntries(left))
+}
+
 const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 export const kept = {
   async get<T>(key: string): Promise<T | undefined> {
-    const found = await read<string | undefined>((store) => store.get(key))
+    const found = (await read<string | undefined>((store) => store.get(key))) ?? spare()[key]
     return found === undefined ? undefined : (JSON.parse(found) as T)
   },
   /** As JSON. Resolves when it is safe; false: it could not be written. Later calls never overtake earlier ones. */
-  set: (key: string, value: unknown) => write((store) => store.put(JSON.stringify(value ?? null), key)),
-  remove: (key: string) => write((store) => store.delete(key)),
-  keys: async (prefix = '') =>
-    ((await read((store) => store.getAllKeys(beginningWith(prefix)))) as string[] | undefined) ?? [],
+  async set(key: string, value: unknown): Promise<boolean> {
+    const done = await write((store) => store.put(JSON.stringify(value ?? null), key))
+    if (done) clearSpare((other) => other === key)
+    return done
+  },
+  /** For a short note that `set` had no room for. */
+  setSpare(key: string, value: unknown): void {
+    try {
+      storage.set(SPARE, { ...spare(), [key]: JSON.stringify(value) })
+    } catch {
+      return // No room there either.
+    }
+    // What has stayed in its place is older.
+    void write((store) => store.delete(key))
+  },
+  remove(key: string): Promise<boolean> {
+    clearSpare((other) => other === key)
+    return write((store) => store.delete(key))
+  },
+  async keys(prefix = ''): Promise<string[]> {
+    const found = (await read((store) => store.getAllKeys(beginningWith(prefix)))) as string[] | undefined
+    return [...new Set([...(found ?? []), ...Object.keys(spare()).filter((key) => key.startsWith(prefix))])]
+  },
   /** All whose keys begin so. */
-  clear: (prefix: string) => write((store) => store.delete(beginningWith(prefix))),
+  clear(prefix: string): Promise<boolean> {
+    clearSpare((key) => key.startsWith(prefix))
+    return write((store) => store.delete(beginningWith(prefix)))
+  },
 }
 
 /** While somebody types without a pause there is still one write in this time. */
@@ -63,7 +95,7 @@ export function keepWriting(key: string, value: () => unknown, failed?: () => vo
     const done = await (given === undefined ? kept.remove(key) : kept.set(key, given))
     if (done) return
     written = null
-    if (given !== undefined) failed?.()
+    if (given !== undefined && !over) failed?.()
   }
   return {
     /** Something changed. */

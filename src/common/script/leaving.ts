@@ -31,11 +31,20 @@ export async function typedOn<T extends Row>(route: Route): Promise<{ place: str
   return Promise.all(found)
 }
 
+interface Keeping {
+  /** Whoever leaves the page does not leave it behind. */
+  stays?: () => boolean
+  /** Short, and nothing that could be saved: on a full phone it is kept all the same. */
+  isNote?: boolean
+}
 /**
  * What was typed comes back with the page when the phone has thrown it away, and after a sudden end of the app with the
  * next page like it. Whoever leaves the page leaves it behind, unless it `stays`. Not for passwords.
  */
-export function keepTyped(typed: { [name: string]: { value: unknown } }, stays = () => false) {
+export function keepTyped(
+  typed: { [name: string]: { value: unknown } },
+  { stays = () => false, isNote = false }: Keeping = {},
+) {
   const page = usePage()
   const take = (found: Row) => {
     for (const name in typed) if (name in found) typed[name]!.value = found[name]
@@ -48,7 +57,7 @@ export function keepTyped(typed: { [name: string]: { value: unknown } }, stays =
   if (isOutside(page.ref.route)) return undefined
 
   const key = typedPlace(page.ref.route) + JSON.stringify(query)
-  const writer = keepWriting(key, values)
+  const writer = keepWriting(key, values, () => void (isNote && kept.setSpare(key, values())))
   // The page's history is written only when another app comes to the front; the copy kept here may be newer.
   const opened = JSON.stringify(values())
   let ready = false

@@ -171,3 +171,51 @@ it('puts new tasks before those of earlier months, as they are listed without a 
   const listed = await rows(`select GUID from ${table} t where ${isUntouched(table)}`)
   expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
 })
+
+it('stops all of it where a row finds no room, whatever is on its way or asked by then', async () => {
+  const sets: Record<string, Row[]> = {
+    asks: ['there1', 'there2'].map((guid) => ({ guid })),
+    full: ['big1', 'big2'].map((guid) => ({ guid })),
+    late: [{ guid: 'late1' }],
+    waits: [{ guid: 'waits1' }],
+  }
+  let hasRoom = false
+  let arrives = () => {}
+  let answers = (_: boolean) => {}
+  const [asked, written] = [[] as string[], [] as string[]]
+  const write = (guid: string) => (written.push(guid), hasRoom ? 'stored' : 'failed')
+  const { list, add, start, ask } = createDownloads(
+    async ({ id }) => {
+      if (id === 'late' && !hasRoom) await new Promise<void>((done) => (arrives = done))
+      return { Success: true, Result: { 滑坡: sets[id] } }
+    },
+    async ({ row: { GUID } }) => {
+      if (!/there/.test(GUID)) return write(GUID)
+      const question = () => new Promise<boolean>((done) => (asked.push(GUID), (answers = done)))
+      return { answer: ask(question).then((may) => (may ? write(GUID) : 'refused')) }
+    },
+  )
+  const states = () =>
+    Object.fromEntries(list.map(({ id, status, failed }) => [id, status + (failed ? ' failed' : '')]))
+  add([item('asks')])
+  await settled()
+  add(['waits', 'late', 'full'].map(item))
+  await settled()
+  const stopped = { asks: '1', full: '1 failed', late: '1', waits: '1' }
+  expect(states()).toEqual(stopped)
+  answers(true)
+  arrives()
+  await settled()
+  expect(states()).toEqual(stopped)
+  expect([asked, written]).toEqual([['there1'], ['big1']])
+
+  hasRoom = true
+  start([...list])
+  await settled()
+  answers(true)
+  await settled()
+  answers(false)
+  await settled()
+  expect(states()).toEqual({ asks: '3', full: '3', late: '3', waits: '3' })
+  expect(written.slice(1).sort()).toEqual(['big1', 'big2', 'late1', 'there1', 'waits1'])
+})

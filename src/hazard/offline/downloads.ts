@@ -2,6 +2,7 @@
 import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
+import { makeQueue } from '@/platform/queue'
 import { plan, type PlannedRow } from './dataSet'
 
 export interface DownloadItem {
@@ -43,6 +44,18 @@ export function createDownloads(
   const list = reactive<DownloadItem[]>([])
   let current: DownloadItem | undefined
   let closed = false
+  /** What was begun before the last one neither writes nor asks any more. */
+  let stops = 0
+  /** Entries are written side by side, but no two rows: a full phone refuses one, and the others are never tried. */
+  const writeInTurn = makeQueue()
+  const askInTurn = makeQueue()
+
+  /** Where one row finds no room, the next ones find none either. */
+  function stopAt(item: DownloadItem) {
+    stops++
+    for (const one of list) if (one.status === '2') one.status = '1'
+    item.failed = true
+  }
 
   const drop = (gone: DownloadItem) => {
     const at = list.indexOf(gone)
@@ -51,22 +64,24 @@ export function createDownloads(
 
   async function keep(item: DownloadItem, rows: PlannedRow[]) {
     Object.assign(item, { size: rows.length, stored: 0 })
-    let failed = false
+    const mine = stops
     const count = (end: Stored) => {
+      if (mine !== stops) return
       if (end === 'stored') item.stored++
       else if (end === 'refused') item.size!--
-      else failed = true
+      else stopAt(item)
     }
     // One after the other, but no row waits for the questions about those before it.
     const asked: Promise<void>[] = []
     for (const row of rows) {
-      const end = await store(row)
+      const end = await writeInTurn(() => (mine === stops ? store(row) : 'failed'))
+      if (mine !== stops) return
       if (typeof end === 'string') count(end)
       else asked.push(end.answer.then(count))
     }
     await Promise.all(asked)
-    if (failed) Object.assign(item, { status: '1', failed })
-    else if (rows.length && !item.size) drop(item)
+    if (mine !== stops) return
+    if (rows.length && !item.size) drop(item)
     else item.status = '3'
   }
 
@@ -75,7 +90,9 @@ export function createDownloads(
     // Entries that are queued meanwhile are fetched too.
     while (!closed && (current = list.find(({ status, size }) => status === '2' && size === undefined))) {
       const item = current
+      const mine = stops
       const reply = await fetch(item)
+      if (mine !== stops) continue
       if (reply?.Success) void keep(item, plan(reply.Result ?? {}))
       else Object.assign(item, { status: '1', failed: true })
     }
@@ -101,6 +118,11 @@ export function createDownloads(
     pause(items: DownloadItem[]) {
       for (const item of items)
         if (item.status === '2' && item.size === undefined && item !== current) item.status = '1'
+    },
+    /** For the questions of `store`. One after the other: of a queue that has stopped nobody is asked any more. */
+    ask(question: () => Promise<boolean>): Promise<boolean> {
+      const mine = stops
+      return askInTurn(async () => mine === stops && (await question()) && mine === stops)
     },
     remove: (items: DownloadItem[]) => [...items].forEach(drop),
     close: () => void (closed = true),

@@ -6,6 +6,15 @@ import { db, makeDb } from './db'
 import { EXTRA } from './localRecords'
 import { indexesOf, workTables } from './tableDefinitions'
 
+/** On the screen, or waiting for it: a full phone refuses one statement after the other. */
+const told = new Set<string>()
+async function report(text: string): Promise<void> {
+  if (told.has(text)) return
+  told.add(text)
+  await messages.dialog({ title: '提示', text, cancel: false })
+  told.delete(text)
+}
+
 /** Puts the phone's tables in place. */
 export const localCommon = {
   initDataBase(): void {
@@ -18,7 +27,7 @@ export const localCommon = {
       shipped: `static/res/${db.dbname}.db`,
       complete: 'select 1 from shipped_complete',
       prepare: localCommon.initDataTable,
-      report: (text) => void messages.dialog({ title: '提示', text, cancel: false }),
+      report: (text) => void report(text),
     })
   },
   async initDataTable(base: Database = database): Promise<void> {
