@@ -3,7 +3,17 @@ import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { answer, formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
+import {
+  answer,
+  formOn,
+  giveCode,
+  keptValues,
+  localRows,
+  NOT_KEPT,
+  refusedToKeep,
+  refuseToKeep,
+  savedIsSaid,
+} from './forms'
 
 const APP = 'pages/application'
 const LANDSLIP = `${APP}/dataCollection/common/landSlipForm/landSlipForm`
@@ -283,4 +293,17 @@ test('a survey that was begun on the hill without a project is offered in one, a
   await form.save.click()
   const stored = () => server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '路边滑坡')
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
+})
+
+test('whoever types on a full phone is told once that it is not kept', async ({ page, app, server }) => {
+  const { form } = await surveyBegun(page, app, server)
+  await isKept(page, '白果村')
+  await refuseToKeep(page)
+  await form.fill('VILLAGE', '青林村')
+  await expect(page.getByText(NOT_KEPT)).toBeVisible()
+  await expect(page.getByText(NOT_KEPT)).toBeHidden()
+  const before = await refusedToKeep(page)
+  await form.fill('VILLAGE', '龙池村')
+  await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(before)
+  await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
 })

@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { signInAgain } from './forms'
+import { NOT_KEPT, refuseToKeep, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -164,6 +164,15 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(page.getByAltText('考生签字')).toBeVisible()
   await expect(photo).toBeVisible()
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
+})
+
+test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {
+  const { id } = server.store.rows('examinee').find((e) => e.name === '何静')!
+  await app.open('pages/appraisal/detail/Operat', { id })
+  await expect(page.getByText('工具选择错误')).toBeVisible()
+  await refuseToKeep(page)
+  await page.getByText('工具选择错误').click()
+  await expect(page.getByText(NOT_KEPT)).toBeVisible()
 })
 
 test('a sheet that a colleague has saved first is shown, and takes no photo from here', async ({

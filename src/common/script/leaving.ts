@@ -3,7 +3,7 @@ import { keepWriting, kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { openPages, usePage } from '@/platform/pages'
 import { storage } from '@/platform/storage'
-import type { Route, Row } from '@/platform/types'
+import type { Page, PageRef, Route, Row } from '@/platform/types'
 import { keepHere, TYPED } from './halfDone'
 import { isOutside } from './outside'
 import { parseResult } from './request'
@@ -31,10 +31,18 @@ export async function typedOn<T extends Row>(route: Route): Promise<{ place: str
   return Promise.all(found)
 }
 
+const toldOfFull = new WeakSet<PageRef>()
+/** What was typed could not be kept. Once a page, and not while he looks at the camera. */
+export function tellFull(page: Page): void {
+  if (toldOfFull.has(page.ref) || document.visibilityState === 'hidden') return
+  toldOfFull.add(page.ref)
+  page.toast('手机存储空间不足，没保存的内容可能丢失，请尽快保存')
+}
+
 interface Keeping {
   /** Whoever leaves the page does not leave it behind. */
   stays?: () => boolean
-  /** Short, and nothing that could be saved: on a full phone it is kept all the same. */
+  /** Short, and nothing that could be saved: on a full phone it is kept all the same, and nobody is told. */
   isNote?: boolean
 }
 /**
@@ -57,7 +65,7 @@ export function keepTyped(
   if (isOutside(page.ref.route)) return undefined
 
   const key = typedPlace(page.ref.route) + JSON.stringify(query)
-  const writer = keepWriting(key, values, () => void (isNote && kept.setSpare(key, values())))
+  const writer = keepWriting(key, values, () => (isNote ? kept.setSpare(key, values()) : tellFull(page)))
   // The page's history is written only when another app comes to the front; the copy kept here may be newer.
   const opened = JSON.stringify(values())
   let ready = false

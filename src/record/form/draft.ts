@@ -147,9 +147,9 @@ export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
 /**
  * The drafts of one form, under the form's own name: two forms never share one. A record that is there has one draft,
  * each new one has its own. `describe` gives what there is to keep. Until `begin` nothing is written: a draft lies
- * untouched while its person is asked about it.
+ * untouched while its person is asked about it. `failed`: it could not be written.
  */
-export function draftsOf(form: string, describe: () => Draft | undefined) {
+export function draftsOf(form: string, describe: () => Draft | undefined, failed?: () => void) {
   const me = {}
   const placeOf = (record: string) => `${mine()}${form}:${record}`
   const newOf = (record: string) => placeOf(record) + NEW
@@ -160,7 +160,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined) {
   function writeAt(next: string) {
     place = next
     writers.set(place, me)
-    writer = keepWriting(place, describe)
+    writer = keepWriting(place, describe, failed)
   }
 
   return {

@@ -1,6 +1,6 @@
 /* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
-import { keepTyped, whenHidden } from '@/common/script/leaving'
+import { keepTyped, tellFull, whenHidden } from '@/common/script/leaving'
 import {
   asWaiting,
   dropLocalMedia,
@@ -70,7 +70,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     return { ...places, fields: {}, ...typed, files: waiting, at: last.at }
   }
   const offered = table.drafts !== 'returned' && !!store().draft
-  const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe) : undefined
+  const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
   const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
     watch(record, keepDraft)
