@@ -170,7 +170,7 @@ it('leaves a patrol that is under approval as it is until it is refused there, a
   expect(running).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
   expect(running.troubles.join()).not.toContain('删除')
   there.AUDITSTATUS = '1'
-  expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('离线数据中删除')] })
+  expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('“巡排查”中删除')] })
   expect(there.patrol).toBe(his)
   there.AUDITSTATUS = '2'
   expect(await upload(choose('mine'))).toMatchObject({ sent: 1, troubles: [] })

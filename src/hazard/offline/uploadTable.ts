@@ -17,8 +17,8 @@ export class Trouble extends Error {
 export const noAnswer = () => new Trouble('服务器没有应答', true)
 export const REFUSED = '服务器没有保存这条记录'
 export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
-/** Said with what may never go up. */
-export const MAY_GO = '不再需要时可以在离线数据中删除。'
+/** Said with what may never go up. `list`: not the one that comes first there. */
+export const mayGo = (list = '') => `不再需要时可以在离线数据${list}中删除。`
 export const DELETED_THERE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**

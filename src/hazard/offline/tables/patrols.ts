@@ -9,7 +9,7 @@ import { patrolAnswers, patrolLevels } from '@/core/review'
 import { patrolToSave } from '../../review/patrolStore'
 import type { Row } from '@/platform/types'
 import { ask } from '../beside'
-import { DELETED_THERE, MAY_GO, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { DELETED_THERE, mayGo, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const NAMES: Record<string, string> = {
   XCLEVEL: '巡查级别',
@@ -51,7 +51,7 @@ export default {
     const held = await patrolHeldBy(hazardToken(), (await readTheirs(row))?.DECLAREGUID)
     if (held === undefined) throw noAnswer()
     // An approval that still runs may refuse: then this patrol can go up.
-    return held === DECIDED ? held + MAY_GO : held || undefined
+    return held === DECIDED ? held + mayGo('的“巡排查”') : held || undefined
   },
 
   async find(row) {

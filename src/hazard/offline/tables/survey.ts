@@ -12,7 +12,7 @@ import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../..
 import { nextSerial, serialOf } from '../../unifiedCode'
 import { ask as readRows, note } from '../beside'
 import { surveyWords } from '../surveyWords'
-import { DELETED_THERE, MAY_GO, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { DELETED_THERE, mayGo, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
@@ -57,7 +57,7 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     if (!known) return undefined
     const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
     if (!listed) throw noAnswer()
-    return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL + MAY_GO
+    return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL + mayGo()
   },
 
   async find(row) {
