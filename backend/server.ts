@@ -40,6 +40,8 @@ export interface StandIn extends Server {
   origin: string
   /** Makes calls whose path and query contain the text fail, or answer late, until the next reset. */
   fail(part: string, failure: Failure): void
+  /** Keeps the next such call waiting until the result is called: what is done meanwhile may take its time. */
+  hold(part: string, failure?: Failure): () => void
   /** Calls received since the last reset, oldest first; only with `record`. */
   calls(part: string): Seen[]
   /** Largest upload in bytes. */
@@ -175,6 +177,12 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     fail(part, failure) {
       failures.unshift({ part: part.toLowerCase(), failure, left: failure.times ?? Infinity })
     },
+    hold(part, failure) {
+      let end = () => {}
+      const delay = new Promise<void>((over) => (end = over))
+      server.fail(part, { times: 1, ...failure, delay })
+      return end
+    },
     calls: (part) =>
       seen.filter((call) => fullAddress(call.path, Object.entries(call.query)).includes(part.toLowerCase())),
     reset() {
@@ -233,7 +241,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     if (hit) {
       hit.left--
       const { status, json, text: words, silent, delay } = hit.failure
-      if (delay) await wait(delay)
+      await (typeof delay === 'number' ? wait(delay) : delay)
       if (silent) return 'silent'
       if (words !== undefined) return { status, headers: text, raw: words }
       if (json !== undefined || status) return { status, json: json ?? { code: status, success: false, msg: '' } }

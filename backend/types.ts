@@ -101,8 +101,8 @@ export interface Failure {
   text?: string
   /** The connection breaks without an answer. */
   silent?: boolean
-  /** Milliseconds before the answer, the normal one when nothing else is given. */
-  delay?: number
+  /** Milliseconds before the answer, the normal one when nothing else is given, or what it waits for. */
+  delay?: number | Promise<void>
   /** How many calls are hit; all when absent. */
   times?: number
 }

@@ -628,11 +628,12 @@ test.describe('upload', () => {
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     const { GUID: TASKGUID } = server.store.rows('TASK_ASSIGNMENT').find(({ STATUS }) => STATUS === '待巡查')!
     await insert(page, 'tbl_xc_record', { GUID: 'x', TASKGUID, XCINFO: '无变化', ISUPLOAD: '1' })
-    server.fail('XC_RECORDApi/SaveEntity', { delay: 3000, times: 1 })
+    const arrive = server.hold('XC_RECORDApi/SaveEntity')
     await tap(page, '上传')
     await expect(page.getByText('正在上传')).toBeVisible()
     await page.goBack()
     await tap(page, '上传')
+    arrive()
     await expect(page.getByText('没有需要上传的数据。')).toBeVisible()
     expect(server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
   })

@@ -43,6 +43,13 @@ async function saveUnheard(page: Page, button: string, address: RegExp) {
   await top(page).getByRole('button', { name: button, exact: true }).click()
   await expect(page.getByText(/请稍后重试，不会重复提交/)).toBeVisible()
 }
+/** Back, and back again, while the save is held. */
+async function leaveDuringSave(page: Page) {
+  await top(page).getByRole('button', { name: '提交', exact: true }).click()
+  await page.goBack()
+  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
+  await page.goBack()
+}
 
 async function fillReport(page: Page, title: string) {
   const form = formOn(page, REPORT)
@@ -151,15 +158,8 @@ test('a report that is still on its way up is not offered to the next one, whose
   await app.open(`${APP}/disasterreport/disasterreport`)
   await tap(page, '新增')
   const form = await fillReport(page, '第一条')
-  let arrive = () => {}
-  const held = new Promise<void>((go) => (arrive = go))
-  await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => (await held, route.continue()), { times: 1 })
-  const sent = page.waitForRequest(/DANGECASEINFOApi\/SaveForm/)
-  await top(page).getByRole('button', { name: '提交' }).click()
-  await sent
-  await page.goBack()
-  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  await page.goBack()
+  const arrive = server.hold('DANGECASEINFOApi/SaveForm')
+  await leaveDuringSave(page)
   await expect(form.form).toHaveCount(0)
 
   await top(page).getByRole('button', { name: '新增' }).click()
@@ -189,13 +189,11 @@ test('a form that begins the next record by itself asks about each draft, and le
   await app.open(`${APP}/noticemessage/noticemessagelist`)
   await tap(page, '新增')
   await write('停电')
-  server.fail('NewsApi/SaveForm', { delay: 2000, silent: true, times: 1 })
-  await tap(page, '提交')
-  await page.goBack()
-  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  await page.goBack()
+  const lose = server.hold('NewsApi/SaveForm', { silent: true })
+  await leaveDuringSave(page)
   await tap(page, '新增')
   await write('停水')
+  lose()
   await expect(page.getByText(/“停电”没有收到服务器的答复/)).toBeVisible()
 
   await app.open(notice)

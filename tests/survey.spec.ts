@@ -169,9 +169,10 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '统一编号重复！' } }, times: 1 })
   await save(page).click()
   await expect(page.getByText('保存失败！统一编号重复！')).toBeVisible()
-  server.fail('SaveBySH', { delay: 500 })
+  const arrive = server.hold('SaveBySH')
   await save(page).click()
   await save(page).click({ force: true })
+  arrive()
   await expect(form(page)).toHaveCount(0)
 
   expect(server.calls('SaveBySH')).toHaveLength(2)

@@ -131,10 +131,11 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await expect(page.getByPlaceholder('请输入班级邀请码')).toHaveValue(' BJ 1001 ')
 
-  server.fail('submitTrainSignup', { delay: 600, times: 1 })
+  const arrive = server.hold('submitTrainSignup')
   await signUp.click()
   await signUp.click()
   await expect(page.getByText('数据已提交，请勿频繁操作')).toBeVisible()
+  arrive()
   await expect(page.getByText('报名成功！')).toBeVisible()
   const sent = server.calls('submitTrainSignup')
   expect(sent).toHaveLength(2)
