@@ -34,6 +34,21 @@ test('declarations are searched, filtered and set back', async ({ page, app, ser
   expect(Object.values(asked()).filter(Boolean)).toEqual(['GUID'])
 })
 
+test('on a slow line the flow behind a state is said to be opening, and opens once', async ({ page, app, server }) => {
+  await app.signIn('county')
+  await app.open(LIST)
+  const state = top(page).getByRole('button', { name: '审批中', exact: true }).first()
+  await expect(state).toBeVisible()
+  server.fail('GetBuzinesGuid', { delay: 2500 })
+  await state.click()
+  await expect(page.getByText('正在打开...')).toBeVisible()
+  await state.click()
+  await expect(page.getByText('正在打开，请稍候')).toBeVisible()
+  await expect(title(page)).toHaveText('审批详情')
+  await expect(page.getByText('正在打开...')).toHaveCount(0)
+  expect(server.calls('GetBuzinesGuid')).toHaveLength(1)
+})
+
 test('a declaration is judged by its records and decided once, also when the answer was lost', async ({
   page,
   app,

@@ -19,22 +19,29 @@ export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
   /** undefined when an earlier one is still running. */
   submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
+  /** The same for what only looks or fetches: nobody is told that he has submitted it. `doing` is shown meanwhile. */
+  open<T>(action: () => Promise<T>, doing?: string): Promise<T | undefined>
 } {
   const page = usePage()
   const busy = ref(false)
+  /** What a second tap is told of the action that runs. */
+  let told = ''
+  async function once<T>(action: () => Promise<T> | T, tells: string): Promise<T | undefined> {
+    if (busy.value) {
+      page.toast(told)
+      return undefined
+    }
+    busy.value = true
+    told = tells
+    try {
+      return await action()
+    } finally {
+      busy.value = false
+    }
+  }
   return {
     busy,
-    async submit(action) {
-      if (busy.value) {
-        page.toast('数据已提交，请勿频繁操作')
-        return undefined
-      }
-      busy.value = true
-      try {
-        return await action()
-      } finally {
-        busy.value = false
-      }
-    },
+    submit: (action) => once(action, '数据已提交，请勿频繁操作'),
+    open: (action, doing = '正在打开') => once(() => action().finally(page.loading(`${doing}...`)), `${doing}，请稍候`),
   }
 }
