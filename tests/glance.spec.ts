@@ -232,6 +232,7 @@ for (const [where, who, route, ready, query] of [
   ['tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
 ] as const)
   test(`${where} can be read with text twice as large`, async ({ page, app, server }) => {
+    await page.setViewportSize({ width: 320, height: 780 })
     await app.signIn(who)
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
     await app.open(route, Object.keys(query).length ? query : { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
