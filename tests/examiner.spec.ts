@@ -309,7 +309,10 @@ test('whoever was marked is gone before the list has been read anew', async ({ p
   await expect(card(page, '冯军')).toBeVisible()
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
   await expect(button(page, /继续提交/)).toHaveCount(0)
+  await expect(top(page)).toContainText('已考评 1 项')
+  const read = page.waitForResponse(/examineeList/)
   goOn()
+  await read
   await expect(top(page)).toContainText('已考评 1 项')
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
