@@ -28,5 +28,6 @@ export function isStoreDenied(): boolean {
   }
 }
 
+export const STORE_FULL = '手机存储空间不足，请清理后重试'
 export const isStoreFull = (error: unknown): boolean =>
   error instanceof DOMException && error.name === 'QuotaExceededError'

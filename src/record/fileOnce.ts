@@ -1,4 +1,4 @@
-import { isCutOff, tellCutOff } from '@/common/script/leaving'
+import { isCutOff, tellCutOff } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'

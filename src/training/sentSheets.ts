@@ -3,7 +3,8 @@
  * whether they have arrived.
  */
 import { examiner } from '@/common/script/examiner'
-import { afterSignIn, isCovered, tellsAnywhere, typedOn } from '@/common/script/leaving'
+import { afterSignIn, isCovered, tellsAnywhere } from '@/common/script/cutOff'
+import { typedOn } from '@/common/script/typed'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
 import { bindWaiting, type WaitingFile } from '@/components/m-video/attachments'

@@ -1,12 +1,10 @@
 import { type Ref, ref } from 'vue'
 import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
-import { isCutOff, tellCutOff } from './leaving'
+import { isCutOff, tellCutOff } from './cutOff'
 
 /** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
 export const NO_ANSWER = '网络异常，请稍后重试'
-
-export const STORE_FULL = '手机存储空间不足，请清理后重试'
 
 /** Says so on the page that asked. A lost session puts the sign-in on top, which closes that page. */
 export function tellNoAnswer(page: Page): void {

@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 import { usePage } from '@/platform/pages'
-import { PERHAPS_SAVED } from '@/common/script/leaving'
+import { PERHAPS_SAVED } from '@/common/script/cutOff'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 

@@ -1,4 +1,4 @@
-import { typedOn } from '@/common/script/leaving'
+import { typedOn } from '@/common/script/typed'
 import { kept } from '@/platform/kept'
 import { openPages } from '@/platform/pages'
 import type { Messages, Route } from '@/platform/types'

@@ -1,4 +1,5 @@
-import { askBeforeLeaving, isCutOff, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/leaving'
+import { isCutOff, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/cutOff'
+import { askBeforeLeaving } from '@/common/script/leaving'
 import { goOnOffline } from '@/common/script/network'
 import { NO_ANSWER } from '@/common/script/submit'
 import { NOBODY_KNOWS } from '@/core/unheard'

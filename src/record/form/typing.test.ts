@@ -16,7 +16,7 @@ import { keepsTyping } from './typing'
 vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () => {} }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
-vi.mock('@/common/script/leaving', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
+vi.mock('@/common/script/typed', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
 /** Photos on the phone, by the key of their record. */
 const photos = vi.hoisted(() => new Map<string, object[]>())
 vi.mock('@/components/m-video/localMedia', () => ({

@@ -1,6 +1,6 @@
 /* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
 import { nextTick, onBeforeUnmount, ref, shallowRef, watch } from 'vue'
-import { keepTyped, tellFull, whenHidden } from '@/common/script/leaving'
+import { keepTyped, tellFull, whenHidden } from '@/common/script/typed'
 import {
   asWaiting,
   dropLocalMedia,

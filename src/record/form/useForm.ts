@@ -1,6 +1,6 @@
 /* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
-import { isCutOff } from '@/common/script/leaving'
+import { isCutOff } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
 import { DOUBTS } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'

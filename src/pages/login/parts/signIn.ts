@@ -1,10 +1,10 @@
 import { ref, watch, type Ref } from 'vue'
-import { NO_ANSWER, STORE_FULL } from '@/common/script/submit'
+import { NO_ANSWER } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
 import { painted } from '@/core/painted'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
-import { isStoreFull, storage } from '@/platform/storage'
+import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 
 /** The remembered form. Its password lies in the credential store. */
 export interface Remembered {

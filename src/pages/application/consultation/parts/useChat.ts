@@ -1,7 +1,7 @@
 /* The talk of one group: its messages, and what this person adds to it. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
-import { whenHidden } from '@/common/script/leaving'
+import { whenHidden } from '@/common/script/typed'
 import { session } from '@/common/script/session'
 import { pickImages } from '@/components/m-video/pick'
 import { NewGuid } from '@/core/ids'
