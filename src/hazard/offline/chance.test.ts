@@ -161,7 +161,7 @@ const patrol: Kind = {
   fields: ['XCINFO', 'STAYQUESTION', 'NOTE'],
   of: ['TASKGUID', 't'],
   store: (online) =>
-    patrolStore({ TASKGUID: 't', XCRECORDID: '', draft: '', answer: '1', declareGuid: () => '' }, online),
+    patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '1', declareGuid: () => '' }, online),
 }
 
 // ---- what happens

@@ -252,7 +252,7 @@ it('what a form had sent in vain before it went on on the phone is no word of a 
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   Object.assign(there.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
-  const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', draft: '', answer: '', declareGuid: () => '' }, false)
+  const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open(''))!
   const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as Saving
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
@@ -364,7 +364,7 @@ it('a point that was deleted on the server goes from the phone, but not with wha
 
 it('a patrol is one thing that waits, and its task goes with it', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
-  const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', draft: '', answer: '', declareGuid: () => '' }, false)
+  const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
   expect(await form.save(record, { opened, tried: [] } as unknown as Saving)).toMatchObject({ ok: true })

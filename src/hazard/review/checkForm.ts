@@ -85,7 +85,7 @@ export function checkStore(
     return saved ? { ok: true, keys: [] } : refused()
   }
   return {
-    draft: GUID,
+    keptAs: GUID,
     open: async () => ({
       record: { ISTG: '', OPTION: '', DISASTERUNITNAME },
       isNew: true,

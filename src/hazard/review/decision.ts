@@ -84,7 +84,7 @@ export function decisionOf(record: Row): Decision {
 }
 
 export const decisionStore = (of: ReviewKeys): FormStore => ({
-  draft: of.GUID,
+  keptAs: of.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {
     const reply = await auditInfoApi.AuditComit(hazardToken(), decisionOf(record), of)

@@ -36,7 +36,7 @@ export interface PatrolKeys {
   /** Of a record that is there already. */
   XCRECORDID: string
   /** Names the patrol while it has neither. */
-  draft: string
+  patrol: string
   /** What the record answers to whether the point has changed, while it was not said. */
   answer: string
   /** The declaration that is filed with such an answer, asked for when the record is saved. */
@@ -104,7 +104,7 @@ async function markTask(record: Row): Promise<void> {
 }
 
 export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
-  const { browses, TASKGUID, XCRECORDID, draft, answer, declareGuid } = keys
+  const { browses, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
 
   const fresh = (GUID: string): OpenedForm => {
     const { RealName, userName } = session.user()
@@ -198,7 +198,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   return {
-    draft: draft || patrolName(TASKGUID, XCRECORDID),
+    keptAs: patrol || patrolName(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     again: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: send, find } : { save: keep }),

@@ -10,8 +10,8 @@ export interface HostKeys {
   MODIFYTYPE?: string
   /** The declaration that it goes with: the survey is found by it. */
   DECLAREID?: string
-  /** Names what is typed, for a record that gets its key while it is filled in. */
-  draft?: string
+  /** The patrol that it belongs to: what is typed lies under its name. */
+  patrol?: string
 }
 
 /** The whole record as it is saved; fields that no row shows go along as they came. */

@@ -47,7 +47,7 @@ export function surveyStore(
   const { kind } = form
   const family = familyOf(target.sjly)
   const project = text(preset.F_PROJECTID)
-  const named = host().draft || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
+  const named = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
   /** As it was read: a save may make another record of it. */
   let came: Row | undefined
@@ -111,13 +111,13 @@ export function surveyStore(
     }
   }
   /** What is typed on the phone within a patrol: under its other name lies what waits for the declaration. */
-  const onHill = host().draft && `${familyOf('')}:${named}`
+  const onHill = host().patrol && `${familyOf('')}:${named}`
   const begunAs: string[] = []
   // On the hill it belongs to no project yet.
   if (project && named === `new ${project}`) begunAs.push(`${family}:new `)
   if (online && family === 'history' && onHill) begunAs.push(onHill)
   return {
-    draft: (!online && onHill) || `${family}:${named}`,
+    keptAs: (!online && onHill) || `${family}:${named}`,
     begunAs,
     async open(id) {
       const opened = await open(id)

@@ -127,7 +127,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   const found = (row?: Row) =>
     row ? (kind === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
   const store: FormStore = {
-    draft: 'x',
+    keptAs: 'x',
     async open(GUID) {
       if (!reachable) return undefined
       const there = key ? rowOf(key) : undefined

@@ -14,7 +14,7 @@ const table: FormTable = {
   together: [['X', 'Y']],
 }
 async function formOver(store: Partial<FormStore>) {
-  const base = { draft: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
+  const base = { keptAs: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
   const form = createForm(table, { ...base, ...store })
   await form.load('id')
   return form
@@ -161,7 +161,7 @@ test('a name that was stored, though what goes with it failed, can be taken back
 test('photos go up apart from a record that can not be changed: they are no reason for a second one', async () => {
   const { rows, state, store } = serverWith({ onlyAdds: 'many' })
   const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
-    draft: '',
+    keptAs: '',
     open: async () => ({ record: { PHOTOS: [] }, isNew: true }),
     ...store,
   } as FormStore)
@@ -187,7 +187,7 @@ test('a record of yesterday that had arrived is done, once he says that it is of
     onlyAdds: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
   })
-  const form = createForm({ ...table, time: 'TIME' }, { draft: '', ...store } as FormStore)
+  const form = createForm({ ...table, time: 'TIME' }, { keptAs: '', ...store } as FormStore)
   await form.load('id')
   form.record.NAME = 'a'
   state.answer = 'lost'
@@ -251,7 +251,11 @@ test('a record that is begun in the second in which the last one was has a time 
   const TIME = '2026-03-16 08:00:59'
   const form = createForm(
     { ...table, time: 'TIME' },
-    { draft: '', open: async () => ({ record: { TIME }, isNew: true }), save: async () => ({ ok: true, keys: ['k'] }) },
+    {
+      keptAs: '',
+      open: async () => ({ record: { TIME }, isNew: true }),
+      save: async () => ({ ok: true, keys: ['k'] }),
+    },
   )
   await form.load('one')
   await form.load('one')

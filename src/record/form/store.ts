@@ -107,7 +107,7 @@ export interface Way {
 
 export interface FormStore extends Way {
   /** Names the record among all that are filled in on the same form: what is typed is kept under it. '' keeps nothing. */
-  draft: string
+  keptAs: string
   /** Other names under which this new record may have been begun. */
   begunAs?: string[]
   /** Other records are begun under those names as well: whether what was typed there is of this one. */

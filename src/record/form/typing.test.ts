@@ -86,7 +86,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   function makeForm(key = '') {
     let end: ((ends: Ends) => void) | undefined
     const store: FormStore = {
-      draft: key || 'new',
+      keptAs: key || 'new',
       open: async (GUID) =>
         key ? { record: { ...rows.get(key) }, key } : { record: { GUID, CODE: GUID, NAME: '' }, isNew: true },
       async save({ GUID, CODE, NAME }, { made }): Promise<Outcome> {
@@ -228,7 +228,7 @@ test('a new record on the phone that has only a photo so far is offered again', 
   const dialog = vi.fn(async () => 'ok')
   async function open() {
     const store: FormStore = {
-      draft: 'new',
+      keptAs: 'new',
       open: async (GUID) => ({ record: { GUID, NAME: '' }, isNew: true, key: GUID }),
       save: async () => refused('no'),
     }

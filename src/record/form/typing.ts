@@ -49,7 +49,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   let keptUnder = ''
   /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
-  const called = () => (names().length ? names() : [store().draft, ...(store().begunAs ?? [])]) as [string, ...string[]]
+  const called = () =>
+    (names().length ? names() : [store().keptAs, ...(store().begunAs ?? [])]) as [string, ...string[]]
   const name = () => called()[0]
   /** A save waits for the photos of the draft. */
   let restored: Promise<void> | undefined
@@ -69,7 +70,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const places = { ...(isNew && { id: form.id() }), ...(keptUnder && { keptUnder }) }
     return { ...places, fields: {}, ...typed, files: waiting, at: last.at }
   }
-  const offered = table.drafts !== 'returned' && !!store().draft
+  const offered = table.drafts !== 'returned' && !!store().keptAs
   const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
   const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
@@ -247,13 +248,13 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     },
     isKeeping: () => keeping,
     restored: () => restored,
-    offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.draft, draft),
+    offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.keptAs, draft),
     /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
     async giveTo(next: FormStore, takes: (field: string) => boolean) {
       const { fields, first, files, at } = describe() ?? {}
       if (!fields) return
       const taken = Object.fromEntries(Object.entries(fields).filter(([field]) => takes(field)))
-      await drafts?.offerTo(next.draft, { fields: taken, before: first, files, at })
+      await drafts?.offerTo(next.keptAs, { fields: taken, before: first, files, at })
       keeping = false
       await drafts?.now()
     },

@@ -58,7 +58,7 @@ export interface ProfileSending<R extends object> {
   send(r: R, saving: Saving): Promise<string | false | undefined>
 }
 export const profileStore = <R extends object>({ load, ask = [], send }: ProfileSending<R>): FormStore => ({
-  draft: '',
+  keptAs: '',
   async open() {
     const record = await load()
     if (record instanceof NoRecord) return { refused: record.why }

@@ -93,7 +93,7 @@ export const writeOff = form(
 
 /** Nothing is filed from here: a declaration belongs to the patrol of its point. */
 export const unfiled: FormStore = {
-  draft: '',
+  keptAs: '',
   open: async () => ({ record: {}, isNew: true }),
   save: async () => refused('变更和核销随巡排查一起申报，请在“巡排查”中选择任务填写'),
 }

@@ -314,7 +314,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       if (draft) await form.restore(draft, choose)
       return form
     }
-    const ofRecord = { TASKGUID: adds ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, draft: '' }
+    const ofRecord = { TASKGUID: adds ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
     const recordStore = patrolStore({ ...ofRecord, answer: adds ? '0' : UNCHANGED, declareGuid: note.declaredAs }, true)
     const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)

@@ -86,7 +86,7 @@ const withDegrees = (record: Row): Row => ({
 export function declarationStore(
   table: DeclarationTable,
   point: DeclaredPoint,
-  draft: string,
+  patrol: string,
   /** What the patrol has declared already, maybe as the other kind: it has one declaration. */
   declared: () => string,
   /** The keys of the declaration and of the survey record that the server has made for it. */
@@ -105,7 +105,7 @@ export function declarationStore(
     return held === undefined ? undefined : { record: declarationToEdit(reply.Result, point), key, held }
   }
   return {
-    draft: draft || DECLAREID || UNIFIEDCODE,
+    keptAs: patrol || DECLAREID || UNIFIEDCODE,
     async open(id) {
       if (DECLAREID) {
         const found = await read(DECLAREID)

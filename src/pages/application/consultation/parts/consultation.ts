@@ -58,7 +58,7 @@ export function newConsultation(): FormStore {
   /** Set up, and still open: it is changed like any other. */
   let known: FormStore | undefined
   return {
-    draft: 'consultation:new',
+    keptAs: 'consultation:new',
     async open(id) {
       key = id
       const record = {
@@ -115,7 +115,7 @@ export function newConsultation(): FormStore {
 
 export function knownConsultation(hsId: string, chatId: string): FormStore {
   return {
-    draft: `consultation:${hsId}`,
+    keptAs: `consultation:${hsId}`,
     find,
     async open() {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)

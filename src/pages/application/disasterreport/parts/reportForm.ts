@@ -114,7 +114,7 @@ export const reportStore = (data?: string): FormStore => {
   const point = parseResult(data)
   const { userName = '', phone = '' } = session.user()
   return {
-    draft: `report:${point?.UNIFIEDCODE ?? 'new'}`,
+    keptAs: `report:${point?.UNIFIEDCODE ?? 'new'}`,
     onlyAdds: 'many',
     open: async () => ({
       record: {

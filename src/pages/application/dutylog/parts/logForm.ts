@@ -79,7 +79,7 @@ const FIELDS = [
 ]
 
 export const logStore: FormStore = {
-  draft: 'dutylog:new',
+  keptAs: 'dutylog:new',
   onlyAdds: 'many',
   open: async () => ({
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },

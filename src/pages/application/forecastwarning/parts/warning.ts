@@ -34,7 +34,7 @@ export const warning: FormTable = {
 }
 
 export const forecastStore: FormStore = {
-  draft: 'forecast:new',
+  keptAs: 'forecast:new',
   onlyAdds: 'many',
   open: async () => ({
     record: { DISASTERNAME: '', UNIFIEDCODE: '', WARNINGTIME: timeText(), WARNINGLEVEL: '', WARNINGCONTENT: '' },

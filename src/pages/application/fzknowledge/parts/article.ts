@@ -28,7 +28,7 @@ const FILES = {
   typeCode: '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59',
 }
 export const articleStore: FormStore = {
-  draft: 'knowledge:new',
+  keptAs: 'knowledge:new',
   onlyAdds: 'many',
   photos: FILES,
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),

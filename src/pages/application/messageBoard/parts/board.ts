@@ -42,12 +42,12 @@ export const answer: FormTable = {
 
 /** The record has a key of this phone. */
 const store = (
-  draft: string,
+  keptAs: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
   find: Find<Row>,
 ): FormStore => ({
-  draft,
+  keptAs,
   onlyAdds: 'many',
   open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
   save: async (record) => answered(await send(record as never)),

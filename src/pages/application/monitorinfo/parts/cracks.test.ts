@@ -41,7 +41,7 @@ async function patrol(code: string) {
     return { ok: true, keys: ['patrol'] }
   }, isOwn)
   const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await cracksOf('1')) }, isNew: true })
-  const form = createForm({ sections: [], checks: [] }, { draft: '', open, save: send, find: async () => false })
+  const form = createForm({ sections: [], checks: [] }, { keptAs: '', open, save: send, find: async () => false })
   await form.load('id')
   const added = { id: 'new' }
   Object.assign(form.record, { [codeOf(added)]: code, [placeOf(added)]: PLACE, [widthOf(added)]: '3.3' })

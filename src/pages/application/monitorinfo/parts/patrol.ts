@@ -63,7 +63,7 @@ export const sendBy =
 export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: Send): FormStore {
   const point = fromPoint(query)
   return {
-    draft: `watched:${point.UNIFIEDCODE || 'new'}`,
+    keptAs: `watched:${point.UNIFIEDCODE || 'new'}`,
     // Its point may have been chosen in the form.
     begunAs: point.UNIFIEDCODE ? ['watched:new'] : [],
     isBegun: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,

@@ -33,7 +33,7 @@ const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', 
 export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => SIGNS[sign]!)}</p>`
 
 export const noticeStore: FormStore = {
-  draft: 'notice:new',
+  keptAs: 'notice:new',
   onlyAdds: 'many',
   open: async () => ({
     record: { F_FullHead: '', F_AuthorName: '', F_CreateDate: timeText(), text: '' },

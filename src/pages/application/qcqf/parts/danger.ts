@@ -95,7 +95,7 @@ async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
 
 export const dangerStore = (UNIFIEDCODE: string): FormStore =>
   newReport({
-    draft: `danger:${UNIFIEDCODE}`,
+    keptAs: `danger:${UNIFIEDCODE}`,
     moduleId: DANGER,
     blank: () => ({
       ...Object.fromEntries(FIELDS.map((field) => [field, ''])),

@@ -228,7 +228,7 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
   let last = { code: UNIFIEDCODE, plan: false, work: false }
   return {
     stored,
-    draft: `documents:${UNIFIEDCODE || 'new'}`,
+    keptAs: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
       if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
       const there = await documentsOf(UNIFIEDCODE, come)

@@ -143,7 +143,7 @@ export function householdStore(query: Query): FormStore {
     return there && { [BEFORE]: JSON.stringify(there.map((one) => one.GUID)) }
   }
   return {
-    draft: query.type === 'detail' ? '' : `household:${GUID || point}`,
+    keptAs: query.type === 'detail' ? '' : `household:${GUID || point}`,
     open: async () => ({
       record: { ...card, GUID },
       filled,

@@ -32,7 +32,7 @@ export const DANGER = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 
 interface Report {
-  draft: string
+  keptAs: string
   moduleId: string
   blank: () => Row
   /** Gets the position if the phone knows it by then. */
@@ -42,10 +42,10 @@ interface Report {
   late?: () => Promise<Row | undefined>
 }
 /** A new report, under a key of this phone. */
-export function newReport({ draft, moduleId, blank, send, find, late }: Report): FormStore {
+export function newReport({ keptAs, moduleId, blank, send, find, late }: Report): FormStore {
   const here = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
-    draft,
+    keptAs,
     onlyAdds: 'many',
     photos: { moduleId, typeCode },
     open: async (GUID) => ({

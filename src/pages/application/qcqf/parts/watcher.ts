@@ -73,7 +73,7 @@ const BLANK: Row = {
 
 export const watcherStore = (stored: () => void): FormStore => {
   return {
-    draft: 'watcher:new',
+    keptAs: 'watcher:new',
     onlyAdds: 'many',
     open: async () => ({ record: { ...BLANK }, isNew: true }),
     stored,
