@@ -1,17 +1,20 @@
 /*
  * One record lies on the phone and on the server. Its person writes here and there, uploads on a bad line, goes on while
  * that is under way, begins a second upload; a colleague writes too. Here that crosses by itself. Nobody's word may get
- * lost, and on a good line everything gets through, without a question about somebody else where nobody else was.
+ * lost, and on a good line everything gets through, without a question about somebody else where nobody else was. His
+ * photos get to the record, each once, whatever becomes of its saves, the network and the app.
  *
  * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
  */
 import fc from 'fast-check'
 import { beforeAll, expect, test, vi } from 'vitest'
-import { watch } from 'vue'
-import type { Row } from '@/platform/types'
+import { createRenderer, h, watch, type App } from 'vue'
+import type { LocalFile, Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
 import type { Typed } from '@/record/form/laidOver'
-import type { FormStore } from '@/record/form/store'
+import type { FormStore, OpenedForm } from '@/record/form/store'
+import type { RecordForm } from '@/record/form/useForm'
+import type { Question } from './upload'
 
 // ---- the server and the line to it
 /** A call of an action fails: it or its answer is lost, or the phone closes the app, before or after it has arrived. */
@@ -31,6 +34,18 @@ const world = vi.hoisted(() => ({
   isDown: false,
   /** A closed app hears nothing and writes nothing more. */
   isClosed: false,
+  /** He works without a network. */
+  isOffline: false,
+  /** Photos on the media server by their key, and those of records. */
+  photos: {} as { [key: string]: string },
+  bound: {} as { [binding: string]: string },
+  /** What outlives the app beside its tables. */
+  kept: new Map<string, string>(),
+  files: new Set<string>(),
+  /** They hear that another app comes to the front. */
+  hidden: new Set<() => void>(),
+  /** What he has been asked. */
+  asked: [] as string[],
 }))
 const call = vi.hoisted(
   () =>
@@ -46,7 +61,7 @@ const call = vi.hoisted(
       if (goes === 'refused' && saves) return { Success: true, Result: { type: 0, message: 'no' } }
       if (goes === 'closed before') world.isClosed = true
       if (goes === 'request lost') world.isDown = true
-      if (world.isClosed || world.isDown) return undefined
+      if (world.isClosed || world.isDown || world.isOffline) return undefined
       const Result = structuredClone(act(...a) ?? null)
       if (goes === 'closed after') world.isClosed = true
       if (goes === 'answer lost') world.isDown = true
@@ -79,10 +94,11 @@ vi.mock('@/platform/db', async () => {
     },
   }
 })
-vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({
   session: {
-    mode: 'online',
+    get mode() {
+      return world.isOffline ? 'offline' : 'online'
+    },
     isOpen: () => true,
     userId: () => '12',
     user: () => ({ RealName: '何敏' }),
@@ -108,11 +124,98 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => taken(by('UNIFIEDCODE', code))) },
 }))
 
+// ---- photos, and what else lies on the phone
+/** The phone has written what it was told to. */
+const written = vi.hoisted(() => async () => {
+  for (let turns = 3; turns; turns--) await new Promise((over) => setImmediate(over))
+})
+const mediaCall = vi.hoisted(() => <A extends unknown[]>(act: (...a: A) => unknown) => {
+  const asked = call(act, true)
+  return async (...a: A): Promise<Row | undefined> => {
+    // No network is quicker.
+    await written()
+    return (await asked(...a)) as Row | undefined
+  }
+})
+vi.mock('@/platform/files', () => {
+  const uploads = mediaCall((name: string) => {
+    const key = `f${++world.keys}`
+    world.photos[key] = name
+    return [key]
+  })
+  const isThere = (path: string) => path.startsWith('tmp/') || world.files.has(path)
+  return {
+    files: {
+      async keep(photo: LocalFile, folder: string) {
+        const path = `_doc/${folder}/${photo.name}`
+        if (world.isClosed) throw new Error('closed')
+        world.files.add(path)
+        return { ...photo, path }
+      },
+      read: async (path: string) => isThere(path) || undefined,
+      remove: async (path: string) => !world.isClosed && world.files.delete(path),
+      async upload(_: string, { path, name }: LocalFile) {
+        const reply = isThere(path) ? await uploads(name) : undefined
+        return reply && { statusCode: Array.isArray(reply.Result) ? 200 : 500, data: reply.Result }
+      },
+    },
+  }
+})
+vi.mock('@/common/script/constructionentry', () => {
+  const asks = <A extends unknown[]>(act: (...a: A) => unknown) => {
+    const asked = mediaCall(act)
+    return async (...a: A) => {
+      const reply = await asked(...a)
+      return { success: !!reply && reply.Result?.type !== 0, data: reply?.Result }
+    }
+  }
+  const groups = { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }
+  return {
+    constructionentry: {
+      getMediaNodelist: async () => (world.isOffline ? undefined : groups),
+      GetMediaInfo: asks((_, key: string) => ({ bussinessGuid: key, filename: world.photos[key], isComplete: 1 })),
+      getAddBusinessInfoAll: asks((_, bindings: Row[]) => {
+        for (const { fileinfoguid: key, belongobjectid: of } of bindings)
+          world.bound[`${key} ${of}`] = `${world.photos[key]} of ${of}`
+      }),
+      getUpdataSaveMedia: asks(() => true),
+    },
+  }
+})
+vi.mock('@/platform/kept', () => {
+  const kept = {
+    get: async (key: string) => JSON.parse(world.kept.get(key) ?? 'null') ?? undefined,
+    set: async (key: string, value: unknown) => !world.isClosed && !!world.kept.set(key, JSON.stringify(value)),
+    remove: async (key: string) => !world.isClosed && world.kept.delete(key),
+    keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
+  }
+  const keepWriting = (key: string, value: () => unknown) => {
+    const now = async () => void (await (value() === undefined ? kept.remove(key) : kept.set(key, value())))
+    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key) }
+  }
+  return { kept, keepWriting }
+})
+const says = vi.hoisted(() => ({ toast: () => undefined, loading: () => () => undefined }))
+vi.mock('@/platform/messages', () => ({
+  messages: { ...says, dialog: async ({ text }: Row) => (world.asked.push(text), 'cancel') },
+}))
+vi.mock('@/platform/pages', async (original) => ({
+  ...(await original<object>()),
+  usePage: () => ({ ...says, ref: { route: 'x' }, dialog: async () => 'ok' }),
+}))
+vi.mock('@/common/script/typed', () => ({ whenHidden: (hears: () => void) => void world.hidden.add(hears) }))
+vi.mock('@/common/script/cutOff', () => ({ isCutOff: () => false }))
+
 const { database } = await import('@/platform/db')
-const { EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { authored, EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { bindLeft, useAttachments } = await import('@/components/m-video/attachments')
+const { CATEGORIES, localMedia, mediaRow } = await import('@/components/m-video/localMedia')
+const { files } = await import('@/platform/files')
+const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
+const { useForm, useRecordForm } = await import('@/record/form/useForm')
 const { plan } = await import('@/hazard/offline/dataSet')
 const { storeRow } = await import('@/hazard/offline/storeRow')
 const { takeAlong } = await import('@/hazard/offline/takeAlong')
@@ -177,11 +280,12 @@ type Step =
   | { does: 'downloads' }
   | { does: 'colleague writes'; field: number; value: string }
 
-const does = <D extends Step['does'], M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
+const does = <D extends string, M>(does: D, more: { [name in keyof M]: fc.Arbitrary<M[name]> }) =>
   fc.record({ does: fc.constant(does), ...more })
 const maybe = <T>(what: fc.Arbitrary<T>) => fc.option(what, { nil: undefined })
 const ends = (['request lost', 'answer lost', 'refused', 'closed before', 'closed after'] as const).slice()
-const fault = maybe(fc.record({ call: fc.nat(6), ends: fc.constantFrom(...ends) }))
+const faultIn = (calls: number) => maybe(fc.record({ call: fc.nat(calls), ends: fc.constantFrom(...ends) }))
+const fault = faultIn(6)
 const at = fc.constantFrom('phone', 'phone', 'server')
 const own = { field: fc.nat(2), value: fc.constantFrom('', 'a', 'b') }
 const during = maybe(fc.record({ call: fc.nat(6), act: fc.oneof(does('writes', own), does('uploads', {})) }))
@@ -210,12 +314,48 @@ interface Word {
 }
 const valueOf = (row: Row | undefined, field: string) => String(row?.[field] ?? '')
 
+const TABLES = ['tbl_hazardbasicinfo_history', 'tbl_task_assignment', 'mediaTable', 'local_extra', 'local_downloads']
+const goodLine = () => ({ fault: undefined, during: undefined, isDown: false, isClosed: false })
+async function begin(ownKeys: boolean) {
+  Object.assign(world, goodLine(), { rows: [], ownKeys, keys: 0, calls: 0, isOffline: false })
+  Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [] })
+  for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
+}
+/** He acts on a line that fails as told; then it is back, and the app too. `ends`: what was open has closed with it. */
+async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () => unknown): Promise<T> {
+  Object.assign(world, { fault, calls: 0 })
+  const outcome = await run()
+  if (world.isClosed) await ends()
+  Object.assign(world, goodLine())
+  return outcome
+}
+/** What `answer` throws is thrown in the end. */
+async function send(answer: (question: Question) => void) {
+  const { now, run } = createUpload()
+  const wrong: unknown[] = []
+  const end = watch(
+    () => now.question,
+    (question) => {
+      try {
+        if (question) answer(question)
+      } catch (error) {
+        wrong.push(error)
+        if (question && 'yes' in question) question.answer(false)
+        else question?.answer(undefined)
+      }
+    },
+    { flush: 'sync' },
+  )
+  await run()
+  end()
+  if (wrong.length) throw wrong[0]
+  return { state: now.state, troubles: now.troubles.map(({ reason }) => reason) }
+}
+const through = { state: 'done', troubles: [] }
+
 async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: readonly Step[]) {
   const { table, fields } = kind
-  Object.assign(world, { rows: [], ownKeys, keys: 0, calls: 0 })
-  Object.assign(world, { fault: undefined, during: undefined, isDown: false, isClosed: false })
-  for (const one of [survey.table, patrol.table, 'tbl_hazardbasicinfo_history', 'local_extra', 'local_downloads'])
-    await database.run({ sql: `delete from ${one}` })
+  await begin(ownKeys)
   const begins = { [kind.of[0]]: kind.of[1] }
   const before = isKnown ? '1' : ''
   const words = Object.fromEntries(fields.map((field): [string, Word] => [field, { base: before, tried: [] }]))
@@ -297,10 +437,8 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   }
 
   // ---- his uploads
-  async function upload(stays: Stays) {
-    const { now, run } = createUpload()
-    const wrong: unknown[] = []
-    function answer(question: NonNullable<typeof now.question>) {
+  const upload = (stays: Stays) =>
+    send((question) => {
       if ('yes' in question) throw new Error(question.text)
       if (stays === 'later') return question.answer(undefined)
       for (const { id } of question.choices)
@@ -312,35 +450,8 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
           Object.assign(word, { his, theirs: undefined })
         }
       question.answer(question.choices.map(() => stays))
-    }
-    const end = watch(
-      () => now.question,
-      (question) => {
-        try {
-          if (question) answer(question)
-        } catch (error) {
-          wrong.push(error)
-          if (question && 'yes' in question) question.answer(false)
-          else question?.answer(undefined)
-        }
-      },
-      { flush: 'sync' },
-    )
-    await run()
-    end()
-    if (wrong.length) throw wrong[0]
-    return { state: now.state, troubles: now.troubles.map(({ reason }) => reason) }
-  }
-  const through = { state: 'done', troubles: [] }
-
-  /** He acts on a line that fails as told; then it is back, and the app too. */
-  async function act<T>(fault: Fault | undefined, run: () => Promise<T>): Promise<T> {
-    Object.assign(world, { fault, calls: 0 })
-    const outcome = await run()
-    if (world.isClosed) form = undefined
-    Object.assign(world, { fault: undefined, during: undefined, isDown: false, isClosed: false })
-    return outcome
-  }
+    })
+  const closed = () => (form = undefined)
 
   async function check() {
     expect(world.rows.length, 'it is there once').toBeLessThanOrEqual(1)
@@ -372,7 +483,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         break
       }
       case 'writes':
-        await act(step.fault, () => write(step.at, fields[step.field]!, step.value))
+        await act(step.fault, () => write(step.at, fields[step.field]!, step.value), closed)
         break
       case 'uploads': {
         const { stays, fault, during } = step
@@ -385,11 +496,12 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
           await new Promise((go) => setTimeout(go))
         }
         if (during) world.during = { call: during.call, act: () => meanwhile(during.act) }
-        const end = await act(fault, async () => {
+        const uploads = async () => {
           const end = await upload(stays)
           await second
           return end
-        })
+        }
+        const end = await act(fault, uploads, closed)
         if (!fault && stays !== 'later') expect(end, 'on a good line everything gets through').toEqual(through)
         break
       }
@@ -414,6 +526,211 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   expect(await upload('mine'), 'it gets through').toEqual(through)
   expect(await countWaiting(), 'nothing waits').toBe(0)
   await check()
+}
+
+// ---- his photos
+type PhotoStep =
+  | { does: 'photographs'; fault?: Fault }
+  | { does: 'writes'; value: string }
+  /** `goesOn`: on the phone, when nobody answers. */
+  | { does: 'saves'; fault?: Fault; goesOn: boolean }
+  /** It goes or comes under the open form. */
+  | { does: 'network'; isThere: boolean }
+  | { does: 'leaves' | 'downloads' }
+  /** The phone closes the app, and it starts anew. */
+  | { does: 'starts'; fault?: Fault }
+  | { does: 'uploads'; fault?: Fault }
+const photoStep = fc.oneof(
+  { weight: 4, arbitrary: does('photographs', { fault: faultIn(1) }) },
+  { weight: 1, arbitrary: does('writes', { value: own.value }) },
+  { weight: 4, arbitrary: does('saves', { fault: faultIn(3), goesOn: fc.boolean() }) },
+  { weight: 2, arbitrary: does('network', { isThere: fc.boolean() }) },
+  { weight: 1, arbitrary: does('leaves', {}) },
+  { weight: 1, arbitrary: does('downloads', {}) },
+  { weight: 2, arbitrary: does('starts', { fault }) },
+  { weight: 2, arbitrary: does('uploads', { fault }) },
+) as fc.Arbitrary<PhotoStep>
+
+/** Whatever was begun has ended: nothing here waits for a clock. */
+async function settled() {
+  for (let before = -1; before !== world.calls; await written()) {
+    before = world.calls
+    await written()
+  }
+}
+/** Components live here as in the app, and draw nothing. */
+const { createApp } = createRenderer<Row, Row>({
+  insert: () => undefined,
+  remove: () => undefined,
+  createComment: () => ({}),
+  parentNode: () => ({}),
+  nextSibling: () => null,
+} as never)
+let photograph: (photo: LocalFile) => unknown
+/** The files of a form, as its section has them. */
+const Files = {
+  setup() {
+    const { mediaKey, onPhone, filesChanged, withFiles } = useForm()
+    if (onPhone()) {
+      let rows: Row[] = []
+      const load = async () => void (rows = await localMedia(mediaKey.value))
+      watch(mediaKey, load, { immediate: true })
+      const nothing = () => undefined
+      withFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
+      photograph = async (photo) => {
+        const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
+        await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, onPhone(), media), authored(mediaKey.value)])
+        await load()
+        filesChanged()
+      }
+    } else {
+      const { load, add, bind, waiting, resume } = useAttachments(filesChanged)
+      watch(mediaKey, load, { immediate: true })
+      const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
+      withFiles('', { ...list, bind: (key, only) => void bind(key, only) })
+      photograph = (photo) => add('n', [photo])
+    }
+    return () => null
+  },
+}
+
+async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
+  await begin(ownKeys)
+  const onPhone = async (record: Row) => {
+    for (const row of plan({ [patrol.set]: [record] })) await storeRow(async (_, loses) => !loses)(row)
+    return true
+  }
+  await storeRow(async () => false)(plan({ 任务下达: [{ GUID: 't' }] })[0]!)
+  if (isKnown) {
+    put('GUID', '', { GUID: 'g', TASKGUID: 't', XCINFO: '1' })
+    await onPhone({ ...there() })
+  }
+
+  let app: App<Row> | undefined
+  let form: RecordForm
+  const taken: string[] = []
+  async function open() {
+    if (app) return
+    // What waits on the phone is taken up there.
+    world.isOffline ||= (await countWaiting()) > 0
+    const store = (online: boolean) => ({
+      ...patrol.store(online, false),
+      ...(!online && { takeAlong: ({ record }: OpenedForm) => onPhone(record!) }),
+    })
+    app = createApp({
+      setup() {
+        form = useRecordForm({ sections: rowsOf(['XCINFO']), checks: [] }, store)
+        watch(form.choosing, (choosing) => {
+          if (choosing) world.asked.push('whose word stays')
+          choosing?.answer({})
+        })
+        return () => (form.state.value === 'ready' ? h(Files, { key: form.onPhone() }) : null)
+      },
+    })
+    app.mount({})
+    await form!.load()
+    await settled()
+    expect(form!.state.value, 'it opens').toBe('ready')
+  }
+  async function leave() {
+    app?.unmount()
+    app = undefined
+    world.hidden.clear()
+    await settled()
+  }
+  async function save(goesOn: boolean) {
+    let outcome = await form.Savedata()
+    if (!outcome.ok && outcome.silence && !form.onPhone() && goesOn && !world.isClosed) {
+      world.isOffline = true
+      await form.follow(false)
+      outcome = await form.Savedata()
+    }
+    if (outcome.ok) await leave()
+    return outcome
+  }
+  const upload = () =>
+    send(() => {
+      throw new Error('nobody else has written')
+    })
+  /** What waits for a better network goes up by itself. */
+  async function start() {
+    if (world.isOffline) return
+    world.asked = []
+    await bindLeft(messages)
+    expect(world.asked.length, 'of one record he hears once').toBeLessThanOrEqual(1)
+  }
+  async function close() {
+    for (const hears of world.hidden) hears()
+    await settled()
+    world.isClosed = true
+    await leave()
+    world.isClosed = false
+  }
+  async function acts(fault: Fault | undefined, run: () => unknown) {
+    const runs = async () => {
+      await run()
+      await settled()
+    }
+    await act(fault, runs, leave)
+    for (const text of world.asked) expect(text, 'no photo is given up').toContain('附件保留在手机上')
+  }
+
+  for (const step of steps) {
+    if (['photographs', 'writes', 'saves'].includes(step.does)) await open()
+    switch (step.does) {
+      case 'photographs': {
+        const name = `p${taken.length}`
+        taken.push(name)
+        await acts(step.fault, () => photograph({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 }))
+        break
+      }
+      case 'writes':
+        form!.record.XCINFO = step.value
+        break
+      case 'saves':
+        await acts(step.fault, () => save(step.goesOn))
+        break
+      case 'network':
+        if (world.isOffline !== step.isThere) break
+        world.isOffline = !step.isThere
+        await Promise.all([start(), app && form!.follow(step.isThere)])
+        await settled()
+        break
+      case 'leaves':
+        // Whoever would lose something stays.
+        if (app && !form!.unsaved()) await leave()
+        break
+      case 'downloads':
+        if (!app && !world.isOffline && there()) await onPhone({ ...there() })
+        break
+      case 'starts':
+        await close()
+        await acts(step.fault, start)
+        break
+      case 'uploads':
+        if (!world.isOffline) await acts(step.fault, upload)
+    }
+  }
+
+  // ---- the network is back, the app starts, and everything is taken up again
+  await close()
+  world.isOffline = false
+  await start()
+  if (world.kept.size) {
+    await open()
+    expect(await save(false), 'on a good line it is saved').toMatchObject({ ok: true })
+    world.isOffline = false
+  }
+  expect(await upload(), 'it gets through').toEqual(through)
+  const arrived = taken.map((name) => `${name} of ${there()?.GUID}`)
+  expect(Object.values(world.bound).sort(), 'each photo is at its record, once').toEqual(arrived.sort())
+  expect([...world.kept.keys()], 'no draft and no note is left').toEqual([])
+  const local = await database.run({ sql: 'select path, sent from mediaTable' })
+  for (const { path, sent } of local.ok ? local.rows : []) {
+    expect(sent, 'no photo of the phone waits').toBe('1')
+    world.files.delete(path)
+  }
+  expect([...world.files], 'no file is left').toEqual([])
 }
 
 beforeAll(async () => {
@@ -479,3 +796,51 @@ test.each(Object.entries({ survey, patrol }))(
   },
   600_000,
 )
+
+const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
+  // A photo waits for a better network, and the next save gets through.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs' },
+      { does: 'saves', fault: { call: 2, ends: 'request lost' }, goesOn: false },
+      { does: 'photographs' },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // A new record has arrived unanswered, and what he adds without a network lies under the key that it had here.
+  [
+    false,
+    false,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+    ],
+  ],
+  // The same, and by then the phone has the record under the server's key.
+  [
+    true,
+    false,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'answer lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+      { does: 'starts' },
+      { does: 'network', isThere: true },
+      { does: 'downloads' },
+      { does: 'network', isThere: false },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+]
+test('whatever crosses, each photo gets to its record, once', async () => {
+  const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })
+  await fc.assert(
+    fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>
+      playPhotos(ownKeys, isKnown, steps),
+    ),
+    { seed, numRuns: 3 * numRuns, examples: knownPhotos },
+  )
+}, 600_000)

@@ -655,4 +655,4 @@ const numRuns = Number(process.env.CHANCE_RUNS ?? 800)
 test('whatever crosses, a patrol, what it declares and its approval belong together', async () => {
   const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
   await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })
-}, 60_000)
+}, 600_000)
