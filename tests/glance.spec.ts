@@ -1,6 +1,7 @@
 /* What people read at a glance: sizes, places and colours, each at the width where it went wrong. */
 import type { Locator, Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import type { StandIn } from '../backend/server'
+import { expect, test, type App } from './fixture'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -192,7 +193,7 @@ test('the names of the tabs are whole with text twice as large', async ({ page, 
 
 /** As the phone does it: icons and heights of lines grow along, and pixels stay. */
 const enlarge = (page: Page) => page.addStyleTag({ content: 'body * { -webkit-text-size-adjust: 200% !important }' })
-/** Texts that are cut, lie over another or stand on end. */
+/** Texts that are cut, run out of the screen, lie over another or stand on end. */
 const unreadable = (page: Page) =>
   page.evaluate(() => {
     const found: string[] = []
@@ -201,14 +202,23 @@ const unreadable = (page: Page) =>
     while (walker.nextNode()) {
       const text = walker.currentNode.textContent!.trim()
       const one = walker.currentNode.parentElement!
+      // Rows far down have no place yet.
+      if (!one.checkVisibility({ contentVisibilityAuto: true })) continue
       const range = document.createRange()
       range.selectNodeContents(walker.currentNode)
-      const boxes = [...range.getClientRects()].filter(({ width }) => width > 1)
+      // Lines after the last that is drawn are there as well.
+      const end = getComputedStyle(one).webkitLineClamp === 'none' ? Infinity : one.getBoundingClientRect().bottom
+      const boxes = [...range.getClientRects()].filter(({ width, top }) => width > 1 && top < end - 2)
       if (!text || !boxes.length) continue
       if (boxes.length > 2 && text.length < boxes.length * 1.5) found.push(`on end: ${text}`)
       const frame = one.closest('.van-ellipsis, [role=tablist], .title-bar')?.getBoundingClientRect()
       if (frame && boxes.some(({ left, right }) => left < frame.left - 2 || right > frame.right + 2))
         found.push(`cut: ${text}`)
+      // These are swiped sideways.
+      if (!one.closest('.cards, [role=tablist]') && boxes.some(({ right }) => right > innerWidth))
+        found.push(`out of the screen: ${text}`)
+      // What sticks to an edge lies over the rest by intent.
+      if (one.closest('.action-bar, .menu-bar')) continue
       for (const box of boxes) {
         const under = seen.find(
           (other) =>
@@ -218,24 +228,38 @@ const unreadable = (page: Page) =>
         )
         if (under) found.push(`${text} over ${under.text}`)
       }
-      // What sticks to an edge lies over the rest by intent.
-      if (!one.closest('.action-bar, .menu-bar')) for (const box of boxes) seen.push({ text, one, box })
+      for (const box of boxes) seen.push({ text, one, box })
     }
     return found
   })
 
-for (const [where, who, route, ready, query] of [
+const CODE = 'pages/application/dataCollection/common/CreateCodeWaterIndex/CreateCodeWaterIndex'
+async function takeCounty(page: Page) {
+  await top(page).getByText('行政区划', { exact: true }).click()
+  await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
+}
+for (const [where, who, route, ready, query, first] of [
+  ['the home of a trainee', 'trainee', 'pages/index', 'GO>>', {}],
+  ['a new code', 'field', CODE, /^51018101\d{4}$/, { type: 'LandSlipForm' }, takeCounty],
   ["one's own page", 'trainee', 'pages/user/user', '点击查看证件', {}],
   ['an organisation', 'trainee', 'pages/main/maindetail/InstitutionsDetail', '人培训', { id: 'organ-1' }],
   ['a finished sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
   ['a list with menus', 'field', 'pages/application/AuditList/AuditList', '地理位置：', {}],
   ['tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
-] as const)
+] as [
+  where: string,
+  who: 'trainee' | 'examiner' | 'field',
+  route: string,
+  ready: string | RegExp,
+  query: Record<string, string>,
+  first?: (page: Page) => Promise<void>,
+][])
   test(`${where} can be read with text twice as large`, async ({ page, app, server }) => {
-    await page.setViewportSize({ width: 320, height: 780 })
+    await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
     await app.open(route, Object.keys(query).length ? query : { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+    await first?.(page)
     await expect(top(page).getByText(ready).first()).toBeVisible()
     await enlarge(page)
     await expect.poll(() => unreadable(page)).toEqual([])
@@ -255,6 +279,120 @@ test('the hub stays three to a row with text twice as large', async ({ page, app
   expect(first).toBeLessThan(third!)
   expect(fourth).toBe(first)
 })
+
+// ---- one thumb
+
+/** What a finger finds less than 44 px wide or high, however it looks. */
+const tooSmall = (ground: Locator) =>
+  ground.evaluate((ground) => {
+    const found: string[] = []
+    const targets = 'button, select, input, textarea, [role=button], [role=radio], [role=tab], [role=menuitem]'
+    for (const one of ground.querySelectorAll(targets)) {
+      // A label takes the tap for what it names, and a card for its title.
+      const target = one.closest(one.matches('.title') ? '.taps' : 'label') ?? one
+      target.scrollIntoView({ block: 'center', inline: 'center' })
+      const { left, top, width, height } = target.getBoundingClientRect()
+      const hits = (dx: number, dy: number) =>
+        target.contains(document.elementFromPoint(left + width / 2 + dx, top + height / 2 + dy))
+      if (!width || !hits(0, 0)) continue
+      const reach = (dx: number, dy: number) => {
+        let far = 0
+        while (far < 44 && hits(dx * (far + 1), dy * (far + 1))) far++
+        return far
+      }
+      const [wide, high] = [1 + reach(-1, 0) + reach(1, 0), 1 + reach(0, -1) + reach(0, 1)]
+      const name = target.textContent!.trim() || one.getAttribute('aria-label') || one.className
+      if (Math.min(wide, high) < 43) found.push(`${name}: ${wide} x ${high}`)
+    }
+    return found
+  })
+
+const frame = (page: Page) => page.frameLocator('.webview iframe').locator('body')
+interface Ways {
+  page: Page
+  app: App
+  server: StandIn
+}
+const POINTS = 'pages/application/hazardMap/hazardMap'
+const TO_DO = 'pages/user/myTodo/myTodo'
+const search = '请输入您的查询内容'
+const onMap = async ({ page, app }: Ways) => {
+  await app.open('pages/mapview/mapview')
+  return top(page)
+}
+const inFrame =
+  (route: string, ...taps: string[]) =>
+  async ({ page, app }: Ways) => {
+    await app.open(route)
+    for (const text of taps) await frame(page).getByText(text).first().click()
+    return frame(page)
+  }
+const filterOf =
+  (route: string) =>
+  async ({ page, app }: Ways) => {
+    await app.open(route)
+    await button(page, /筛选/).click()
+    return page.locator('.van-popup').last()
+  }
+
+/** Where one thumb works, what must be there to be measured, and the way there. */
+const grounds: [where: string, who: 'trainee' | 'field', ready: string, open: (ways: Ways) => Promise<Locator>][] = [
+  [
+    'a photo in full',
+    'trainee',
+    '.van-image-preview__close-icon',
+    async ({ page, app }) => {
+      await app.open('pages/user/certificate/cardList')
+      await cards(page).first().getByRole('button').first().click()
+      await top(page).getByAltText('证件图片').click()
+      return page.locator('.van-image-preview')
+    },
+  ],
+  [
+    'photos that did not come',
+    'field',
+    'text=重新加载',
+    async ({ page, app, server }) => {
+      server.fail('GetNodeANDFilebyMark', { status: 500 })
+      const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
+      await app.open(`${VIEWS}/landSlipForm/landSlipForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
+      return top(page).locator('.media')
+    },
+  ],
+  ['the map', 'field', '[aria-label=收起图层]', onMap],
+  [
+    'the list of the map',
+    'field',
+    'text=记录轨迹',
+    async (ways) => {
+      const map = await onMap(ways)
+      await map.getByRole('radio', { name: '监测预警' }).click()
+      await map.getByText(search).click()
+      return map
+    },
+  ],
+  ['the map of all points', 'field', '[aria-label=收起图层]', inFrame(POINTS)],
+  ['the list of that map', 'field', 'text=导航', inFrame(POINTS, search)],
+  ['the filters of that map', 'field', 'text=确定', inFrame(POINTS, search, '筛选')],
+  ['the map of open work', 'field', 'text=详情', inFrame(TO_DO)],
+  ['the filters of open work', 'field', 'text=确定', inFrame(TO_DO, '筛选')],
+  ['the filters of a list', 'field', 'text=确定', filterOf('pages/application/AuditList/AuditList')],
+  [
+    'the filters of examinations',
+    'trainee',
+    'text=确认',
+    filterOf('pages/main/maindetail/testRegistration/testRegistration'),
+  ],
+]
+for (const [where, who, ready, open] of grounds)
+  test(`a finger finds everything on ${where}`, async ({ page, app, server }) => {
+    await page.setViewportSize({ width: 320, height: 533 })
+    await app.signIn(who)
+    const ground = await open({ page, app, server })
+    // Only what has come to rest can be measured.
+    await ground.locator(ready).first().click({ trial: true })
+    expect(await tooSmall(ground)).toEqual([])
+  })
 
 // ---- words
 
