@@ -1,4 +1,5 @@
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { day, dayText, timeOf } from './clock'
 import { clientHeader, openSession, requestToken } from './client'
 import { demoPassword } from './seed/accounts'
 import { createServer, parseBody, type StandIn } from './server'
@@ -47,6 +48,19 @@ it('gives hazard data to hazard tokens only, and none after sign-out', async () 
 
   await get('/blade-auth/oauth/logout', { ...clientHeader, 'blade-auth': `bearer ${field.access_token}` })
   expect((await ask(token)).Success).toBe(false)
+})
+
+it('has news and warnings of these days, and certificates that hold', () => {
+  for (const [table, field] of [
+    ['WARNINGRESULT', 'ALARMTIME'],
+    ['NEWS', 'F_ReleaseTime'],
+    ['notice', 'releaseTime'],
+  ] as const) {
+    const age = Date.now() - Math.max(...server.store.rows(table).map((row) => timeOf(row[field])))
+    expect(age, table).toBeGreaterThan(0)
+    expect(age, table).toBeLessThan(3 * day)
+  }
+  for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayText()).toBe(true)
 })
 
 it('fails on request and forgets that at a reset', async () => {

@@ -396,12 +396,15 @@ for (const [where, who, ready, open] of grounds)
 
 // ---- words
 
-test('a long warning says when it was given', async ({ page, app }) => {
+test('a long warning says when it was given', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/application')
-  const warning = top(page).getByRole('button').filter({ hasText: '预计18日20时' })
+  const warning = top(page)
+    .getByRole('button')
+    .filter({ hasText: /预计\d+日20时/ })
   await warning.scrollIntoViewIfNeeded()
-  await expect(warning.getByText('7/18 16:00')).toBeInViewport({ ratio: 1 })
+  const [, month, day] = /-(\d+)-(\d+) 16:00/.exec(server.store.rows('WARNINGRESULT')[0]!.ALARMTIME)!
+  await expect(warning.getByText(`${Number(month)}/${Number(day)} 16:00`)).toBeInViewport({ ratio: 1 })
 })
 
 test('a report without a place shows no position', async ({ page, app, server }) => {

@@ -69,7 +69,7 @@ test('a notice is published as it was typed, and stands among the news', async (
   await page.getByRole('button', { name: '查询' }).click()
   await expect(page.getByText('暂无数据')).toBeVisible()
   await page.getByRole('button', { name: '清除日期' }).click()
-  await expect(page.getByText('七月值班安排')).toBeVisible()
+  await expect(page.getByText('本月值班安排')).toBeVisible()
 
   await page.getByRole('button', { name: '新增' }).click()
   const notice = formOn(page, 'pages/application/noticemessage/addnoticemessage')

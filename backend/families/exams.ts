@@ -21,7 +21,7 @@ ${[
   ['姓名', holder],
   ['作业类别', r.certificateObjectName],
   ['准操项目', r.operTypeName],
-  ['初领日期', r.startDate],
+  ['有效期限', r.startDate],
   ['复审日期', r.reviewTime],
 ]
   .map(([name, value], n) => {

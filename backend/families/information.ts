@@ -1,12 +1,13 @@
 /* What hazard staff read and write for each other: articles, questions with answers, news. */
 import { randomUUID } from 'node:crypto'
-import { timeText } from '../clock'
+import { dayAt, timeText } from '../clock'
 import { json, newest } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
-const day = (n: number) => `2026-06-${String(28 - n).padStart(2, '0')} 09:30:00`
+/** The newest is of yesterday. */
+const day = (n: number) => dayAt(-1 - n, 9.5)
 
 const articles = [
   [
@@ -20,7 +21,7 @@ const news = {
   行业新闻: ['全省汛期地质灾害防治工作部署会召开', '无人机巡查覆盖全部高位隐患点'],
   政策信息: ['地质灾害隐患点动态管理办法印发'],
   防灾知识: ['一张图看懂地质灾害预警等级'],
-  通知公告: ['关于做好强降雨期间加密巡查的通知', '七月值班安排', '监测设备检修通知'],
+  通知公告: ['关于做好强降雨期间加密巡查的通知', '本月值班安排', '监测设备检修通知'],
 }
 
 const family: Family = (server) => {

@@ -1,14 +1,17 @@
 /* Warnings of weather and of monitoring, the newest first. */
+import { dayAt } from '../clock'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Family } from '../types'
+
+/** Day of the month, so many days from today. */
+const dayOf = (days: number) => Number(dayAt(days, 0).slice(8, 10))
 
 const warnings = [
   {
     GUID: '77617200-0000-4000-8000-000000000001',
-    ALARMTIME: '2026-07-18 16:00:00',
+    ALARMTIME: dayAt(-1, 16),
     PUBLISHUSER: '成都市自然资源局,成都市气象局',
-    FORECASTERWORD:
-      '预计18日20时至19日20时，都江堰、彭州、大邑等地发生降雨诱发地质灾害的可能性较大，请加强巡查，必要时提前转移。',
+    FORECASTERWORD: `预计${dayOf(-1)}日20时至${dayOf(0)}日20时，都江堰、彭州、大邑等地发生降雨诱发地质灾害的可能性较大，请加强巡查，必要时提前转移。`,
     DESCRIPTION: '',
     DISTICNTNAME: '成都市',
     LEVEL1: '3',
@@ -16,7 +19,7 @@ const warnings = [
   },
   {
     GUID: '77617200-0000-4000-8000-000000000002',
-    ALARMTIME: '2026-07-18 09:12:36',
+    ALARMTIME: dayAt(-1, 9),
     PUBLISHUSER: '都江堰市地质环境监测站',
     FORECASTERWORD: '',
     DESCRIPTION: '裂缝计2小时位移12.4毫米，超过橙色预警阈值，请派员现场核查。',
@@ -26,7 +29,7 @@ const warnings = [
   },
   {
     GUID: '77617200-0000-4000-8000-000000000003',
-    ALARMTIME: '2026-07-15 17:30:00',
+    ALARMTIME: dayAt(-4, 17.5),
     PUBLISHUSER: '四川省自然资源厅',
     FORECASTERWORD: '未来24小时盆地西部有大雨到暴雨，发生地质灾害的风险较高。',
     DESCRIPTION: '',
@@ -36,7 +39,7 @@ const warnings = [
   },
   {
     GUID: '77617200-0000-4000-8000-000000000004',
-    ALARMTIME: '2026-07-11 06:05:00',
+    ALARMTIME: dayAt(-8, 6),
     PUBLISHUSER: '彭州市地质环境监测站',
     FORECASTERWORD: '',
     DESCRIPTION: '倾角计持续增大。',

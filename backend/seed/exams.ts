@@ -4,6 +4,9 @@ import { day, dayAt, dayText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
+/** Whoever is trained again has a certificate, and is examined for the next one. */
+const examKind = ({ examType }: Rec) => (examType ? 2 : 0)
+
 export function seedExams(store: Store, accounts: Account[]): void {
   const fill = (table: string, rows: Rec[]) => store.rows(table).push(...rows)
   const classes = store.rows('trainClass')
@@ -20,7 +23,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
       certObjectId: c.certObjectId,
       eligibleTypeId: c.eligibleTypeId,
       operTypeId: c.operTypeId,
-      examType: c.examType === 1 ? 0 : c.examType,
+      examType: examKind(c),
       examSubject: c.examSubject,
       theoryHours: 32,
       operHours: c.examSubject === 0 ? 0 : 16,
@@ -51,7 +54,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
         certObjectId: c.certObjectId,
         eligibleTypeId: c.eligibleTypeId,
         operTypeId: c.operTypeId,
-        examType: c.examType === 1 ? 0 : c.examType,
+        examType: examKind(c),
         examSubject: c.examSubject,
         examTheoryTime: dayAt(start, 9),
         examTheoryEndTime: dayAt(start, 11),
@@ -79,7 +82,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
     certificateObjectName: object,
     operTypeName: type,
     certificateNumber: `T${trainee.idCard}`,
-    startDate: dayText(from * day),
+    startDate: `${dayText(from * day)}至${dayText((from + 6 * 365) * day)}`,
     reviewTime: dayText((from + 3 * 365) * day),
   })
   fill('certificate', [

@@ -223,6 +223,7 @@ export interface CertificateRecord {
   certificateObjectName: string
   operTypeName: string
   certificateNumber: string
+  /** The term of validity, whatever its name says. */
   startDate: string
   reviewTime: string
 }
