@@ -39,7 +39,7 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
     : undefined
 
 /** Keeps the listed row of a point in step with its survey record. */
-function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Account) {
+export function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
   if (!record.UNIFIEDCODE) return
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {

@@ -78,6 +78,48 @@ it('takes a declaration through all levels, with a check on site on the way', as
   expect(point.AUDITSTATUS).toBe('7')
 })
 
+it('takes a new point into the register when all have agreed, and one that was written off back', async () => {
+  const [surveyor, ...levels] = await Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+  const UNIFIEDCODE = '510181019001'
+  const place = { PROVINCE: '510000', CITY: '510100', COUNTY: '510181', LONGITUDE: '103.6', LATITUDE: '31.1' }
+  const point = { UNIFIEDCODE, DISASTERTYPE: '滑坡', DISASTERUNITNAME: '新滑坡' }
+  const listed = () => server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
+  async function agree(declaration: string) {
+    await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
+    const { GUID } = server.store.rows('AUDITINFO').at(-1)!
+    for (const level of levels) expect(await level.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
+  }
+
+  const made = await surveyor!.call('TBL_XC_RECORDApi/SaveEntity_XZ', {
+    XCRecordDto: { XCINFO: '新裂缝' },
+    DeclareDto: { ...point, ...place },
+  })
+  const { DECLAREGUID } = made.resultdata
+  const survey = server.store.find('LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)!
+  Object.assign(survey, { ...place, DISASTERUNITNAME: '新滑坡', VILLAGE: '幸福村', COUNTY: '' })
+  server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: survey.GUID })
+
+  await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${DECLAREGUID}`)
+  const query = { page: 1, rows: 9, queryJson: JSON.stringify({ UNIFIEDCODE, NAME: '陈' }) }
+  expect((await levels[0]!.call('TBL_AUDITORSApi/GetHCR', query)).rows).toMatchObject([
+    { LOGINNAME: 'diaocha', COUNTY: '都江堰市' },
+  ])
+  expect(listed()).toBeUndefined()
+  await agree(DECLAREGUID)
+  expect(listed()).toMatchObject({ DISASTERNAME: '新滑坡', DISASTERTYPE: '滑坡', COUNTY: '510181', ISXH: 0 })
+  expect(server.store.find('LANDSLIP', 'UNIFIEDCODE', UNIFIEDCODE)).toMatchObject({ VILLAGE: '幸福村', SJLY: '4' })
+  expect(server.store.find('mediaBinding', 'owner', UNIFIEDCODE)).toMatchObject({ file: 'photo' })
+
+  for (const [STATETYPE, ISXH] of [
+    ['D', 1],
+    ['U', 0],
+  ]) {
+    const { resultdata } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', { ...point, STATETYPE })
+    await agree(resultdata)
+    expect(listed()).toMatchObject({ ISXH })
+  }
+})
+
 it('ends at the first refusal', async () => {
   const [county, city] = await Promise.all(['diaocha', 'shiji'].map(as))
   const [{ GUID }] = (await county!.reviews({ SPSTATUS: '待审批' })) as [Rec]

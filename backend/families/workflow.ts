@@ -4,11 +4,14 @@
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
+import { kinds } from '../kinds'
 import { filtered, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
+import { list } from './hazard'
+import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
@@ -21,6 +24,11 @@ export function isHeld(store: Store, declaration: unknown): boolean {
   const item = declaration && lastOf(store, declaration)
   return !!item && !isRefused(item)
 }
+/** Names of the areas that something lies in. */
+const namesOf = (place: Rec): Rec =>
+  Object.fromEntries(
+    ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
+  )
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
 const queryOf = (c: Call): Rec => {
@@ -65,13 +73,32 @@ const workflow: Family = (server) => {
       ACCOUNT: who.account,
     })
 
+  /** A point that nobody has known is there for all once it was agreed to, with what its patrol has brought. */
+  function register(item: Rec) {
+    const { UNIFIEDCODE, SJLYID } = item
+    const kind = kinds.find(({ name }) => name === item.DISASTERTYPE)
+    const survey = kind && store.find(`${kind.table}_HISTORY`, 'SJLYID', SJLYID)
+    if (!survey || !UNIFIEDCODE || store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)) return
+    const own = { UNIFIEDCODE, GUID: randomUUID(), SJLY: '4', SJLYID: UNIFIEDCODE }
+    const record = { ...survey, COUNTY: item.COUNTY, ...own }
+    store.rows(kind.table).push(record)
+    list(store, record, kind.name, true, { name: item.REPORTERNAME })
+    const ranges = store.rows('SPATIALINFO_HISTORY').filter((range) => range.SJLYID === SJLYID)
+    const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
+    for (const range of ranges)
+      store.rows('SPATIALINFO').push({ ...range, SPATIALID: randomUUID(), SUBCODE: UNIFIEDCODE })
+    for (const file of files) store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: UNIFIEDCODE })
+  }
+
   function settle(item: Rec, status: string) {
+    const agreed = [PASSED, WRITTEN_OFF].includes(status)
     Object.assign(item, { STATUS: status, AUDITSTATUS: status })
-    if ([PASSED, WRITTEN_OFF].includes(status)) item.SHRESULT = '1'
+    if (agreed) item.SHRESULT = '1'
+    if (status === PASSED) register(item)
     const declared = store.find('DECLARE', 'GUID', item.BUSINESSID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', item.UNIFIEDCODE)
     if (declared) declared.AUDITSTATUS = status
-    if (point) Object.assign(point, { AUDITSTATUS: status, ...(status === WRITTEN_OFF && { ISXH: 1 }) })
+    if (point) Object.assign(point, { AUDITSTATUS: status, ...(agreed && { ISXH: status === WRITTEN_OFF ? 1 : 0 }) })
     if (isRefused(item)) reopen(item.BUSINESSID)
   }
   /** The patrol that a refused declaration came from can be corrected and handed in again. */
@@ -189,9 +216,13 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
     requireHazard(c)
     const { UNIFIEDCODE, NAME = '' } = queryOf(c)
-    const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ?? {}
-    const { PROVINCENAME = '', CITYNAME = '', COUNTYNAME = '' } = point
-    const rows = staff(point)
+    // A new point is in its declaration only.
+    const place =
+      store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ??
+      store.rows('AUDITINFO').findLast((item) => item.UNIFIEDCODE === UNIFIEDCODE) ??
+      {}
+    const { PROVINCENAME, CITYNAME, COUNTYNAME } = namesOf(place)
+    const rows = staff(place)
       .filter(({ name }) => name.includes(NAME))
       .map((a) => ({
         GUID: a.userId,
