@@ -208,6 +208,12 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { UNIFIEDCODE: '1' },
   ],
   [
+    'points with something to measure come in the order of the server',
+    () => qcqfApi.getqcqf(2, 10, 't', '后山'),
+    'POST http://back//api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP',
+    { page: 2, rows: 10, sidx: '', queryJson: '{"keyword":"后山"}' },
+  ],
+  [
     'drills of a point are asked for by its code and its name',
     () => qcqfApi.getyjyllist(2, 10, 't', '1', '后山'),
     'GET http://back//api/TBL_QCQF_YJDRILLApi/GetPageListJson?page=2&rows=10&queryJson={"UNIFIEDCODE":"1","DISASTERNAME":"后山"}',

@@ -1,6 +1,6 @@
 /* Calls of the hazard side that no page of this app makes. Each API class takes in its own, under the same names. */
 import type { MediaPaths } from '@/common/hazard/hazardApi'
-import { hazardGet, hazardList, hazardPost } from '@/common/hazard/hazardCall'
+import { hazardGet, hazardList, hazardPaged, hazardPost } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { answerOf, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
 import type { WarningResult } from '@/common/hazard/warningResultApi'
@@ -71,10 +71,11 @@ export class hazardCalls {
 }
 
 export class qcqfCalls {
-  static getqcqf = hazardList<[keyword: unknown]>('/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP', (keyword) => ({
-    sidx: '',
-    queryJson: JSON.stringify({ keyword }),
-  }))
+  static getqcqf = hazardPaged<[keyword: unknown]>(
+    'POST',
+    '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP',
+    (keyword) => ({ sidx: '', queryJson: JSON.stringify({ keyword }) }),
+  )
   static getdetail = hazardGet<[UNIFIEDCODE: string], Row | null>(
     '/api/TBL_HAZARDBASICINFOApi/GetUNIFIEDCODEEntity',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
