@@ -85,6 +85,7 @@ export function keepWriting(key: string, value: () => unknown, failed?: () => vo
   /** JSON of what lies there; null: nobody knows. */
   let written: string | undefined | null = null
   let over = false
+  let refused = false
   async function now(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
@@ -93,6 +94,7 @@ export function keepWriting(key: string, value: () => unknown, failed?: () => vo
     if (over || text === written) return
     written = text
     const done = await (given === undefined ? kept.remove(key) : kept.set(key, given))
+    refused = !done && given !== undefined
     if (done) return
     written = null
     if (given !== undefined && !over) failed?.()
@@ -102,6 +104,8 @@ export function keepWriting(key: string, value: () => unknown, failed?: () => vo
     changed: () => void (timer ??= setTimeout(now, WRITE_AFTER)),
     /** At once: the app may go at any time from here on. Resolves when it is on the disk. */
     now,
+    /** There was no room for the last of it. */
+    isRefused: () => refused,
     /** It was saved or given up; nothing is kept from here on. */
     drop(): Promise<boolean> {
       over = true

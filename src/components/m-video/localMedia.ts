@@ -75,6 +75,12 @@ export const unsentMedia = async (owner: string): Promise<Row[]> =>
 export const forgetUnsent = (owner: string) =>
   database.run({ sql: 'delete from mediaTable where unifiedcode = ? and sent is null', values: [owner] })
 
+export async function dropRows(rows: Row[]): Promise<void> {
+  const gone = await database.batch(
+    rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })),
+  )
+  if (gone.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
+}
 export async function dropLocalMedia(owner: string): Promise<void> {
   const kept = await localMedia(owner)
   const gone = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })

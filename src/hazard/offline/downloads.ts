@@ -46,7 +46,7 @@ export function createDownloads(
   let closed = false
   /** What was begun before the last one neither writes nor asks any more. */
   let stops = 0
-  /** Entries are written side by side, but no two rows: a full phone refuses one, and the others are never tried. */
+  /** Entry by entry: where a phone runs full, those before are whole, and the rows behind are never tried. */
   const writeInTurn = makeQueue()
   const askInTurn = makeQueue()
 
@@ -73,12 +73,14 @@ export function createDownloads(
     }
     // One after the other, but no row waits for the questions about those before it.
     const asked: Promise<void>[] = []
-    for (const row of rows) {
-      const end = await writeInTurn(() => (mine === stops ? store(row) : 'failed'))
-      if (mine !== stops) return
-      if (typeof end === 'string') count(end)
-      else asked.push(end.answer.then(count))
-    }
+    await writeInTurn(async () => {
+      for (const row of rows) {
+        if (mine !== stops) return
+        const end = await store(row)
+        if (typeof end === 'string') count(end)
+        else asked.push(end.answer.then(count))
+      }
+    })
     await Promise.all(asked)
     if (mine !== stops) return
     if (rows.length && !item.size) drop(item)

@@ -2,15 +2,14 @@
  * What was saved or read with a network is what the phone knows without one: where it has a copy of the record, that
  * follows, as if it had been downloaded again. A copy with changes that were never sent stays as it is.
  */
-import { AUTHOR, inTurn, localRecords, planTaken } from '@/common/script/db/localRecords'
+import { inTurn, localRecords, planTaken } from '@/common/script/db/localRecords'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { UNCHANGED } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { changesIn } from '@/record/merge'
 import type { HazardKind } from '../kinds'
 import { familyOf, keyIn } from '../records'
-import { CAME, dropBeside, isKnown, keepBeside, readBeside } from './beside'
+import { CAME, dropBeside, keepBeside, SAID } from './beside'
 import { plan } from './dataSet'
 import { hasNews, markDownloaded, markRow, type Place } from './downloaded'
 import { storeRow } from './storeRow'
@@ -25,12 +24,13 @@ async function renew(place: Place, there: Row, record: Row): Promise<void> {
   await database.batch([
     ...planTaken(place.table, now, there),
     keepBeside(CAME, now.GUID, now),
+    dropBeside(now.GUID, SAID),
     markDownloaded(place.table, now.GUID),
     ...markRow(place, now, '2'),
   ])
 }
 
-const placeOf = (kind: HazardKind): Place => ({
+export const surveyPlace = (kind: HazardKind): Place => ({
   table: kind.localTable,
   of: 'UNIFIEDCODE',
   listed: { table: LISTED, by: 'UNIFIEDCODE' },
@@ -38,40 +38,11 @@ const placeOf = (kind: HazardKind): Place => ({
 /** `code`: which the point had until now. The phone has one record of a point, and the server one for each source. */
 export const renewSurvey = (kind: HazardKind, code: string, record: Row): Promise<void> =>
   inTurn(async () => {
-    const place = placeOf(kind)
+    const place = surveyPlace(kind)
     const there = code && (await localRecords.find(place.table, 'UNIFIEDCODE', code))
     if (!there || familyOf(there.SJLY) !== familyOf(record.SJLY) || keyIn(there) !== keyIn(record)) return
     if (!(await hasNews(place.table, there))) await renew(place, there, plan({ [kind.name]: [record] })[0]!.came)
   })
-
-/**
- * `save` writes into the survey of that key what goes up otherwise: it is in sight on the hill, and the row waits for no
- * upload because of it. What else was changed there still does. `isSafe`: whether the other way has it.
- */
-export async function saveForSight<O extends { ok: boolean }>(
-  kind: HazardKind,
-  GUID: string,
-  save: () => Promise<O>,
-  isSafe: () => Promise<boolean>,
-): Promise<O> {
-  const place = placeOf(kind)
-  const before = await localRecords.find(place.table, 'GUID', GUID)
-  const waits = before && (await hasNews(place.table, before))
-  const outcome = await save()
-  if (!outcome.ok || !(await isSafe()) || !before) return outcome
-  await inTurn(async () => {
-    const now = await localRecords.find(place.table, 'GUID', GUID)
-    // A point that the server has never had goes up whole.
-    if (!now || !(await isKnown(place.table, GUID))) return
-    const said = Object.fromEntries(changesIn(now, before).map((field) => [field, now[field]]))
-    await database.batch([
-      keepBeside(CAME, GUID, { ...(await readBeside<Row>(CAME, GUID)), ...said }),
-      ...(waits ? [] : [dropBeside(GUID, AUTHOR), markDownloaded(place.table, GUID), ...markRow(place, now, '2')]),
-    ])
-    // It waits as any other change, then.
-  }).catch(() => undefined)
-  return outcome
-}
 
 const RANGES = { table: 'tbl_spatialinfo_history', of: 'SUBCODE' }
 /** What the server has of one layer of a point; what of it is not on the phone goes there, when its point is. */

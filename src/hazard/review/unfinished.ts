@@ -11,7 +11,7 @@ import { formNames, NEW_POINT, patrolName } from './patrolForm'
 
 const text = (value: unknown) => String(value ?? '')
 const EDIT = '请在“巡排查”中编辑这条任务，保存后再提交'
-const UNSAVED = `这次巡查还有填写的内容可能没有保存到服务器，${EDIT}`
+export const UNSAVED = `这次巡查还有填写的内容可能没有保存到服务器，${EDIT}`
 const UNSENT = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /** Where it is noted how far the patrol of that name has come. */

@@ -68,6 +68,8 @@ export function asksToRestore(page: Page, n: number, left: Left) {
   asked.set(page.ref, answers)
   return (answers[n] ??= askToRestore(page, about.get(page.ref) ?? left))
 }
+/** He is in the middle of it, and goes on with all that he has left by now. */
+export const goesOn = (page: Page) => void asked.set(page.ref, [Promise.resolve(true), Promise.resolve(true)])
 /** The page begins another record: what was said of the drafts before says nothing of the next ones. */
 export const askAnew = (page: Page) => void asked.delete(page.ref)
 
@@ -190,6 +192,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     changed: () => void (isMine() && writer!.changed()),
     /** Resolves when it is on the disk. */
     now,
+    isRefused: () => isMine() && writer!.isRefused(),
     /** Until that is over, nobody is asked about what is on its way. */
     async during<T>(save: Promise<T>): Promise<T> {
       return place ? whileSaving(place, save) : save

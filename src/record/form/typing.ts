@@ -109,9 +109,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   /** Where photos of a draft lie that has become the record which is open; '': they are found without it. */
   function elsewhere(draft: Draft): string {
-    const { isNew, key } = opened.value
-    return isNew || photosOf(draft) === key ? '' : photosOf(draft)
+    return opened.value.isNew || photosOf(draft) === ownKey() ? '' : photosOf(draft)
   }
+  /** On the phone the photos of a record that is there lie under its key. */
+  const ownKey = () => (onPhone() && !opened.value.isNew && opened.value.key) || ''
   /** Whether the draft is back in the form. Nothing: the person has not said, and it stays as it is. */
   async function takesUp({ draft, saving }: Offer, n: number): Promise<boolean | undefined> {
     const hasFiles =
@@ -200,7 +201,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       return
     }
     await files.drop(offer.draft.fields, [])
-    await forgetOffer(offer, opened.value.isNew ? '' : opened.value.key)
+    await forgetOffer(offer, ownKey())
   }
 
   /** `came`: told as soon as the record is there. */
@@ -247,6 +248,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       keepDraft()
     },
     isKeeping: () => keeping,
+    /** There is no room for it on the phone. */
+    isLost: () => !!drafts?.isRefused(),
     restored: () => restored,
     offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.keptAs, draft),
     /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */

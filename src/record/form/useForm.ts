@@ -100,8 +100,8 @@ export function useRecordForm(
   const hasTyped = () => Object.keys(form.changed()).length > 0
   /** The last save got no answer, or never had a network. */
   let silent = false
-  /** What got no answer stays as a draft, whoever leaves. */
-  const staysDrafted = () => typing.isKeeping() && (silent || form.unanswered())
+  /** What got no answer stays as a draft, whoever leaves, if there is room for one. */
+  const staysDrafted = () => typing.isKeeping() && !typing.isLost() && (silent || form.unanswered())
   /** Leaving would lose something. */
   const unsaved = () =>
     typing.isKeeping() &&
@@ -173,10 +173,10 @@ export function useRecordForm(
   /** What people call the record. */
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn } = typing
+  const { mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn, isLost } = typing
   const all = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn },
+    ...{ mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn, isLost },
     called,
     words,
     stranded,
