@@ -306,9 +306,7 @@ test('whoever types on a full phone is told once that it is not kept', async ({ 
   await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
 
   // Nor does a save without an answer leave a draft: he is asked before he leaves.
-  await page.route(/SaveBySH/, (route) => route.abort())
-  await form.save.click()
-  await page.getByRole('button', { name: '稍后再说', exact: true }).click()
+  await saveUnheard(page, '保存', /SaveBySH/)
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()
 })
