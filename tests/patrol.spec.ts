@@ -38,6 +38,11 @@ const villageOn = (page: Page) =>
     .form.getByRole('tabpanel', { name: '调查表' })
     .locator('[data-field="VILLAGE"]')
     .locator('input, textarea')
+/** A save waits for no form. */
+async function surveyIsThere(page: Page) {
+  await tab(page, '调查表').click()
+  await expect(villageOn(page)).toBeVisible()
+}
 /** The patrol has found a change: its record, its declaration and its survey. */
 async function fillChange(page: Page, village: string) {
   const form = await fillRecord(page, '变更隐患点信息')
@@ -290,12 +295,7 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '没有变化')
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
-  // A save waits for no form.
-  const surveyIsThere = async () => {
-    await tab(page, '调查表').click()
-    await expect(villageOn(page)).toBeVisible()
-  }
-  await surveyIsThere()
+  await surveyIsThere(page)
   const colleague = await saverOf(server, 'xianji')
   await colleague(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${query.XCRECORDGUID}`)
   await colleague(`TBL_DECLAREApi/CommitSH?keyValue=${query.DECLAREGUID}`)
@@ -317,7 +317,7 @@ test('what a colleague has handed in can only be looked at, until it is refused'
   await app.open(ROUTE, query)
   await ask(page, '恢复')
   await expect(found).toHaveValue('没有变化')
-  await surveyIsThere()
+  await surveyIsThere(page)
   await form.save.click()
   await savedIsSaid(page)
   expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
@@ -491,6 +491,7 @@ test('a new point that arrived unheard is left without a question, and goes on a
   await answers('恢复')
   await expect(info()).toHaveValue('乙滑坡，已立警示牌')
   await expect(page.getByRole('radio', { name: /手机上的|服务器上的/ })).toHaveCount(0)
+  await surveyIsThere(page)
   await formOn(page, ROUTE).save.click()
   await savedIsSaid(page)
   expect(find(server, 'XC_RECORD', 'GUID', XCRECORDGUID)).toMatchObject({ XCINFO: '乙滑坡，已立警示牌' })
@@ -774,6 +775,39 @@ test('what a patrol changes of the survey without a network comes with its decla
   const { row } = formOn(page, ROUTE)
   await expect(row('TEAM').locator('input')).toHaveValue('9组')
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
+})
+
+test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const calls = /\/(api|settings)/
+  await app.signIn('field')
+  const task = taskOf(server)
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
+  await page.route(calls, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '调查表').click()
+  await villageOn(page).fill('新村')
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await expect.poll(() => localRows(page, 'select path from mediaTable')).toHaveLength(1)
+
+  await page.unroute(calls)
+  await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  await surveyIsThere(page)
+  await expect(villageOn(page)).toHaveValue('新村')
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await submitAll(page)
+  await said(page, '提交成功！')
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  expect(declared.VILLAGE).toBe('新村')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
 test('a check on site is filed once', async ({ page, app, server }) => {
