@@ -191,7 +191,7 @@ vi.mock('@/platform/kept', () => {
   }
   const keepWriting = (key: string, value: () => unknown) => {
     const now = async () => void (await (value() === undefined ? kept.remove(key) : kept.set(key, value())))
-    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key) }
+    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => false }
   }
   return { kept, keepWriting }
 })
