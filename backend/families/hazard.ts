@@ -25,7 +25,7 @@ const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
 const survey = new Set(kinds.map((k) => k.table))
 const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
 /** Column that names a record of the table. */
-function keyOf(table: string): string {
+export function keyOf(table: string): string {
   if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
@@ -145,8 +145,9 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
     if (rows.length) sets[name] = rows.map(lower)
   }
   const keys = Object.values(sets).flatMap((rows) => rows.flatMap((r) => [r.SJLYID ?? r.sjlyid, r.UNIFIEDCODE]))
-  const drawn = [...store.rows('SPATIALINFO'), ...store.rows('SPATIALINFO_HISTORY')]
-  sets['灾害点范围'] = drawn.filter((r) => keys.includes(r.SJLYID) || codes.includes(String(r.SUBCODE)))
+  // One that was agreed to lies in both.
+  const drawn = new Map([...store.rows('SPATIALINFO'), ...store.rows('SPATIALINFO_HISTORY')].map((r) => [r.GUID, r]))
+  sets['灾害点范围'] = [...drawn.values()].filter((r) => keys.includes(r.SJLYID) || codes.includes(String(r.SUBCODE)))
   return hazardResult(sets)
 }
 

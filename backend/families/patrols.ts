@@ -3,6 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { requireHazard, saveRefusal, saveResult } from '../reply'
+import { BEFORE } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { isHeld } from './workflow'
@@ -43,6 +44,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   const survey = randomUUID()
   const point = store.find(table, 'UNIFIEDCODE', sent.UNIFIEDCODE) ?? { UNIFIEDCODE: sent.UNIFIEDCODE }
   store.rows(`${table}_HISTORY`).push({ ...point, GUID: survey, SJLY: '2', SJLYID: GUID })
+  if (point.GUID) store.rows(BEFORE).push({ ...point, GUID: survey })
   return { GUID, survey }
 }
 

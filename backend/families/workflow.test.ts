@@ -31,8 +31,25 @@ async function as(account: string) {
   }
 }
 
+type Person = Awaited<ReturnType<typeof as>>
+/** The first one hands it in, the others agree. */
+async function agree([surveyor, ...levels]: Person[], declaration: string) {
+  await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
+  const { GUID } = server.store.rows('AUDITINFO').at(-1)!
+  for (const level of levels) expect(await level.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
+}
+const everybody = () => Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+const bring = (survey: Rec) => {
+  const { GUID, SJLYID, UNIFIEDCODE: SUBCODE } = survey
+  server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: GUID })
+  server.store.rows('SPATIALINFO_HISTORY').push({ GUID: 'range', SJLY: '2', SJLYID, SUBCODE, BOUNDARY: '[]' })
+}
+/** What a phone gets of a point. */
+const download = ({ call }: Person, UNIFIEDCODES: string): Promise<Rec> =>
+  call('TBL_HAZARDBASICINFOApi/GetDataSet', { queryJson: JSON.stringify({ UNIFIEDCODES }) })
+
 it('takes a declaration through all levels, with a check on site on the way', async () => {
-  const [surveyor, county, city, province] = await Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+  const [surveyor, county, city, province] = await everybody()
   const point = server.store.rows('HAZARDBASICINFO')[4]!
   const declaration = { UNIFIEDCODE: point.UNIFIEDCODE, DISASTERTYPE: point.DISASTERTYPE, DISASTERUNITNAME: '新申报' }
   const { resultdata: key } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', {
@@ -79,16 +96,12 @@ it('takes a declaration through all levels, with a check on site on the way', as
 })
 
 it('takes a new point into the register when all have agreed, and one that was written off back', async () => {
-  const [surveyor, ...levels] = await Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+  const people = await everybody()
+  const [surveyor, county] = people
   const UNIFIEDCODE = '510181019001'
   const place = { PROVINCE: '510000', CITY: '510100', COUNTY: '510181', LONGITUDE: '103.6', LATITUDE: '31.1' }
   const point = { UNIFIEDCODE, DISASTERTYPE: '滑坡', DISASTERUNITNAME: '新滑坡' }
   const listed = () => server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
-  async function agree(declaration: string) {
-    await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
-    const { GUID } = server.store.rows('AUDITINFO').at(-1)!
-    for (const level of levels) expect(await level.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
-  }
 
   const made = await surveyor!.call('TBL_XC_RECORDApi/SaveEntity_XZ', {
     XCRecordDto: { XCINFO: '新裂缝' },
@@ -97,27 +110,65 @@ it('takes a new point into the register when all have agreed, and one that was w
   const { DECLAREGUID } = made.resultdata
   const survey = server.store.find('LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)!
   Object.assign(survey, { ...place, DISASTERUNITNAME: '新滑坡', VILLAGE: '幸福村', COUNTY: '' })
-  server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: survey.GUID })
+  bring(survey)
 
   await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${DECLAREGUID}`)
   const query = { page: 1, rows: 9, queryJson: JSON.stringify({ UNIFIEDCODE, NAME: '陈' }) }
-  expect((await levels[0]!.call('TBL_AUDITORSApi/GetHCR', query)).rows).toMatchObject([
+  expect((await county!.call('TBL_AUDITORSApi/GetHCR', query)).rows).toMatchObject([
     { LOGINNAME: 'diaocha', COUNTY: '都江堰市' },
   ])
   expect(listed()).toBeUndefined()
-  await agree(DECLAREGUID)
+  await agree(people, DECLAREGUID)
   expect(listed()).toMatchObject({ DISASTERNAME: '新滑坡', DISASTERTYPE: '滑坡', COUNTY: '510181', ISXH: 0 })
   expect(server.store.find('LANDSLIP', 'UNIFIEDCODE', UNIFIEDCODE)).toMatchObject({ VILLAGE: '幸福村', SJLY: '4' })
   expect(server.store.find('mediaBinding', 'owner', UNIFIEDCODE)).toMatchObject({ file: 'photo' })
+  const { SJLYID } = listed()!
+  expect(await download(surveyor!, UNIFIEDCODE)).toMatchObject({
+    滑坡: [{ unifiedcode: UNIFIEDCODE, village: '幸福村', sjly: '3', sjlyid: SJLYID, f_dcxmid: SJLYID }],
+    灾害点范围: [{ SUBCODE: UNIFIEDCODE }],
+  })
 
   for (const [STATETYPE, ISXH] of [
     ['D', 1],
     ['U', 0],
   ]) {
     const { resultdata } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', { ...point, STATETYPE })
-    await agree(resultdata)
+    await agree(people, resultdata)
     expect(listed()).toMatchObject({ ISXH })
   }
+})
+
+it('brings a change that all have agreed to into the records of the point, and leaves the rest of them', async () => {
+  const people = await everybody()
+  const { store } = server
+  const { UNIFIEDCODE } = store.rows('LANDSLIP')[3]!
+  const records = () =>
+    ['LANDSLIP', 'DCXM_LANDSLIP', 'HAZARDBASICINFO'].map((table) => store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)!)
+  const declare = async () => {
+    const sent = { UNIFIEDCODE, DISASTERTYPE: '滑坡', STATETYPE: 'U' }
+    const { resultdata } = await people[0]!.call('TBL_DECLAREApi/SaveBySH?keyValue=', sent)
+    return store.find('LANDSLIP_HISTORY', 'SJLYID', resultdata)!
+  }
+  const [survey, other] = [await declare(), await declare()]
+  Object.assign(survey, { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡' })
+  bring(survey)
+  other.TEAM = '9组'
+  // Corrected in the survey project meanwhile.
+  records()[1]!.SURVEYHEADER = '何敏'
+  const before = structuredClone(records())
+
+  await agree(people, survey.SJLYID)
+  await agree(people, other.SJLYID)
+  const said = { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡', TEAM: '9组' }
+  const [own, project, listed] = records()
+  expect(own).toEqual({ ...before[0], ...said })
+  expect(project).toEqual({ ...before[1], ...said })
+  const { GUID, SJLY, SJLYID } = before[2]!
+  expect(listed).toMatchObject({ GUID, SJLY, SJLYID, DISASTERNAME: '改名滑坡', THREATENPEOPLE: '99', AUDITSTATUS: '1' })
+  const owners = store.rows('mediaBinding').map(({ owner }) => owner)
+  expect(owners).toEqual([survey.GUID, UNIFIEDCODE, project!.F_DCXMID])
+  expect(store.rows('SPATIALINFO')).toMatchObject([{ SUBCODE: UNIFIEDCODE }])
+  expect((await download(people[0]!, UNIFIEDCODE))['灾害点范围']).toHaveLength(1)
 })
 
 it('ends at the first refusal', async () => {

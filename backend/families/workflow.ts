@@ -7,10 +7,10 @@ import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { filtered, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { seedReviews } from '../seed/reviews'
+import { BEFORE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { list } from './hazard'
+import { keyOf, list } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -28,6 +28,14 @@ export function isHeld(store: Store, declaration: unknown): boolean {
 const namesOf = (place: Rec): Rec =>
   Object.fromEntries(
     ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
+  )
+/** What a survey says otherwise than before. The point keeps its keys. */
+const changed = (survey: Rec, before: Rec): Rec =>
+  Object.fromEntries(
+    Object.entries(survey).filter(
+      ([field, value]) =>
+        !/^(GUID|UNIFIEDCODE|SJLY|SJLYID|F_DCXMID)$/.test(field) && String(value ?? '') !== String(before[field] ?? ''),
+    ),
   )
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
@@ -73,21 +81,39 @@ const workflow: Family = (server) => {
       ACCOUNT: who.account,
     })
 
-  /** A point that nobody has known is there for all once it was agreed to, with what its patrol has brought. */
+  /**
+   * What all have agreed to stands in the point's records: its own and that of its survey project. A point that nobody has
+   * known gets both, the others learn what the declaration has changed.
+   */
   function register(item: Rec) {
     const { UNIFIEDCODE, SJLYID } = item
     const kind = kinds.find(({ name }) => name === item.DISASTERTYPE)
     const survey = kind && store.find(`${kind.table}_HISTORY`, 'SJLYID', SJLYID)
-    if (!survey || !UNIFIEDCODE || store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)) return
-    const own = { UNIFIEDCODE, GUID: randomUUID(), SJLY: '4', SJLYID: UNIFIEDCODE }
-    const record = { ...survey, COUNTY: item.COUNTY, ...own }
-    store.rows(kind.table).push(record)
-    list(store, record, kind.name, true, { name: item.REPORTERNAME })
-    const ranges = store.rows('SPATIALINFO_HISTORY').filter((range) => range.SJLYID === SJLYID)
+    if (!survey || !UNIFIEDCODE) return
+    const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
+    const before = store.find(BEFORE, 'GUID', survey.GUID)
+    // Somebody else's point has got the code since, or this one is gone.
+    if (!listed !== !before) return
+    // Once: what is said of the point later stays.
+    store.drop(BEFORE, 'GUID', survey.GUID)
+
+    const said = before ? changed(survey, before) : { ...survey, COUNTY: item.COUNTY }
+    const project = randomUUID()
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
+    for (const [table, source] of Object.entries({
+      [kind.table]: { SJLY: '4', SJLYID: UNIFIEDCODE },
+      [`DCXM_${kind.table}`]: { SJLY: '3', SJLYID: project, F_DCXMID: project },
+    })) {
+      if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
+      const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
+      const record = store.put(table, 'UNIFIEDCODE', { ...said, ...own })
+      if (!listed || listed.SJLY === record.SJLY) list(store, record, kind.name, !listed, { name: item.REPORTERNAME })
+      for (const file of files)
+        store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyOf(table)] })
+    }
+    const ranges = store.rows('SPATIALINFO_HISTORY').filter((range) => range.SJLYID === SJLYID)
     for (const range of ranges)
       store.rows('SPATIALINFO').push({ ...range, SPATIALID: randomUUID(), SUBCODE: UNIFIEDCODE })
-    for (const file of files) store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: UNIFIEDCODE })
   }
 
   function settle(item: Rec, status: string) {

@@ -46,6 +46,9 @@ const reviews: Review[] = [
   { kind: '滑坡', SJLY: '1', type: 'A', level: 3 },
 ]
 
+/** Table of what points said when their declarations were begun, by the key of the declaration's survey. */
+export const BEFORE = 'SURVEY_BEFORE'
+
 export function seedReviews(store: Store): void {
   reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
     const { table } = kinds.find(({ name }) => name === kind)!
@@ -101,7 +104,8 @@ export function seedReviews(store: Store): void {
 
     // The survey record as it was when the point was reported.
     if (SJLY === '1' || SJLY === '2')
-      store.rows(`${table}_HISTORY`).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
+      for (const kept of [`${table}_HISTORY`, BEFORE])
+        store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
     if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
     // What the survey project says of its write-off.
     if (SJLY === '3' && type === 'D') {
