@@ -1,15 +1,25 @@
 import 'fake-indexeddb/auto'
-import { expect, test, vi } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { bindLeft, useAttachments } from './attachments'
 
 const line = vi.hoisted(() => ({ isGood: false, asked: 0, bound: [] as string[] }))
+/** Copies on the phone; nothing: it cannot read any right now. */
+const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))
 vi.mock('@/platform/files', () => ({
-  files: { keep: async (file: Row) => ({ path: `_doc/${file.name}` }), remove: async () => true },
+  files: {
+    async keep({ name }: Row) {
+      phone.files!.add(`_doc/waiting/${name}`)
+      return { path: `_doc/waiting/${name}` }
+    },
+    remove: async (path: string) => phone.files!.delete(path),
+    list: async (folder: string) =>
+      !phone.files ? [] : folder === '_doc' ? ['waiting'] : [...phone.files].map((path) => path.split('/')[2]),
+  },
 }))
 vi.mock('@/platform/messages', () => ({
   messages: { loading: () => () => {}, dialog: async () => (line.asked++, 'cancel') },
@@ -17,13 +27,15 @@ vi.mock('@/platform/messages', () => ({
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   groupFor: () => undefined,
-  uploadFile: async ({ name }: Row) => (line.isGood ? { key: name } : {}),
+  uploadFile: async ({ path, name }: Row) =>
+    line.isGood && (path.startsWith('tmp/') || phone.files?.has(path)) ? { key: name } : {},
   bindingOf: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
   const done = async () => ({ success: line.isGood })
   return {
     constructionentry: {
+      getMediaNodelist: async () => ({ fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
       GetMediaInfo: async () => ({ success: true, data: { bussinessGuid: 'b', isComplete: 1 } }),
       getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => (line.bound.push(...bindings), done()),
       getUpdataSaveMedia: done,
@@ -31,28 +43,88 @@ vi.mock('@/common/script/constructionentry', () => {
   }
 })
 
+const told = vi.fn()
+const says = { toast: () => {}, dialog: ({ text }: Row) => told(text) } as unknown as Messages
+const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
+/** One save, which may have made several records. */
+async function save(name: string, ...owners: string[]) {
+  const media = useAttachments(() => {}, says)
+  await media.load('')
+  media.add('n', [photo(name)])
+  await Promise.all(owners.map((owner) => media.bind(owner)))
+  return media
+}
+beforeEach(async () => {
+  Object.assign(line, { isGood: false, asked: 0, bound: [] })
+  phone.files = new Set()
+  told.mockClear()
+  await kept.clear('')
+})
+
 test('each photo of a record waits for a better network, whatever is saved after it, and its person is asked once', async () => {
-  const says = { toast: () => {} } as unknown as Messages
-  const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
-  async function save(owner: string, name: string) {
-    const { add, bind } = useAttachments(() => {}, says)
-    add('n', [photo(name)])
-    await bind(owner)
-  }
   // An earlier build had one note for a record.
-  await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/0' }])
-  for (const name of ['1', '2']) await save('a', name)
+  phone.files!.add('_doc/waiting/0')
+  await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
+  for (const name of ['1', '2']) await save(name, 'a')
   line.asked = 0
   // The network comes while the app starts.
   await Promise.all([bindLeft(says), bindLeft(says)])
   expect(line.asked).toBe(1)
-  await save('b', '3')
+  await save('3', 'b')
 
   line.isGood = true
   // A save that gets through leaves the others alone.
-  await save('a', '4')
+  await save('4', 'a')
   expect(line.bound).toEqual(['a 4'])
   await bindLeft(says)
   expect(line.bound.sort()).toEqual(['a 0', 'a 1', 'a 2', 'a 4', 'b 3'])
+  expect(await kept.keys()).toEqual([])
+  expect([...phone.files!]).toEqual([])
+})
+
+test('a photo that waits for two records gets to both', async () => {
+  await save('1', 'a', 'b')
+  line.isGood = true
+  line.asked = 0
+  await bindLeft(says)
+  expect(line.bound).toEqual(['a 1', 'b 1'])
+  expect(line.asked).toBe(0)
+  expect(await kept.keys()).toEqual([])
+  expect([...phone.files!]).toEqual([])
+})
+
+test.each(['before the app starts anew', 'while it is on its way'])(
+  'a photo that waits is deleted by its person %s, and is not sent',
+  async (when) => {
+    const { groups, remove } = await save(when, 'a')
+    Object.assign(line, { isGood: true, asked: 0 })
+    const going = when.startsWith('while') && bindLeft(says)
+    await remove(groups.value[0]!.files[0]!)
+    await going
+    await vi.waitFor(async () => expect([...(await kept.keys()), ...phone.files!]).toEqual([]))
+    await bindLeft(says)
+    expect([line.bound, line.asked]).toEqual([[], 0])
+  },
+)
+
+test('what is nowhere any more is told once and holds up nothing; a phone that reads nothing has lost nothing', async () => {
+  const file = (name: string, at: object = { kept: `_doc/waiting/${name}` }) => ({ node: 'n', name, ext: 'jpg', ...at })
+  await kept.set('binding:12:a', [file('1'), file('2', {}), file('3', { fileKey: '3' })])
+  await kept.set('binding:12:b', [file('4')])
+  phone.files = undefined
+  await bindLeft(says)
+  expect(await kept.get('binding:12:b')).toMatchObject([file('4')])
+  expect(told.mock.calls).toEqual([[expect.stringContaining('：2。')]])
+
+  phone.files = new Set()
+  line.asked = 0
+  await bindLeft(says)
+  await bindLeft(says)
+  expect(told.mock.calls.slice(1)).toEqual([[expect.stringContaining('：1。')], [expect.stringContaining('：4。')]])
+  // For the one that the server has.
+  expect(line.asked).toBe(2)
+  line.isGood = true
+  await bindLeft(says)
+  expect(line.bound.at(-1)).toBe('a 3')
   expect(await kept.keys()).toEqual([])
 })

@@ -61,14 +61,58 @@ const stored = (f: FileRecord): Attachment => ({
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
 /** Files of saved records that are on their way are noted by their record. */
-const placeOf = (owner: string) => `binding:${session.userId()}:${owner}`
+const NOTES = 'binding:'
+const placeOf = (owner: string) => `${NOTES}${session.userId()}:${owner}`
 /** Between the record and the key of a note: each save has one of its own. */
 const NOTE = ':note:'
 const underway = new Set<string>()
+/** Write those that are underway anew. */
+const notes = new Set<() => void>()
+const read = async (place: string) => (await kept.get<WaitingFile[]>(place)) ?? []
+const write = (place: string, files: WaitingFile[]) => (files.length ? kept.set(place, files) : kept.remove(place))
+
+/** Their person wants them no more, also where they are on their way already. */
+const deleted: WaitingFile[] = []
+const isDeleted = (file: WaitingFile) =>
+  deleted.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
+async function strike(file: WaitingFile): Promise<void> {
+  deleted.push(file)
+  notes.forEach((note) => note())
+  for (const place of await kept.keys(NOTES)) {
+    const files = await read(place)
+    const left = files.filter((one) => !isDeleted(one))
+    if (left.length < files.length && !underway.has(place)) await write(place, left)
+  }
+}
+
+const dropCopy = ({ kept }: WaitingFile) => void (kept && files.remove(kept))
+/** One save may have made several records: a copy stays while the note of another one has nothing else. */
+async function dropCopies(sent: WaitingFile[], own: string): Promise<void> {
+  const others = (await kept.keys(NOTES)).filter((place) => place !== own)
+  const needed = (await Promise.all(others.map(read))).flat().filter(({ fileKey }) => !fileKey)
+  for (const file of sent) if (!needed.some((one) => one.kept === file.kept)) dropCopy(file)
+}
+
+/** A phone that shows no files at all right now has not lost them. */
+async function isLost({ fileKey, kept: path }: WaitingFile): Promise<boolean> {
+  if (fileKey || !path) return !fileKey
+  const end = path.lastIndexOf('/')
+  const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
+  return !isThere && (await files.list('_doc')).length > 0
+}
+/** What of a note can still be sent. Its person hears of the rest once. */
+async function sendable(place: string, noted: WaitingFile[], says: Messages): Promise<WaitingFile[]> {
+  const losses = await Promise.all(noted.map(isLost))
+  const lost = noted.filter((_, n) => losses[n])
+  if (!lost.length) return noted
+  const left = noted.filter((_, n) => !losses[n])
+  const text = `附件没有上传，文件已不在手机上：${lost.map(({ name }) => name).join('、')}。需要时请重新添加。`
+  if (await write(place, left)) void says.dialog({ title: '提示', text, cancel: false })
+  return left
+}
 
 /** What several notes hold, in the first of them from here on. */
 async function joined([first = '', ...others]: string[]): Promise<WaitingFile[]> {
-  const read = async (place: string) => (await kept.get<WaitingFile[]>(place)) ?? []
   const files = await read(first)
   if (!others.length) return files
   const all = [...files, ...(await Promise.all(others.map(read))).flat()]
@@ -85,8 +129,10 @@ export async function bindLeft(says: Messages): Promise<void> {
   for (const owner of new Set(places.map(ownerOf))) {
     const left = places.filter((place) => ownerOf(place) === owner && !underway.has(place))
     for (const place of left) underway.add(place)
-    const files = await joined(left)
-    if (files.length && mine === placeOf('')) await bindWaiting(files, owner, says, left[0])
+    const [first = ''] = left
+    const noted = await joined(left)
+    const files = mine === placeOf('') ? await sendable(first, noted, says) : []
+    if (files.length) await bindWaiting(files, owner, says, first)
     for (const place of left) underway.delete(place)
   }
 }
@@ -100,8 +146,6 @@ export function bindWaiting(files: WaitingFile[], owner: string, says: Messages,
 
 /** `changed`: what waits is to outlive the app, and here it changed. */
 export function useAttachments(changed?: () => void, page: Messages = usePage()) {
-  /** Note anew what is on its way to a saved record. */
-  const notes = new Set<() => void>()
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files added here, in the order of their upload, also after the groups were loaded anew. */
@@ -145,12 +189,11 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     changed!()
     notes.forEach((note) => note())
   }
-  const dropCopy = ({ kept }: Attachment) => void (kept && files.remove(kept))
 
   const drop = (file: Attachment) => {
-    dropCopy(file)
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
+    void strike(file).then(() => dropCopy(file))
   }
 
   /** Brings one file onto the server and learns its record there. What has been reached is not done twice. */
@@ -236,7 +279,7 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     // One save may have made several records, and all of them take the files.
     queueMicrotask(() => mine.forEach((file) => taken.add(file)))
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
-    const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused')
+    const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused' && !isDeleted(f))
     const send = async () => {
       await uploads
       for (const file of left()) if (file.state === 'failed') await enqueue(file)
@@ -247,17 +290,15 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
         sent.map((f) => binding(f, null)),
       )
       if (!related.success) return !left().length && !removed.length
-      for (const file of sent) {
-        bound.add(file)
-        dropCopy(file)
-      }
+      for (const file of sent) bound.add(file)
+      await dropCopies(sent, place)
       const updated = await constructionentry.getUpdataSaveMedia(as, {
         deleteData: removed.join(','),
         addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
       })
       return updated.success && sent.length === left().length
     }
-    const note = () => void (left().length && kept.set(place, described(left())))
+    const note = () => void (mine.length && write(place, described(left())))
     notes.add(note)
     underway.add(place)
     note()

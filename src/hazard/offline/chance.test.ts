@@ -153,6 +153,8 @@ vi.mock('@/platform/files', () => {
         return { ...photo, path }
       },
       read: async (path: string) => isThere(path) || undefined,
+      list: async (folder: string) =>
+        folder === '_doc' ? ['waiting'] : [...world.files].map((path) => path.replace(`${folder}/`, '')),
       remove: async (path: string) => !world.isClosed && world.files.delete(path),
       async upload(_: string, { path, name }: LocalFile) {
         const reply = isThere(path) ? await uploads(name) : undefined
