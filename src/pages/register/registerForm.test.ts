@@ -3,14 +3,36 @@ import { expect, test, vi } from 'vitest'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION } from '@/common/script/halfDone'
 import { fileOnce } from '@/record/fileOnce'
+import { createForm } from '@/record/form/engine'
 import { answered } from '@/record/form/store'
-import { askFirst, blank } from './registerForm'
+import { profileStore } from '@/training/profile/profile'
+import { askFirst, blank, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => false, training: () => ({}) } }))
 vi.mock('@/common/script/register', () => ({
   register: { CheckIdentityNumber: async () => ({ success: true, data: false }) },
 }))
+const dictionarynew = vi.hoisted(() => vi.fn())
+vi.mock('@/common/script/user', () => ({ user: { dictionarynew } }))
+
+test('nobody is registered without the name of his document: its list may have got no answer', async () => {
+  const filled = {
+    ...blank,
+    userNmae: 'xinxueyuan',
+    cellNumber: '13912345678',
+    smsCode: '123456',
+    password: 'Xin&2024ab',
+    realName: '新学员',
+    identityNumber: '51018120010203451X',
+  }
+  const form = createForm(registerForm, profileStore({ load: async () => filled, send: async () => undefined }))
+  await form.load('')
+  expect(form.missing()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
+  dictionarynew.mockResolvedValue({ success: true, data: [{ dictKey: 1, dictValue: '居民身份证' }] })
+  await form.load('')
+  expect(form.missing()).toBeUndefined()
+})
 
 test('whose registration got no answer is told that he is registered, and nobody else', async () => {
   const told = (identityNumber: string) => askFirst[1]!({ ...blank, identityNumber })

@@ -28,6 +28,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
     get mode() {
       return mode()
     },
+    options: (from) => options(from),
   }
   const rows = allRows(table)
   const state = ref<'loading' | 'ready' | 'failed'>('loading')

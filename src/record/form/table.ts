@@ -21,6 +21,8 @@ export interface FormState {
   readonly record: Row
   /** What rows tell each other and nobody keeps. */
   readonly flags: Row
+  /** What a row offers. */
+  options(from: Source): Option[]
 }
 
 export interface RowSettings {
