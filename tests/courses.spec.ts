@@ -88,7 +88,14 @@ test('the filled "签到" goes on to the next class when one is over, also while
         return (await paints('签到')).map((paint) => paint === usual)
       })
       .toEqual(plain)
+  const openBooked = async () => {
+    await app.open('pages/practical/practical')
+    await page.getByRole('tab', { name: '已预约' }).click()
+  }
   await page.clock.install()
+  await openBooked()
+  // Under way, and in two days.
+  await expectPlain([false, true])
   await app.open('pages/training/training')
   // Under way, soon, and in three days; the first one has been attended.
   await expectPlain([false, false, true])
@@ -105,10 +112,9 @@ test('the filled "签到" goes on to the next class when one is over, also while
   // Whoever is late can still do it.
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
-  await app.open('pages/practical/practical')
-  await page.getByRole('tab', { name: '已预约' }).click()
-  // Under way, and in two days.
-  await expectPlain([false, true])
+  await openBooked()
+  // The first one is over.
+  await expectPlain([true, true])
 })
 
 test('clocking in: refused before the start; a lost answer is made up for', async ({ page, app, server }) => {

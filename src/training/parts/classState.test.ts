@@ -13,3 +13,12 @@ it.each([
   expect(classState(times, now)).toBe(state)
   expect(isToClockIn(times, now)).toBe(next)
 })
+
+it.each([
+  [3, '11:59:59', true],
+  ['3', '12:00:00', false],
+  ['', '23:00:00', true],
+])('a class from 9 without an end, of %j hours, is to be clocked in to at %s: %s', (hours, time, next) => {
+  const now = Date.parse(`2024-05-01T${time}+08:00`)
+  expect(isToClockIn({ startTime: '2024-05-01 09:00:00', endTime: '', hours }, now)).toBe(next)
+})

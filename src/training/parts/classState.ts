@@ -1,20 +1,24 @@
+import type { Code } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 
+const HOUR = 60 * 60 * 1000
 /** How long before its start a class is announced as near. */
-const NEAR = 60 * 60 * 1000
+const NEAR = HOUR
 
 interface Times {
   startTime: string
   endTime: string
+  /** Tell the end where the server does not. */
+  hours?: Code
 }
 
 /** Where a class stands; '' when its times cannot be read. */
-export function classState({ startTime, endTime }: Times, now = Date.now()) {
+export function classState({ startTime, endTime, hours }: Times, now = Date.now()) {
   const start = serverTime(startTime)?.getTime()
-  const end = serverTime(endTime)?.getTime()
   if (start === undefined) return ''
+  const end = serverTime(endTime)?.getTime() ?? start + (Number(hours) || Infinity) * HOUR
   if (now < start) return start - now > NEAR ? '未开始' : '即将开始'
-  return end !== undefined && now >= end ? '已结束' : '已开始'
+  return now >= end ? '已结束' : '已开始'
 }
 
 /** Whether clocking in is what comes next. Whoever is late can do it all the same. */
