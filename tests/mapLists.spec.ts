@@ -223,6 +223,23 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   expect(server.calls('/api/TBL_')).toEqual([])
 })
 
+test('regions to filter by that got no answer are asked for again', async ({ page, app, server }) => {
+  const again = button(page, '加载失败，点击重试')
+  const choices = (title: string) => frame(page).getByRole('group', { name: title }).getByRole('button')
+  await app.signIn('field')
+  server.fail('GetAllByParentCodesExtWithAuth', { silent: true, times: 1 })
+  await app.open('pages/application/onCheck/onCheck')
+  await button(page, '筛选').click()
+  await frame(page).getByRole('button', { name: '行政区划' }).click()
+  await again.click()
+  await button(page, '展开').click()
+  server.fail('GetAllByParentCodesExtWithAuth', { silent: true, times: 1 })
+  await choices('请选择省').filter({ hasText: '四川省' }).click()
+  await again.click()
+  await expect(choices('请选择地/市').filter({ hasText: '自贡市' })).toBeVisible()
+  await expect(again).toBeHidden()
+})
+
 test('a map whose code does not come says so, and comes when it is asked for again', async ({ page, app }) => {
   await app.signIn('field')
   const top = page.locator('.page:not([inert])')

@@ -21,14 +21,26 @@ export const serverRegions =
 
 export function mapRegions(state: Record<string, string>, depth: number, below: Below) {
   const levels = reactive(
-    REGION_FIELDS.slice(0, depth).map((field, i) => ({ field, title: XZQHTitle(i)!, options: [] as Choice[] })),
+    REGION_FIELDS.slice(0, depth).map((field, i) => ({
+      field,
+      title: XZQHTitle(i)!,
+      options: [] as Choice[],
+      failed: false,
+    })),
   )
 
   async function fill(level: number) {
+    const here = levels[level]!
+    here.failed = false
     const parent = level ? state[levels[level - 1]!.field]! : '0'
     const options = parent ? await below(parent) : []
     // Another choice was made above meanwhile.
-    if (options && (!level || parent === state[levels[level - 1]!.field])) levels[level]!.options = options
+    if (level && parent !== state[levels[level - 1]!.field]) return
+    if (options) here.options = options
+    here.failed = !options && !here.options.length
+  }
+  const empty = (level: number) => {
+    for (const lower of levels.slice(level)) Object.assign(lower, { options: [], failed: false })
   }
 
   return {
@@ -38,16 +50,16 @@ export function mapRegions(state: Record<string, string>, depth: number, below: 
     async choose(level: number, code: string) {
       if (state[levels[level]!.field] === code) return
       state[levels[level]!.field] = code
-      for (const lower of levels.slice(level + 1)) {
-        lower.options = []
-        state[lower.field] = ''
-      }
+      empty(level + 1)
+      for (const lower of levels.slice(level + 1)) state[lower.field] = ''
       if (level + 1 < depth) await fill(level + 1)
     },
     clear() {
       for (const { field } of levels) state[field] = ''
-      for (const lower of levels.slice(1)) lower.options = []
+      empty(1)
     },
+    /** Asks again for each list that got no answer. */
+    retry: () => Promise.all(levels.map(({ failed }, level) => failed && fill(level))),
   }
 }
 export type MapRegions = ReturnType<typeof mapRegions>
