@@ -29,7 +29,8 @@ test('nobody is registered without the name of his document: its list may have g
   const form = createForm(registerForm, profileStore({ load: async () => filled, send: async () => undefined }))
   await form.load('')
   expect(form.missing()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
-  dictionarynew.mockResolvedValue({ success: true, data: [{ dictKey: 1, dictValue: '居民身份证' }] })
+  // A server that refuses it keeps nobody out.
+  dictionarynew.mockResolvedValue({ success: false })
   await form.load('')
   expect(form.missing()).toBeUndefined()
 })

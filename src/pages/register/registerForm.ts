@@ -9,7 +9,7 @@ import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { unheard } from '@/record/fileOnce'
-import { date, password, phone, pick, text, type FormState } from '@/record/form/table'
+import { date, password, phone, pick, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
 
@@ -31,10 +31,7 @@ export const blank = {
 }
 export type NewTrainee = typeof blank
 
-const idTypes = flat('idType')
-/** The kind of document in the server's words; '' while its list is not there. */
-export const idNameOf = ({ idType }: Row, { options }: Pick<FormState, 'options'>) =>
-  options(idTypes).find(({ key }) => sameCode(key, idType))?.value ?? ''
+export const idTypes = flat('idType')
 const resident = (r: Row) => sameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
@@ -89,7 +86,8 @@ export const registerForm = profileTable(
       { field: 'smsCode', refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
       { field: 'password', refuse: (r) => !r.password, message: '请输入设置密码' },
       { field: 'realName', refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-      { field: 'idType', refuse: (r, form) => !idNameOf(r, form), message: '请选择证件类型' },
+      // It is sent with its name. Where the server refuses the list, it goes without.
+      { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',
         refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber),

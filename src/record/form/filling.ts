@@ -28,7 +28,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
     get mode() {
       return mode()
     },
-    options: (from) => options(from),
+    isLost: (from) => !!lost(from),
   }
   const rows = allRows(table)
   const state = ref<'loading' | 'ready' | 'failed'>('loading')

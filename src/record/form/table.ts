@@ -21,8 +21,8 @@ export interface FormState {
   readonly record: Row
   /** What rows tell each other and nobody keeps. */
   readonly flags: Row
-  /** What a row offers. */
-  options(from: Source): Option[]
+  /** A list that was asked for got no answer. */
+  isLost(from: Source): boolean
 }
 
 export interface RowSettings {
