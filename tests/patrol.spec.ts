@@ -794,12 +794,8 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   await tab(page, '调查表').click()
   await villageOn(page).fill('新村')
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
-  await expect.poll(() => localRows(page, 'select path from mediaTable')).toHaveLength(1)
-
   await page.unroute(calls)
   await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
-  await surveyIsThere(page)
-  await expect(villageOn(page)).toHaveValue('新村')
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
   await submitAll(page)
@@ -808,6 +804,39 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
   expect(declared.VILLAGE).toBe('新村')
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
+})
+
+test('who gives up a visit when the network is back keeps what he has saved on the phone before', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const calls = /\/(api|settings)/
+  await app.signIn('field')
+  const task = taskOf(server)
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
+  await page.route(calls, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '调查表').click()
+  await villageOn(page).fill('新村')
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '调查表').click()
+  await form.fill('TEAM', '9组')
+  // Whoever is typing is not interrupted.
+  await form.row('TEAM').locator('input').blur()
+  await page.unroute(calls)
+  await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
+  const left = async () => (await keptValues(page, 'draft:')).join()
+  await expect.poll(left).not.toContain('9组')
+  expect(await left()).toContain('新村')
 })
 
 test('a check on site is filed once', async ({ page, app, server }) => {

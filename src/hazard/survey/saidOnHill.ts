@@ -57,9 +57,10 @@ export function saidOnHill({ page, kind, form, photos, code, declared, anew }: A
           return saveForSight(kind, GUID, record, async () => own.save(record, saving), isSafe)
         },
       })),
-    /** With a network again, it goes on as the survey of the declaration. */
-    async follow(online: boolean): Promise<void> {
-      if (!online || !isHere() || !begunHere) return form.follow(online)
+    /** With a network again, it goes on as the survey of the declaration before that is saved. */
+    async toDeclaration(): Promise<void> {
+      if (!isHere() || !begunHere) return
+      await form.allCame()
       if (!(await offer(form.changed()))) return
       await form.forget()
       goesOn(page)

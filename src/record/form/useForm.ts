@@ -201,6 +201,7 @@ export function useRecordForm(
       coming.add(work)
       void work.finally(() => coming.delete(work))
     },
+    allCame: () => Promise.all(coming),
     filesChanged() {
       keepDraft()
       if (onPhone()) photographed?.()
