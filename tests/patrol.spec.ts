@@ -777,12 +777,8 @@ test('what a patrol changes of the survey without a network comes with its decla
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
 })
 
-test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
-  page,
-  app,
-  server,
-}) => {
-  test.slow()
+/** A change is filled in without a network, with a word in the survey. */
+async function patrolOnHill(page: Page, app: App, server: StandIn) {
   const calls = /\/(api|settings)/
   await app.signIn('field')
   const task = taskOf(server)
@@ -793,9 +789,22 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '调查表').click()
   await villageOn(page).fill('新村')
+  async function networkIsBack() {
+    await page.unroute(calls)
+    await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  }
+  return { task, form, networkIsBack }
+}
+
+test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { task, form, networkIsBack } = await patrolOnHill(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
-  await page.unroute(calls)
-  await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  await networkIsBack()
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
   await submitAll(page)
@@ -812,16 +821,7 @@ test('who gives up a visit when the network is back keeps what he has saved on t
   server,
 }) => {
   test.slow()
-  const calls = /\/(api|settings)/
-  await app.signIn('field')
-  const task = taskOf(server)
-  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
-  await page.route(calls, (route) => route.abort())
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  await app.open(ROUTE, { ...task, type: 'xpc' })
-  const form = await fillRecord(page, '变更隐患点信息')
-  await tab(page, '调查表').click()
-  await villageOn(page).fill('新村')
+  const { task, form, networkIsBack } = await patrolOnHill(page, app, server)
   await form.save.click()
   await said(page, KEPT_IN_PART)
 
@@ -830,8 +830,7 @@ test('who gives up a visit when the network is back keeps what he has saved on t
   await form.fill('TEAM', '9组')
   // Whoever is typing is not interrupted.
   await form.row('TEAM').locator('input').blur()
-  await page.unroute(calls)
-  await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  await networkIsBack()
   await page.getByRole('button', { name: '取消', exact: true }).click()
   await page.getByRole('button', { name: '离开', exact: true }).click()
   const left = async () => (await keptValues(page, 'draft:')).join()
