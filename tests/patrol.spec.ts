@@ -5,9 +5,10 @@ import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { formOn, giveCode, keptValues, localRows, savedIsSaid } from './forms'
+import { formOn, giveCode, keptValues, localRows, refuseToKeep, savedIsSaid } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
+const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const TO_DO = 'pages/user/Screening/Screening'
 /** What it declares of the point needs the network. */
 const KEPT_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
@@ -738,7 +739,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
-test('what a patrol changes of the survey without a network comes with its declaration', async ({
+test('what a patrol says of the survey without a network is in sight there and nowhere else, and comes with its declaration', async ({
   page,
   app,
   server,
@@ -746,10 +747,14 @@ test('what a patrol changes of the survey without a network comes with its decla
   test.slow()
   await app.signIn('field')
   const task = taskOf(server)
-  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const { DISASTERNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
+  await download(page, app, DISASTERNAME)
+  const connect = (mode: '1' | '2') => page.evaluate((mode) => localStorage.setItem('app:isOnline', mode), mode)
+  await connect('2')
   const stays = page.getByRole('button', { name: '继续离线', exact: true })
   await page.addLocatorHandler(stays, () => stays.click())
+  const { row } = formOn(page, ROUTE)
+  const team = row('TEAM').locator('input')
 
   // In two goes, as somebody who remembers something on the way back.
   for (const [field, text] of [
@@ -759,21 +764,32 @@ test('what a patrol changes of the survey without a network comes with its decla
     await app.open(ROUTE, { ...task, type: 'xpc' })
     const form = await fillRecord(page, '变更隐患点信息')
     await tab(page, '调查表').click()
+    if (field === 'VILLAGE') await expect(team).toHaveValue('9组')
     await form.fill(field, text)
     await form.save.click()
     await said(page, KEPT_IN_PART)
   }
+  await app.open(POINT, { UNIFIEDCODE: task.UNIFIEDCODE, sjly: '3', loginStatus: 'off' })
+  const { VILLAGE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  await expect(formOn(page, POINT).row('VILLAGE').locator('input')).toHaveValue(VILLAGE)
 
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await connect('1')
+  // It is as it was: nothing asks whether to write over it.
+  await download(page, app, DISASTERNAME)
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await said(page, '全部上传完成。')
+  await connect('2')
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '调查表').click()
+  await expect(team).toHaveValue('9组')
+
+  await connect('1')
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
-  const { row } = formOn(page, ROUTE)
-  await expect(row('TEAM').locator('input')).toHaveValue('9组')
+  await expect(team).toHaveValue('9组')
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
 })
 
@@ -795,6 +811,16 @@ async function patrolOnHill(page: Page, app: App, server: StandIn) {
   }
   return { task, form, networkIsBack }
 }
+
+test('what a patrol says of the survey on a full phone waits with the point', async ({ page, app, server }) => {
+  test.slow()
+  const { form } = await patrolOnHill(page, app, server)
+  await refuseToKeep(page)
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+  const rows = await localRows(page, 'select VILLAGE from tbl_landslip_history')
+  expect(rows).toEqual([{ VILLAGE: '新村' }])
+})
 
 test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
   page,

@@ -24,8 +24,6 @@ export const keepBeside = (what: string, guid: string, about: unknown): Statemen
 export const CAME = 'came'
 /** What was changed with each save that got no answer. */
 export const TRIED = 'tried'
-/** What of it is only there to be seen, and what was there before. */
-export const SAID = 'said'
 
 /** It has been on the server: it came from there, or went there. */
 export const isKnown = async (table: string, guid: string): Promise<boolean> =>

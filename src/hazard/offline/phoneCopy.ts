@@ -9,7 +9,7 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import { familyOf, keyIn } from '../records'
-import { CAME, dropBeside, keepBeside, SAID } from './beside'
+import { CAME, keepBeside } from './beside'
 import { plan } from './dataSet'
 import { hasNews, markDownloaded, markRow, type Place } from './downloaded'
 import { storeRow } from './storeRow'
@@ -24,13 +24,12 @@ async function renew(place: Place, there: Row, record: Row): Promise<void> {
   await database.batch([
     ...planTaken(place.table, now, there),
     keepBeside(CAME, now.GUID, now),
-    dropBeside(now.GUID, SAID),
     markDownloaded(place.table, now.GUID),
     ...markRow(place, now, '2'),
   ])
 }
 
-export const surveyPlace = (kind: HazardKind): Place => ({
+const surveyPlace = (kind: HazardKind): Place => ({
   table: kind.localTable,
   of: 'UNIFIEDCODE',
   listed: { table: LISTED, by: 'UNIFIEDCODE' },

@@ -6,7 +6,7 @@ import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import type { PlannedRow } from './dataSet'
-import { CAME, dropBeside, keepBeside, SAID } from './beside'
+import { CAME, dropBeside, keepBeside } from './beside'
 import { hasNews, markDownloaded, watchChanges } from './downloaded'
 import { rangesMoved } from './drawnRanges'
 import type { Store, Stored } from './downloads'
@@ -43,11 +43,7 @@ export const storeRow =
     const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
       ([key, value]) => !STAMPS.test(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
     )
-    if (!differs) {
-      // The server says it by now.
-      await database.run(dropBeside(there.GUID, SAID))
-      return 'stored'
-    }
+    if (!differs) return 'stored'
     const loses = await hasNews(planned.table, there)
     return { answer: mayOverwrite(planned, loses).then((may) => (may ? write(planned, there) : 'refused')) }
   }

@@ -18,7 +18,6 @@ import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded
 import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
 import { rangesMoved } from './drawnRanges'
-import { outOfSight } from './forSight'
 import { sendFiles } from './sendFiles'
 import { Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
@@ -41,7 +40,6 @@ const filesFollow: Statement = {
 async function settle(): Promise<void> {
   await mediaTable()
   await note(filesFollow)
-  await outOfSight()
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`

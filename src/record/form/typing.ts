@@ -252,6 +252,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     isLost: () => !!drafts?.isRefused(),
     restored: () => restored,
     offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.keptAs, draft),
+    /** What waits for another record, the newest last. */
+    leftFor: async (next: FormStore) => ((await drafts?.offers(next.keptAs)) ?? []).map(({ draft }) => draft),
     /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
     async giveTo(next: FormStore, takes: (field: string) => boolean) {
       const { fields, first, files, at } = describe() ?? {}

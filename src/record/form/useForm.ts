@@ -173,10 +173,10 @@ export function useRecordForm(
   /** What people call the record. */
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn, isLost } = typing
+  const { mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, goOn, isLost } = typing
   const all = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, restored, offerTo, giveTo, forget, goOn, isLost },
+    ...{ mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, goOn, isLost },
     called,
     words,
     stranded,
