@@ -12,6 +12,7 @@ const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm
 const TO_DO = 'pages/user/Screening/Screening'
 /** What it declares of the point needs the network. */
 const KEPT_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
+const CALLS = /\/(api|settings)/
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
 /** A task as the list of tasks opens it. */
@@ -728,7 +729,6 @@ test('a patrol with a change that was filed with a network can be corrected with
   // What it says of the survey waits for its declaration, with the photo.
   const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = record
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, DECLAREGUID, ISYHDCHANGE })
-  await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(form.row('TEAM').locator('input')).toHaveValue('9组')
   await form.save.click()
@@ -787,7 +787,6 @@ test('what a patrol says of the survey without a network is in sight there and n
   await connect('1')
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
-  await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(team).toHaveValue('9组')
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
@@ -795,22 +794,46 @@ test('what a patrol says of the survey without a network is in sight there and n
 
 /** A change is filled in without a network, with a word in the survey. */
 async function patrolOnHill(page: Page, app: App, server: StandIn) {
-  const calls = /\/(api|settings)/
   await app.signIn('field')
   const task = taskOf(server)
   await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
-  await page.route(calls, (route) => route.abort())
+  await page.route(CALLS, (route) => route.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '调查表').click()
   await villageOn(page).fill('新村')
   async function networkIsBack() {
-    await page.unroute(calls)
+    await page.unroute(CALLS)
     await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
   }
   return { task, form, networkIsBack }
 }
+
+test('the phone closes the app on the hill: the word that was typed and the photo beside it go on in the declaration', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { task, form } = await patrolOnHill(page, app, server)
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*keptUnder|keptUnder.*新村/)
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await tab(page, '调查表').click()
+  await expect(villageOn(page)).toHaveValue('新村')
+  await form.save.click()
+  await savedIsSaid(page)
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  expect(declared.VILLAGE).toBe('新村')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
+})
 
 test('what a patrol says of the survey on a full phone waits with the point', async ({ page, app, server }) => {
   test.slow()

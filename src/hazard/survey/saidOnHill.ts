@@ -24,8 +24,8 @@ export function saidOnHill({ page, form, photos, declared, anew }: Around) {
   const isHere = () => !!photos && !!form.onPhone() && !form.opened.value.isNew
   const begunHere = session.mode === 'offline'
   const earlier = begunHere ? unsentMedia(photos) : Promise.resolve([])
-  const offer = async (fields: Row = {}): Promise<boolean> =>
-    isHere() && !!(await form.offerTo(declared(), { fields, keptUnder: photos }))
+  const offer = async (fields: Row = {}, saved = false): Promise<boolean> =>
+    isHere() && !!(await form.offerTo(declared(), { fields, keptUnder: photos }, saved))
 
   return {
     /** The phone's record, as the patrol has it. */
@@ -42,7 +42,7 @@ export function saidOnHill({ page, form, photos, declared, anew }: Around) {
         ...own,
         async save(record, saving) {
           if (!isHere()) return own.save(record, saving)
-          if (await offer(form.changed())) return { ok: true, keys: [] }
+          if (await offer(form.changed(), true)) return { ok: true, keys: [] }
           // Without room for it there, it waits with the point.
           await moveLocalMedia(photos, String(record.GUID))
           return own.save(record, saving)
@@ -53,17 +53,18 @@ export function saidOnHill({ page, form, photos, declared, anew }: Around) {
       if (!isHere() || !begunHere) return
       await form.allCame()
       if (!(await offer(form.changed()))) return
-      await form.forget()
+      await form.forget(true)
       goesOn(page)
       anew()
     },
     /** The photos of this visit go, too. */
-    async forget(): Promise<void> {
-      await form.forget()
-      if (!isHere()) return
+    async forget(all?: boolean): Promise<boolean> {
+      const stays = await form.forget(all)
+      if (stays || !isHere()) return stays
       const known = (await earlier).map(({ id }) => id)
       await dropRows((await unsentMedia(photos)).filter(({ id }) => !known.includes(id)))
       await offer()
+      return false
     },
   }
 }

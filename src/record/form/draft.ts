@@ -7,6 +7,7 @@ import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import type { Waiting } from './files'
 import type { Typed } from './laidOver'
+import { achievedBefore, type Achieved } from './saving'
 
 export interface Draft extends Typed {
   /** Key of a new record: photos are kept under it. */
@@ -17,6 +18,28 @@ export interface Draft extends Typed {
   at?: string
   /** On the server, but not bound to a record. */
   files?: Waiting[]
+  /** Words of it that were saved without a network: nobody is asked about these, and they stay when the rest is given up. */
+  saved?: { fields: Row; at?: string }
+}
+/** Nothing was typed since that. */
+export const isSaved = ({ saved, at }: Draft): boolean => !!saved && saved.at === at
+/** What was left of one record in two places. `later`: over the words of the other. */
+export function joined(first: Draft, later: Draft): Draft {
+  // What had been there before the earlier words.
+  const since = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
+  const [one, other] = [first, later].map(({ achieved }) => achievedBefore(achieved)) as [Achieved, Achieved]
+  return {
+    ...first,
+    ...later,
+    fields: { ...first.fields, ...later.fields },
+    before: (first.before || later.before) && { ...Object.fromEntries(since), ...first.before },
+    achieved: (first.achieved || later.achieved) && {
+      steps: { ...one.steps, ...other.steps },
+      sent: { ...one.sent, ...other.sent },
+      tries: [...one.tries, ...other.tries],
+    },
+    files: [...(first.files ?? []), ...(later.files ?? [])],
+  }
 }
 /** Where photos of it may lie on the phone. */
 export const photosOf = ({ keptUnder, id }: Draft): string => keptUnder ?? id ?? ''
@@ -179,15 +202,15 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     },
     /** What was left of new records, whatever they are called. */
     ofNew: async () => offersAt((await kept.keys(placeOf(''))).filter((place) => place.includes(NEW))),
-    /** From here on what is typed is kept. `id`: of a new record; `from`: a draft that goes on in this one. */
-    async begin(record: string, id: string, from = ''): Promise<void> {
+    /** From here on what is typed is kept. `id`: of a new record; `from`: drafts that go on in this one. */
+    async begin(record: string, id: string, from: string[] = []): Promise<void> {
       writeAt(id ? newOf(record) + id : placeOf(record))
-      if (!from || from === place) return
+      if (!from.length) return
       // A form that was left during its save writes there no more.
-      writers.set(from, me)
+      for (const one of from) writers.set(one, me)
       await now()
-      // A full phone keeps the old one.
-      if (!describe() || (await kept.get(place))) await kept.remove(from)
+      // A full phone keeps the old ones.
+      if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== place).map(kept.remove))
     },
     changed: () => void (isMine() && writer!.changed()),
     /** Resolves when it is on the disk. */
@@ -206,19 +229,20 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
       await now()
       await before.writer.drop()
     },
-    /** Adds to the draft of another record: it is offered when this form opens that. false: there was no room for it. */
-    async offerTo(record: string, { before, at = timeText(), ...more }: Draft): Promise<boolean> {
+    /**
+     * Adds to the draft of another record: it is offered when this form opens that, or stands there at once if it was
+     * `saved` here. false: there was no room for it.
+     */
+    async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
       const there = await kept.get<Draft>(placeOf(record))
-      const stood = before || there?.before ? { before: { ...before, ...there?.before } } : {}
-      const keptUnder = more.keptUnder ?? there?.keptUnder
-      const hasPhotos = !!keptUnder && (await unsentMedia(keptUnder)).length > 0
-      const fields = { ...there?.fields, ...more.fields }
-      const files = [...(there?.files ?? []), ...(more.files ?? [])]
+      const all = joined(there ?? { fields: {} }, more)
+      const { keptUnder, fields } = all
+      if (keptUnder && !(await unsentMedia(keptUnder)).length) delete all.keptUnder
       // An empty one would say that something is left to do.
-      if (!hasPhotos && !files.length && !Object.keys(fields).length && !there?.achieved)
+      if (!all.keptUnder && !all.files?.length && !Object.keys(fields).length && !all.achieved)
         return !there || kept.remove(placeOf(record))
-      const all: Draft = { ...there, ...stood, at, fields, files, keptUnder: hasPhotos ? keptUnder : undefined }
-      return kept.set(placeOf(record), all)
+      const at = more.at ?? ((!Object.keys(more.fields).length && there?.at) || timeText())
+      return kept.set(placeOf(record), { ...all, at, ...(saved && { saved: { fields, at } }) })
     },
   }
 }

@@ -200,6 +200,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   const keysIn = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
   let keys: Row = {}
+  /** As JSON keeps it: a field that the record did not have was empty. */
+  const noted = (of: Row): Row => Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
   /** Nothing: all is saved. */
   function typedSoFar(): Typed | undefined {
     const { base } = filling
@@ -210,7 +212,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       fields: isNew ? changed() : withUnits(fields, record, base, together),
       ...(isNew
         ? { first: { ...base } }
-        : { before: { ...withUnits(fields, base, base, together), ...keysIn(base), ...keys } }),
+        : { before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys } }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
@@ -218,8 +220,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   /** Nothing: it is new, and so was what was typed. */
   function overThere(typed: Typed) {
     // It may have been new when its draft was begun.
-    const stood = typed.before ?? typed.first
-    return opened.value.isNew || !stood ? undefined : laidOver(typed, record, stood, together)
+    const isKnown = typed.before ?? typed.first
+    return opened.value.isNew || !isKnown ? undefined : laidOver(typed, record, together)
   }
   /**
    * What was typed at another time goes over what was opened; of a new record what had been set by itself then, too.

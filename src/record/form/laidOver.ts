@@ -18,11 +18,14 @@ export interface Typed {
 /** Whose word stands where somebody else has changed the same fields: those that do not stay as they are there. */
 export type Choose = (clashes: string[][], mine: Row, theirs: Row, came: Row) => Promise<Row | undefined>
 
-/** `record`: as it is there; `stood`: as it was when that was typed. */
-export function laidOver({ fields, before: known, achieved }: Typed, record: Row, stood: Row, together: Together) {
+/** `record`: as it is there. */
+export function laidOver({ fields, before: known = {}, first, achieved }: Typed, record: Row, together: Together) {
   const there = copy(record)
-  // The server may have made a new record by itself: nobody has emptied what it does not know.
-  const stoodOf = (field: string) => (known || !isBlank(there[field]) ? stood[field] : there[field])
+  function stoodOf(field: string) {
+    if (field in known) return known[field]
+    // The server may have made a new record by itself: nobody has emptied what it does not know.
+    return first && !isBlank(there[field]) ? first[field] : there[field]
+  }
   const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stoodOf(field)]))
   const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
   const tried = achievedBefore(achieved).tries.map(changedBy)

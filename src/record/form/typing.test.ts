@@ -39,6 +39,7 @@ vi.mock('@/platform/kept', () => {
     changed: () => {},
     now: async () => void (value() === undefined ? disk.delete(key) : disk.set(key, JSON.stringify(value()))),
     drop: () => kept.remove(key),
+    isRefused: () => false,
   })
   return { kept, keepWriting }
 })
@@ -246,4 +247,72 @@ test('a new record on the phone that has only a photo so far is offered again', 
   await typing.now()
   expect((await open()).id).toBe(id)
   expect(dialog).toHaveBeenCalledTimes(1)
+})
+
+/** What is offered on a record that is there: its own draft was saved without a network, the other was only typed. */
+const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'saved' }, at: '1' } }
+const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
+const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
+
+/** `answers` to the questions, in turn. */
+async function openRecord(...answers: string[]) {
+  const dialog = vi.fn(async () => answers.shift() ?? 'dismissed')
+  const store: FormStore = {
+    keptAs: 'k',
+    begunAs: ['hill'],
+    open: async () => ({ record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' }),
+    save: async () => refused('no'),
+  }
+  const form = createForm(whole, store)
+  const page = { ref: { route: 'x' }, dialog } as unknown as Page
+  const typing = keepsTyping({
+    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => '' },
+  })
+  await typing.load()
+  const { NAME, TEAM } = form.record
+  return { typing, form, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
+}
+const lay = (drafts: { k?: object; hill?: object }) => {
+  disk.clear()
+  for (const [name, draft] of Object.entries(drafts)) disk.set(`draft:1:report:${name}`, JSON.stringify(draft))
+}
+
+test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
+  ['what was saved is not in question', { k: SAVED }, [], ['saved', ''], 0],
+  ['what was typed beside it is, and goes on with it', { k: SAVED, hill: TYPED }, ['ok'], ['saved', 'typed'], 1],
+  ['or is given up alone', { k: SAVED, hill: TYPED }, ['cancel', 'ok'], ['saved', ''], 2],
+])('of a record that is there %s', async (_, drafts, answers, shown, asked) => {
+  lay(drafts)
+  expect(await openRecord(...answers)).toMatchObject({ shown, asked })
+  expect([...disk.keys()], 'in one draft').toEqual(['draft:1:report:k'])
+  // Who only looks finds it again.
+  expect((await openRecord('ok')).shown).toEqual(shown)
+})
+
+test('what was saved without a network stays when what was typed over it is given up', async () => {
+  lay({ k: SAVED })
+  const type = async () => {
+    const { form, typing } = await openRecord()
+    expect(typing.isSaved()).toBe(true)
+    Object.assign(form.record, { NAME: 'other', TEAM: 'other' })
+    await typing.now()
+    expect(typing.isSaved()).toBe(false)
+    return typing
+  }
+  await (await type()).forget()
+  expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
+  // The same when the phone has closed the app meanwhile.
+  await type()
+  expect(await openRecord('cancel', 'ok')).toMatchObject({ shown: ['saved', ''], asked: 2 })
+  const typing = await type()
+  typing.end()
+  expect(disk.size, 'it is on the server').toBe(0)
+})
+
+test('who leaves the question open finds his drafts as they were', async () => {
+  lay({ k: SAVED, hill: TYPED })
+  const before = [...disk]
+  const { typing } = await openRecord('dismissed')
+  await typing.now()
+  expect([...disk]).toEqual(before)
 })

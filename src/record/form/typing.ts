@@ -13,7 +13,18 @@ import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page, Row } from '@/platform/types'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import { askAnew, asksToRestore, draftsOf, forgetOffer, photosOf, type Draft, type Left, type Offer } from './draft'
+import {
+  askAnew,
+  asksToRestore,
+  draftsOf,
+  forgetOffer,
+  isSaved,
+  joined,
+  photosOf,
+  type Draft,
+  type Left,
+  type Offer,
+} from './draft'
 import type { Form } from './engine'
 import type { filesOf, Waiting } from './files'
 import type { Choose } from './laidOver'
@@ -43,12 +54,10 @@ interface Around {
 export function keepsTyping({ page, table, form, files, store, onPhone, names = () => [] }: Around) {
   const { record, state, opened } = form
   const mediaKey = ref('')
-  /** Files of a draft that are not back in their lists yet. */
-  let awaited: Waiting[] = []
-  /** Others of them lie on the phone under this key, which is not that of the record. */
-  let keptUnder = ''
   /** The draft is to be written: there may be something that is neither saved nor thrown away. */
   let keeping = false
+  /** What of it was saved without a network. */
+  let saved: Draft['saved']
   const called = () =>
     (names().length ? names() : [store().keptAs, ...(store().begunAs ?? [])]) as [string, ...string[]]
   const name = () => called()[0]
@@ -57,18 +66,18 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   /** When the typed words became what they are. */
   let last = { words: '', at: '' }
+  const wordsNow = () => JSON.stringify([form.typedSoFar()?.fields, files.waitingOnline().length])
   function describe(): Draft | undefined {
-    if (!keeping) return undefined
+    if (!keeping) return saved && { ...saved, files: files.waitingOnline(), saved }
     const typed = form.typedSoFar()
-    const waiting = [...awaited, ...files.waitingOnline()]
+    const waiting = files.waitingOnline()
     const isNew = !!opened.value.isNew
     // On the phone the photos of a new record are kept under its key alone.
     const photos = isNew && onPhone() && files.waiting() > 0
-    if (!waiting.length && !typed && !photos && !keptUnder) return undefined
-    const words = JSON.stringify([typed?.fields, waiting.length])
+    if (!waiting.length && !typed && !photos) return undefined
+    const words = wordsNow()
     if (words !== last.words) last = { words, at: timeText() }
-    const places = { ...(isNew && { id: form.id() }), ...(keptUnder && { keptUnder }) }
-    return { ...places, fields: {}, ...typed, files: waiting, at: last.at }
+    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, at: last.at, saved }
   }
   const offered = table.drafts !== 'returned' && !!store().keptAs
   const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
@@ -113,10 +122,13 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   }
   /** On the phone the photos of a record that is there lie under its key. */
   const ownKey = () => (onPhone() && !opened.value.isNew && opened.value.key) || ''
-  /** Whether the draft is back in the form. Nothing: the person has not said, and it stays as it is. */
-  async function takesUp({ draft, saving }: Offer, n: number): Promise<boolean | undefined> {
+  const placesOf = (offers: Offer[]) => [...new Set(offers.map(({ draft }) => elsewhere(draft)).filter(Boolean))]
+  const unsentIn = async (places: string[]) => (await Promise.all(places.map(unsentMedia))).flat()
+  /** What is back in the form; false: nothing of it. Nothing: the person has not said, and all stays as it is. */
+  async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
+    const draft = offers.map(({ draft }) => draft).reduce(joined)
     const hasFiles =
-      !!draft.files?.length || (opened.value.isNew ? !!onPhone() : (await unsentMedia(elsewhere(draft))).length > 0)
+      !!draft.files?.length || (opened.value.isNew ? !!onPhone() : (await unsentIn(placesOf(offers))).length > 0)
     const of = { ...record, ...draft.first, ...draft.fields }
     const left: Left = {
       name: nameIn(table, of),
@@ -126,10 +138,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     }
     // It has arrived after all.
     if (!hasFiles && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
-    const restores = saving || (await asksToRestore(page, n, left))
-    if (!restores) return restores
+    const restores = isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, left))
+    if (restores === undefined || (!restores && !draft.saved)) return restores
+    const taken = restores ? draft : { ...draft.saved!, files: draft.files, saved: draft.saved }
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
-    return (state.value === 'ready' && (await form.restore(draft, choose))) || undefined
+    return (state.value === 'ready' && (await form.restore(taken, choose)) && taken) || undefined
   }
   /** Those of new records that have become this one: the answer to their save was lost. */
   async function madeOf(left: Offer[], known: Offer[]): Promise<Offer[]> {
@@ -145,63 +158,68 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     return left.filter((_, n) => are[n])
   }
   async function goOnWith(offers: Offer[]): Promise<void> {
-    let from: Offer | undefined
-    for (const [n, offer] of offers.entries()) {
-      const taken = await takesUp(offer, n)
+    saved = undefined
+    let from: Offer[] = []
+    let draft: Draft | false | undefined
+    const isTyped = ({ draft }: Offer) => !isSaved(draft)
+    /** What was typed goes over what was saved. */
+    const together = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
+    // New records are apart; of one that is there all belongs together.
+    const apart = opened.value.isNew ? offers.map((offer) => [offer]) : [together]
+    for (const [n, some] of offers.length ? apart.entries() : []) {
+      draft = await takesUp(some, n)
       // The page closed before the person answered: the drafts stay as they are, for the next time.
-      if (taken === undefined) return
-      if (taken) {
-        from = offer
+      if (draft === undefined) return
+      if (draft) {
+        from = some
         break
       }
-      await forget(offer)
+      await Promise.all(some.map(forgetThat))
     }
     const { isNew } = opened.value
-    if (from) {
-      awaited = from.draft.files ?? []
-      keptUnder = elsewhere(from.draft)
-      last = { words: JSON.stringify([form.typedSoFar()?.fields, awaited.length]), at: from.draft.at ?? timeText() }
-    } else if (isNew && offers.length) {
-      // Under the key of what was given up there may be a record.
-      await form.load(NewGuid())
+    // Under the key of what was given up there may be a record.
+    if (!draft && isNew && offers.length) await form.load(NewGuid())
+    let forgetPhotos = async () => {}
+    if (draft) {
+      await nextTick()
+      forgetPhotos = await resumeFiles(draft.files ?? [], isNew ? [form.id()] : placesOf(from))
+      last = { words: wordsNow(), at: draft.at ?? timeText() }
+      saved = draft.saved
     }
     keeping = true
-    await drafts?.begin(name(), isNew ? form.id() : '', from?.place)
-    if (!from) return
-    await nextTick()
-    await resumeFiles(awaited, isNew ? form.id() : keptUnder)
-    keptUnder = ''
-    keepDraft()
+    // Until all of it is in the draft of now, it lies where it was.
+    const places = from.map(({ place }) => place)
+    await drafts?.begin(name(), isNew ? form.id() : '', places)
+    await forgetPhotos()
   }
-  /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: Waiting[], under: string) {
+  /**
+   * The files may have been taken with a network and are needed without one, or the other way round. The phone's table has
+   * them until the draft has noted them: then call what this gives.
+   */
+  async function resumeFiles(waited: Waiting[], places: string[]): Promise<() => Promise<void>> {
     if (onPhone()) {
       const owner = opened.value.key || form.id()
       if (waited.length) await takeOver(waited, owner)
-      if (under && under !== owner) await moveLocalMedia(under, owner)
-      awaited = []
-      return
+      for (const place of places) if (place !== owner) await moveLocalMedia(place, owner)
+      return async () => {}
     }
-    files.resume(waited)
-    awaited = []
-    const there = (await unsentMedia(under)).map(asWaiting)
-    if (!there.length) return
-    files.resume(there)
-    // Noted in the draft before the phone's own table forgets them.
-    await drafts?.now()
-    await forgetUnsent(under)
+    const there = await unsentIn(places)
+    files.resume([...waited, ...there.map(asWaiting)])
+    return async () => void (there.length && (await Promise.all(places.map(forgetUnsent))))
   }
-  /** The person does not want it any more: what is in the form, or a draft. */
-  async function forget(offer?: Offer) {
-    if (!offer) {
-      keeping = false
-      await files.drop(record, files.waitingOnline())
-      await drafts?.now()
-      if (opened.value.isNew) await dropLocalMedia(form.id())
-      return
-    }
+  /** The person does not want this draft any more. */
+  async function forgetThat(offer: Offer) {
     await files.drop(offer.draft.fields, [])
     await forgetOffer(offer, ownKey())
+  }
+  /** Nor what is in the form. true: what was `saved` stays, with the photos, unless `all` of it goes. */
+  async function forget(all = false): Promise<boolean> {
+    if (all) saved = undefined
+    keeping = false
+    if (!saved) await files.drop(record, files.waitingOnline())
+    await drafts?.now()
+    if (opened.value.isNew) await dropLocalMedia(form.id())
+    return !!saved
   }
 
   /** `came`: told as soon as the record is there. */
@@ -228,6 +246,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     load,
     /** A form that is filled in again and again: the next record. */
     async startAnew(came: () => void) {
+      saved = undefined
       keeping = false
       await drafts?.now()
       askAnew(page)
@@ -236,9 +255,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     keepDraft,
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
-    forget: () => forget(),
+    forget,
     /** Neither is there anything left to keep, nor is it wanted. */
     end() {
+      saved = undefined
       keeping = false
       void drafts?.now()
     },
@@ -248,10 +268,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       keepDraft()
     },
     isKeeping: () => keeping,
+    /** All that is in the form was saved without a network. */
+    isSaved: () => isSaved(describe() ?? { fields: {} }),
     /** There is no room for it on the phone. */
     isLost: () => !!drafts?.isRefused(),
     restored: () => restored,
-    offerTo: (next: FormStore, draft: Draft) => drafts?.offerTo(next.keptAs, draft),
+    offerTo: (next: FormStore, draft: Draft, saved?: boolean) => drafts?.offerTo(next.keptAs, draft, saved),
     /** What waits for another record, the newest last. */
     leftFor: async (next: FormStore) => ((await drafts?.offers(next.keptAs)) ?? []).map(({ draft }) => draft),
     /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
@@ -260,6 +282,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       if (!fields) return
       const taken = Object.fromEntries(Object.entries(fields).filter(([field]) => takes(field)))
       await drafts?.offerTo(next.keptAs, { fields: taken, before: first, files, at })
+      saved = undefined
       keeping = false
       await drafts?.now()
     },
@@ -269,9 +292,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       // The list of files is another one now.
       mediaKey.value = ''
       await nextTick()
-      await resumeFiles(waiting, keptUnder)
+      const forgetPhotos = await resumeFiles(waiting, keptUnder ? [keptUnder] : [])
       mediaKey.value = opened.value.key ?? ''
-      keepDraft()
+      await drafts?.now()
+      await forgetPhotos()
     },
   }
 }

@@ -106,6 +106,7 @@ export function useRecordForm(
   const unsaved = () =>
     typing.isKeeping() &&
     !staysDrafted() &&
+    !typing.isSaved() &&
     (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
 
   let stored = false
