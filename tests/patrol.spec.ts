@@ -638,7 +638,9 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await expect(page.getByText('新增的隐患点需要联网才能保存。')).toHaveCount(2)
   expect(await localRows(page, 'select GUID from tbl_xc_record')).toHaveLength(1)
 
-  await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  const openCheck = () =>
+    app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
+  await openCheck()
   await page.getByText('不通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '提交', exact: true }).click()
@@ -646,6 +648,10 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   expect(saves(server)).toEqual([])
 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  // Filed anew, it would stand against the first.
+  await openCheck()
+  await expect(page.getByText('这次核查已保存在手机上，还没有上传。')).toBeVisible()
+  await expect(page.getByPlaceholder('请输入')).toHaveValue('位置不对')
   await app.open('pages/user/offlineData/offlineData')
   // Stored, but nobody hears of it: the next upload finds it.
   await page.route(
@@ -809,6 +815,44 @@ async function patrolOnHill(page: Page, app: App, server: StandIn) {
   }
   return { task, form, networkIsBack }
 }
+
+test('who forgot the upload is told so where he goes on, and goes on with all that he has said', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { task, form } = await patrolOnHill(page, app, server)
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+  // A second visit is not saved.
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await form.fill('XCINFO', '又宽了')
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('又宽了')
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await expect(page.getByText(/还没有上传/)).toBeVisible()
+  await page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('又宽了')
+  await tab(page, '隐患点变更').click()
+  await expect(page.getByText(/请先上传这次巡查/)).toBeVisible()
+  await tab(page, '调查表').click()
+  await expect(villageOn(page)).toHaveValue('新村')
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await page.getByRole('button', { name: '去上传', exact: true }).click()
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  const records = server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)
+  expect(records.map(({ XCINFO }) => XCINFO)).toEqual(['又宽了'])
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+})
 
 test('the phone closes the app on the hill: the word that was typed and the photo beside it go on in the declaration', async ({
   page,

@@ -84,6 +84,20 @@ export async function countWaiting(): Promise<number> {
   return ran.ok ? ran.rows[0]!.number : 0
 }
 
+/**
+ * Whether what was saved for it without a network has still to go up. It goes on on the phone until then, with a network
+ * as well: written anew on the server, it would stand against the first.
+ */
+export async function isUnsent(table: 'tbl_xc_record' | 'tbl_hc', of = ''): Promise<boolean> {
+  if (!of || session.mode !== 'online') return false
+  const from = tables.find((one) => one.table === table)!
+  await mediaTable()
+  await database.batch(watchChanges(table))
+  const sql = `select 1 from ${table} t where t.${from.of} = ? and ${waits(from)} limit 1`
+  const found = await database.run({ sql, values: [of] })
+  return found.ok && found.rows.length > 0
+}
+
 export interface Waiting {
   /** Name of somebody else who wrote it. */
   author?: string

@@ -15,6 +15,7 @@ import { accepted } from '@/common/script/request'
 import { saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'
+const REFUSED = '不通过'
 
 export const checkForm: FormTable = {
   name: 'check',
@@ -24,7 +25,7 @@ export const checkForm: FormTable = {
     {
       title: '',
       rows: [
-        radio('核查结果', 'ISTG', names(`${PASSED} 不通过`), star),
+        radio('核查结果', 'ISTG', names(`${PASSED} ${REFUSED}`), star),
         multiline('核查意见', 'OPTION', { ...star, placeholder: '请输入' }),
       ],
     },
@@ -86,12 +87,16 @@ export function checkStore(
   }
   return {
     keptAs: GUID,
-    open: async () => ({
-      record: { ISTG: '', OPTION: '', DISASTERUNITNAME },
-      isNew: true,
-      key: GUID,
-      ...(!online && { onPhone: SURVEY }),
-    }),
+    async open() {
+      const there = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
+      const ISTG = { 2: PASSED, 3: REFUSED }[Number(there?.HCZT)] ?? ''
+      return {
+        record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME },
+        isNew: true,
+        key: GUID,
+        ...(!online && { onPhone: SURVEY }),
+      }
+    },
     // Without a check there is nothing that the result could belong to.
     save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),
     words: () => checkWords(online),

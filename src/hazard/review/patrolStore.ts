@@ -116,9 +116,8 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   /** Nothing: no answer. */
   async function read(key = XCRECORDID): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
     if (!online) {
-      const [column, key] = XCRECORDID ? ['GUID', XCRECORDID] : ['TASKGUID', TASKGUID]
-      const record = key ? await localRecords.find<PatrolRecord>('tbl_xc_record', column!, key) : undefined
-      return record === null ? undefined : { record }
+      const record = await rowOf({ GUID: XCRECORDID, TASKGUID })
+      return record === null ? undefined : { record: record as PatrolRecord }
     }
     if (!key && !TASKGUID) return {}
     const reply = await (key ? user.GetDetail(hazardToken(), key) : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
@@ -158,10 +157,10 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
 
   /** The row of a record that was opened: an upload may have given it another key since, and a task has one. */
   async function rowOf({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
-    const there = await localRecords.find('tbl_xc_record', 'GUID', GUID)
+    const there = GUID ? await localRecords.find('tbl_xc_record', 'GUID', GUID) : undefined
     if (there !== undefined || !TASKGUID) return there
     const moved = await localRecords.find('tbl_xc_record', 'TASKGUID', TASKGUID)
-    if (moved) await moveLocalMedia(GUID, moved.GUID)
+    if (moved && GUID) await moveLocalMedia(GUID, moved.GUID)
     return moved
   }
 

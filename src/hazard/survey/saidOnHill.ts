@@ -3,7 +3,6 @@
  * later, with one; its photos lie on the phone under a key of their own, which that draft names. The phone's own record
  * of the point knows nothing of them: it is shown with these words over it.
  */
-import { session } from '@/common/script/session'
 import { dropRows, moveLocalMedia, unsentMedia } from '@/components/m-video/localMedia'
 import type { Page, Row } from '@/platform/types'
 import { goesOn } from '@/record/form/draft'
@@ -15,14 +14,15 @@ interface Around {
   form: RecordForm
   /** '': it belongs to no patrol. */
   photos: string
+  /** It was opened on the phone. */
+  begunHere: boolean
   /** Where the declaration has its survey. */
   declared: () => FormStore
   /** Opens the form again. */
   anew: () => void
 }
-export function saidOnHill({ page, form, photos, declared, anew }: Around) {
+export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Around) {
   const isHere = () => !!photos && !!form.onPhone() && !form.opened.value.isNew
-  const begunHere = session.mode === 'offline'
   const earlier = begunHere ? unsentMedia(photos) : Promise.resolve([])
   const offer = async (fields: Row = {}, saved = false): Promise<boolean> =>
     isHere() && !!(await form.offerTo(declared(), { fields, keptUnder: photos }, saved))
