@@ -6,8 +6,8 @@ export interface Opened {
   record?: Row
   /** Names the record; its files are kept under it. */
   key?: string
-  /** The files lie on the phone, as those of this kind of record. */
-  onPhone?: string
+  /** The files lie on the phone. */
+  onPhone?: boolean
   /** The server's reason for giving no record. */
   refused?: string
 }

@@ -212,7 +212,7 @@ const { database } = await import('@/platform/db')
 const { authored, EXTRA, localRecords } = await import('@/common/script/db/localRecords')
 const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { bindLeft, useAttachments } = await import('@/components/m-video/attachments')
-const { CATEGORIES, localMedia, mediaRow } = await import('@/components/m-video/localMedia')
+const { CATEGORIES, localMedia, mediaRow, SURVEY } = await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
@@ -581,7 +581,7 @@ const Files = {
       withFiles('', { bind: nothing, resume: nothing, waiting: () => rows.length, waitingOnline: () => [] })
       photograph = async (photo) => {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
-        await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, onPhone(), media), authored(mediaKey.value)])
+        await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, SURVEY, media), authored(mediaKey.value)])
         await load()
         filesChanged()
       }
@@ -626,7 +626,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
           if (choosing) world.asked.push('whose word stays')
           choosing?.answer({})
         })
-        return () => (form.state.value === 'ready' ? h(Files, { key: form.onPhone() }) : null)
+        return () => (form.state.value === 'ready' ? h(Files, { key: String(form.onPhone()) }) : null)
       },
     })
     app.mount({})

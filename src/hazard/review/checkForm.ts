@@ -3,7 +3,6 @@ import { localRecords } from '@/common/script/db/localRecords'
 import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { SURVEY } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { names } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
@@ -94,13 +93,12 @@ export function checkStore(
         record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME },
         isNew: true,
         key: GUID,
-        ...(!online && { onPhone: SURVEY }),
       }
     },
     // Without a check there is nothing that the result could belong to.
     save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),
     words: () => checkWords(online),
     called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
-    ...(online && { find, onlyAdds: 'one' }),
+    ...(online ? { find, onlyAdds: 'one' } : { onPhone: true }),
   }
 }

@@ -5,7 +5,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
-import { moveLocalMedia, SURVEY } from '@/components/m-video/localMedia'
+import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
 import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
@@ -111,7 +111,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const fields = ['XCTIME', 'XCLEVEL', 'XCUNITNAME', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE']
     const empty = Object.fromEntries(fields.map((field) => [field, '']))
     const record = { ...empty, GUID, TASKGUID, ISYHDCHANGE: answer, XCPEOPLE: RealName || userName || '' }
-    return { record, isNew: true, key: online ? '' : GUID }
+    return { record, isNew: true }
   }
   /** Nothing: no answer. */
   async function read(key = XCRECORDID): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
@@ -189,17 +189,16 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const { record } = found
     const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
     if (held === undefined) return undefined
-    const onPhone = online ? {} : { onPhone: SURVEY }
-    if (!record) return { ...fresh(id), ...onPhone }
+    if (!record) return fresh(id)
     const given = text(record.ISYHDCHANGE)
     const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
-    return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held, ...onPhone }
+    return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held }
   }
 
   return {
     keptAs: patrol || patrolName(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     again: ({ record }) => open('', text(record?.GUID)),
-    ...(online ? { save: send, find } : { save: keep }),
+    ...(online ? { save: send, find } : { save: keep, onPhone: true }),
   }
 }

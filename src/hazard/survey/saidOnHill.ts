@@ -22,7 +22,7 @@ interface Around {
   anew: () => void
 }
 export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Around) {
-  const isHere = () => !!photos && !!form.onPhone() && !form.opened.value.isNew
+  const isHere = () => !!photos && form.onPhone() && !form.opened.value.isNew
   const earlier = begunHere ? unsentMedia(photos) : Promise.resolve([])
   const offer = async (fields: Row = {}, saved = false): Promise<boolean> =>
     isHere() && !!(await form.offerTo(declared(), { fields, keptUnder: photos }, saved))

@@ -1,7 +1,6 @@
 /* Where the record of a survey form comes from and goes to. */
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
-import { SURVEY } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { changes } from '@/record/form/changes'
@@ -93,21 +92,17 @@ export function surveyStore(
   }
 
   async function open(GUID: string): Promise<OpenedForm | undefined> {
-    const onPhone = online ? {} : { onPhone: SURVEY }
     const found =
       read && (await (online ? readServerRecord(kind, read) : readLocalRecord(kind, text(read.UNIFIEDCODE))))
     if (read && !found) return undefined
     code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
-    if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey, ...onPhone }
+    if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey }
     // An empty form would make a second point of it.
     if (read && !online) return { refused: NOT_HERE }
     return {
       record: { ...blank(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
       isNew: true,
-      // Photos of a record that is only on the phone are kept under its key at once.
-      key: online ? '' : GUID,
-      ...onPhone,
     }
   }
   /** What is typed on the phone within a patrol: under its other name lies what waits for the declaration. */
@@ -135,6 +130,6 @@ export function surveyStore(
       const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
       return samePlace ? open('') : {}
     },
-    ...(online ? { save: saveOnline, find } : { save: keep }),
+    ...(online ? { save: saveOnline, find } : { save: keep, onPhone: true }),
   }
 }

@@ -1,5 +1,4 @@
 /* Survey records to look at: where they are read. */
-import { SURVEY } from '@/components/m-video/localMedia'
 import type { Query } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 import type { ViewTable } from '@/record/view/table'
@@ -31,6 +30,6 @@ export const surveyViewStore = (kind: HazardKind, reading: NonNullable<Reading>)
     const local = reading.from === 'phone'
     const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))
     if (!found || found.refused) return found && { refused: found.refused }
-    return { record: found.record, key: found.mediaKey, ...(local && { onPhone: SURVEY }) }
+    return { record: found.record, key: found.mediaKey, onPhone: local }
   },
 })

@@ -55,10 +55,15 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   // ---- opening
   /** Key of a new record, for fields that name it. */
   let id = ''
+  async function openIn(from: FormStore): Promise<OpenedForm | undefined> {
+    const found = await from.open(id)
+    if (!from.onPhone || !found?.record) return found
+    return { ...found, onPhone: true, key: found.key || (found.isNew ? id : String(found.record.GUID)) }
+  }
   async function load(key: string): Promise<void> {
     id = key
     state.value = 'loading'
-    const [found] = await Promise.all([store.open(id), filling.askLists()])
+    const [found] = await Promise.all([openIn(store), filling.askLists()])
     if (!found || found.refused) {
       refusal.value = found?.refused ?? ''
       state.value = 'failed'
@@ -73,7 +78,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
 
   /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
   async function moveTo(next: FormStore): Promise<boolean> {
-    const found = await next.open(id)
+    const found = await openIn(next)
     if (!found?.record || found.refused || !found.isNew !== !opened.value.isNew) return false
     const [typed, first] = [changed(), filling.base]
     store = next

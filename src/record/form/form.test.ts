@@ -163,3 +163,10 @@ it.each<[Row, Row, Row]>([
   [{ A: [1] }, { A: [2] }, { A: [1] }],
   [{ A: '' }, { A: 'x' }, { A: '' }],
 ])('%o against %o changed %o', (now, opened, changed) => expect(changes(now, opened)).toEqual(changed))
+
+it('keeps the files of what a store of the phone opens there, under the key of their record', async () => {
+  const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }
+  expect((await open({}, { ...isNew, onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'id' })
+  expect((await open({ GUID: 'g' }, { onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'g' })
+  expect((await open({ GUID: 'g' })).opened.value).not.toHaveProperty('onPhone')
+})

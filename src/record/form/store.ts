@@ -122,6 +122,11 @@ export interface FormStore extends Way {
   again?: (opened: OpenedForm) => Promise<Opened | undefined>
   /** What is said around a save here, in place of the words of the form. */
   words?(isNew: boolean): SaveWords
+  /**
+   * It is the phone's: what it opens has its files there too, a new one as well, under the record's key unless `open` says
+   * another, and nobody else changes it.
+   */
+  onPhone?: true
   /** Puts a record that was opened with a network where this store will find it. false: it can't be there. */
   takeAlong?(opened: OpenedForm): Promise<boolean>
   /** Where the photos belong that stand in the record: they are sent once it is saved, and are no part of it. */

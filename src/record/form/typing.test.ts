@@ -110,7 +110,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const files = filesOf(table, form.record)
-    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => '' })
+    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => false })
     watch(typing.choosing, (choosing) => expect(choosing, 'nobody else has written').toBeUndefined(), { flush: 'sync' })
     return {
       key,
@@ -236,7 +236,7 @@ test('a new record on the phone that has only a photo so far is offered again', 
     const form = createForm(table, store)
     const files = filesOf(table, form.record)
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
-    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => 'survey' })
+    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => true })
     await typing.load()
     const waiting = () => photos.get(form.id())?.length ?? 0
     files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
@@ -266,7 +266,7 @@ async function openRecord(...answers: string[]) {
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
   const typing = keepsTyping({
-    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => '' },
+    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => false },
   })
   await typing.load()
   const { NAME, TEAM } = form.record

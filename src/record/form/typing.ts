@@ -46,7 +46,7 @@ interface Around {
   files: ReturnType<typeof filesOf>
   store(): FormStore
   /** The files are kept on the phone at once, as those of this kind of record. */
-  onPhone(): string
+  onPhone(): boolean
   /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
   names?: () => string[]
 }
@@ -128,7 +128,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(joined)
     const hasFiles =
-      !!draft.files?.length || (opened.value.isNew ? !!onPhone() : (await unsentIn(placesOf(offers))).length > 0)
+      !!draft.files?.length || (opened.value.isNew ? onPhone() : (await unsentIn(placesOf(offers))).length > 0)
     const of = { ...record, ...draft.first, ...draft.fields }
     const left: Left = {
       name: nameIn(table, of),

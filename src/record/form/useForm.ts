@@ -53,8 +53,8 @@ export function useRecordForm(
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
   takeWords()
-  /** '': the files go to the server. */
-  const onPhone = () => opened.value.onPhone ?? ''
+  /** So are its files; otherwise they go to the server. */
+  const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
   const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
   const load = () => typing.load(takeWords)
@@ -111,7 +111,7 @@ export function useRecordForm(
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
-  const isSaved = () => stored && !hasTyped() && (!!onPhone() || !files.waiting())
+  const isSaved = () => stored && !hasTyped() && (onPhone() || !files.waiting())
 
   /** What was begun on an earlier day. Nothing: the person has not said. */
   async function isOfToday(begun: string): Promise<boolean | undefined> {
@@ -188,7 +188,7 @@ export function useRecordForm(
     /** It can be saved on the phone when the network goes. */
     follows: typeof places === 'function',
     /** Whether it is saved on the phone, once a move under way is through. */
-    moved: () => moving.then(() => !!onPhone()),
+    moved: () => moving.then(onPhone),
     /** Whether a record that was saved can't be changed from here, and whether there can be others. */
     onlyAdds: () => store.onlyAdds,
     Savedata,
