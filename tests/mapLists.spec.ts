@@ -193,7 +193,7 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await search('')
   await expect(rows(page)).toHaveCount(3)
   // The phone has gone from hand to hand, and the server would refuse his result.
-  await search('三号')
+  await search(' 三号 ')
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()

@@ -35,7 +35,7 @@ test.describe('paged list', () => {
     await expect(rows(page)).toHaveCount(10)
     await asked(page)
     const box = page.getByPlaceholder('请输入机构名称')
-    await box.fill('第499')
+    await box.fill('第499 ')
     expect(await asked(page)).toEqual([])
     await page.getByRole('button', { name: '搜索' }).click()
     await expect(rows(page)).toHaveCount(1)

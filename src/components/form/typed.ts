@@ -9,14 +9,37 @@ export function decimal(text: string): string {
   return rest.length ? `${whole}.${rest.join('')}` : whole
 }
 
-/** What an input holds after a key press. Refused characters never appear, and the caret stays where the person types. */
-export function typedText(event: Event, keep: (text: string) => string): string {
+/** A number that may hold letters: 5101 0219 900x -> 51010219900x. */
+export const code = (text: string): string => text.replace(/\s/g, '')
+
+/** A mobile number is copied with its country, too: +86 138-1234-5678 -> 13812345678. */
+export const phone = (text: string): string => digits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
+
+/** A name, or the mobile number that stands for it. */
+export const account = (text: string): string =>
+  /^[\d\s+-]+$/.test(text) && /^1\d{10}$/.test(phone(text)) ? phone(text) : text
+
+/**
+ * What an input holds after a key press. Refused characters never appear, and the caret stays where the person types.
+ * `most`: so many characters are kept. The attribute "maxlength" would cut what was pasted before its blanks are gone.
+ */
+export function typedText(event: Event, keep: (text: string) => string, most = Infinity): string {
   const input = event.target as HTMLInputElement
-  const text = keep(input.value)
+  const { isComposing, data } = event as InputEvent
+  // An input method loses its place when somebody else writes; it ends with an event of its own.
+  if (isComposing) return input.value
+  let text = keep(input.value)
+  let before = keep(input.value.slice(0, input.selectionStart ?? undefined))
+  // Only what has just come is too much, never what was there.
+  const excess = Math.min(text.length - most, keep(data ?? '').length)
+  if (excess > 0) {
+    const after = text.slice(before.length)
+    before = before.slice(0, -excess)
+    text = before + after
+  }
   if (text !== input.value) {
-    const caret = Math.max(0, (input.selectionStart ?? text.length) - (input.value.length - text.length))
     input.value = text
-    input.setSelectionRange(caret, caret)
+    input.setSelectionRange(before.length, before.length)
   }
   return text
 }

@@ -9,6 +9,12 @@ export interface List<Q, T> extends PagedList<Q, T> {
   refresh(): Promise<void>
 }
 
+/** Keyboards and copied names leave blanks that no record has. */
+const trimmed = <Q extends object>(filter: Q) =>
+  Object.fromEntries(
+    Object.entries(filter).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
+  ) as Q
+
 /** The engine of every list, without a page around it. */
 export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, filter: Q): List<Q, T> {
   const whole = source.size === 'whole'
@@ -33,7 +39,7 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       loaded = 0
       old = false
       // What is typed later belongs to the next search, not to the next page of this one.
-      asked = util.deepCopy(toRaw(list.filter))
+      asked = trimmed(util.deepCopy(toRaw(list.filter)))
       if (!source.keepRows) list.rows = reactive<unknown[]>([]) as T[]
       await load()
     },

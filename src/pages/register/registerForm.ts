@@ -9,7 +9,7 @@ import { NO_ANSWER } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
 import { unheard } from '@/record/fileOnce'
-import { date, password, phone, pick, text } from '@/record/form/table'
+import { code, date, password, phone, pick, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
 
@@ -62,7 +62,7 @@ export const registerForm = profileTable(
     password('确认密码', 'checkPass', { star, placeholder: '请输入确认密码' }),
     text('姓名', 'realName', { star, placeholder: '请输入姓名' }),
     pick('证件类型', 'idType', idTypes, { star }),
-    text('证件号码', 'identityNumber', {
+    code('证件号码', 'identityNumber', {
       star,
       placeholder: '请输入证件号码',
       leave: (number) => String(number ?? '').toUpperCase(),

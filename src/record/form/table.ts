@@ -233,6 +233,8 @@ export const multiline = input('multiline')
 export const integer = input('integer')
 export const decimal = input('decimal')
 export const phone = input('phone')
+/** A number that may hold letters. */
+export const code = input('code')
 export const password = input('password')
 export const shown = input('shown')
 export const pick = choice('pick')

@@ -8,7 +8,7 @@ import { util } from '@/common/script/util'
 import { recordIn, type NoRecord } from '@/components/useRecord'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { date, integer, multiline, phone, pick, region, shown, text, type FormState } from '@/record/form/table'
+import { code, date, integer, multiline, phone, pick, region, shown, text, type FormState } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '../profile/personal'
 import { flat, photo, profileTable, tree } from '../profile/profile'
 
@@ -21,7 +21,7 @@ export const traineeForm = profileTable(
     photo('照片', 'picturePath'),
     text('姓名', 'realName', { star }),
     pick('证件类型', 'idType', flat('idType'), { star }),
-    text('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
+    code('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genders, { lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
     shown('年龄', 'age'),

@@ -11,7 +11,7 @@ import { recordIn, type NoRecord } from '@/components/useRecord'
 import { digits } from '@/core/options'
 import { storage } from '@/platform/storage'
 import type { Saving } from '@/record/form/store'
-import { multiline, phone, pick, region, shown, text } from '@/record/form/table'
+import { code, multiline, phone, pick, region, shown, text } from '@/record/form/table'
 import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '@/training/profile/personal'
 import { asked, flat, photo, profileTable } from '@/training/profile/profile'
 
@@ -26,7 +26,7 @@ export const examinerForm = profileTable(
     photo('照片', 'picturePath'),
     shown('账号', 'account'),
     text('姓名', 'name', { star }),
-    text('身份证号', 'identityNumber', { star, maxlength: 18, leave: (n) => String(n ?? '').toUpperCase() }),
+    code('身份证号', 'identityNumber', { star, maxlength: 18, leave: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genders, { disabled }),
     shown('出生日期', 'birthdate'),
     shown('年龄', 'age'),

@@ -4,7 +4,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
 import { holds, keyInPages } from '@/record/form/search'
 import { answered, type FormStore } from '@/record/form/store'
-import { region, star, text, type FormTable } from '@/record/form/table'
+import { code, region, star, text, type FormTable } from '@/record/form/table'
 
 const WRONG_PHONE = '电话格式不正确！'
 const isPhone = (value: unknown) => /^1[0-9]{10}$/.test(String(value ?? '').trim())
@@ -25,7 +25,7 @@ export const watcherForm = (page: Page): FormTable => ({
       title: '',
       rows: [
         text('姓名', 'OBSERVATIONPEOPLE', { ...star, placeholder: '请输入' }),
-        text('电话', 'OBSERVATIONPHONE', {
+        code('电话', 'OBSERVATIONPHONE', {
           ...star,
           placeholder: '请输入',
           leave(value) {

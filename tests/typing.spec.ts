@@ -1,0 +1,70 @@
+/* What inputs make of what is typed, pasted, or written by an input method. */
+import type { Locator, Page } from '@playwright/test'
+import { expect, test } from './fixture'
+
+const top = (page: Page) => page.locator('.page:not([inert])')
+const caret = (box: Locator) => box.evaluate((input: HTMLInputElement) => input.selectionStart)
+
+test('a number is pasted whole, and typed on where the caret stands', async ({ page, app, context }) => {
+  await context.grantPermissions(['clipboard-read', 'clipboard-write'])
+  const paste = async (box: Locator, text: string) => {
+    await page.evaluate((text) => navigator.clipboard.writeText(text), text)
+    await box.selectText()
+    await page.keyboard.press('Control+V')
+  }
+  const steps: [route: string, box: string, pasted: string, kept: string][] = [
+    ['login/common/Forget', '请输入手机号', '138 1234 5678', '13812345678'],
+    ['login/common/Forget', '请输入手机号', '+86 138-1234-5678', '13812345678'],
+    ['login/common/Forget', '请输入手机号', '138 1234 5678 9', '13812345678'],
+    ['login/phoneLogin', '请输入手机号', '+86 138-1234-5678', '13812345678'],
+    ['login/phoneLogin', '请输入验证码', ' 123 456 ', '123456'],
+    ['login/login', '请输入用户名或手机号', '138 1234 5678', '13812345678'],
+    ['login/login', '请输入用户名或手机号', 'Li Wei 2', 'Li Wei 2'],
+  ]
+  for (const [route, box, pasted, kept] of steps) {
+    await app.open(`pages/${route}`)
+    await paste(top(page).getByPlaceholder(box, { exact: true }), pasted)
+    await expect(top(page).getByPlaceholder(box, { exact: true }), pasted).toHaveValue(kept)
+  }
+
+  await app.open('pages/login/common/Forget')
+  const phone = top(page).getByPlaceholder('请输入手机号')
+  await phone.fill('13812345678')
+  await phone.evaluate((input: HTMLInputElement) => input.setSelectionRange(3, 3))
+  // There is no room for it, and no digit makes room.
+  await page.keyboard.type('9')
+  await expect(phone).toHaveValue('13812345678')
+  expect(await caret(phone)).toBe(3)
+  await page.keyboard.press('Backspace')
+  await page.keyboard.type('x9')
+  await expect(phone).toHaveValue('13912345678')
+  expect(await caret(phone)).toBe(3)
+
+  await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
+  const identity = top(page).getByPlaceholder('请输入身份证号码')
+  await paste(identity, '510102 19900307 123x')
+  await expect(identity).toHaveValue('51010219900307123X')
+})
+
+test('an input method writes undisturbed, and what it leaves is kept', async ({ page, app, context }) => {
+  await app.open('pages/login/common/Forget')
+  await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
+  const keyboard = await context.newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+
+  const name = top(page).getByPlaceholder('请输入姓名')
+  await name.focus()
+  for (const text of ['l', 'li', "li'h", "li'hua"]) await compose(text)
+  await keyboard.send('Input.insertText', { text: '李华' })
+  await expect(name).toHaveValue('李华')
+
+  const identity = top(page).getByPlaceholder('请输入身份证号码')
+  await identity.focus()
+  for (const text of ['5', '51 0', '5101 0219 9003 0712 3']) {
+    await compose(text)
+    await expect(identity).toHaveValue(text)
+  }
+  await keyboard.send('Input.insertText', { text: '5101 0219 9003 0712 3X8' })
+  await expect(identity).toHaveValue('51010219900307123X')
+})
