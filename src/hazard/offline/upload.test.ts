@@ -113,7 +113,7 @@ it('lays a patrol over the one that a colleague has filed for the task, and asks
     {
       choices: [
         { name: '巡查级别', mine: '省级', theirs: '市级' },
-        { name: '巡查情况', mine: '有裂缝', theirs: '无变化' },
+        { name: '巡查情况1', mine: '有裂缝', theirs: '无变化' },
       ],
     },
   ])
@@ -141,6 +141,13 @@ it.each([
     { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
   ])
   expect(there.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+})
+
+it('asks nobody about the key of a declaration that a colleague has filed with the same answer', async () => {
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
+  there.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
+  expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
+  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: 'change' })
 })
 
 it.each([
@@ -214,7 +221,7 @@ it('has the choices again that were made before, unless a value has changed sinc
     question.answer(['mine', 'mine', 'mine'])
   })
   expect(known).toEqual([
-    ['巡查情况', 'mine'],
+    ['巡查情况1', 'mine'],
     ['处理措施', undefined],
     ['备注', undefined],
   ])

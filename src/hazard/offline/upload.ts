@@ -140,7 +140,10 @@ export function createUpload() {
   ): Promise<{ record: Row; goes: boolean }> {
     const { own, came = {} } = row
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
-    const { record, base, clashes } = merge(own, came, theirs, words, tried)
+    const merged = merge(own, came, theirs, words, tried)
+    const { record, base } = merged
+    // Nobody can choose between two values of what no screen shows: the server's stays.
+    const clashes = merged.clashes.filter((fields) => fields.some(words.name))
     // An earlier upload may have got there without an answer, and the server may have closed the record for it.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
     if (clashes.length) {

@@ -3,26 +3,13 @@ import { DECIDED, patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
-import type { Option } from '@/core/options'
 import { user } from '@/common/script/user'
-import { patrolAnswers, patrolLevels } from '@/core/review'
-import { patrolToSave } from '../../review/patrolStore'
 import type { Row } from '@/platform/types'
+import { wordsOf } from '@/record/form/words'
+import { patrolForm } from '../../review/patrolForm'
+import { patrolToSave } from '../../review/patrolStore'
 import { ask } from '../beside'
 import { DELETED_THERE, mayGo, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
-
-const NAMES: Record<string, string> = {
-  XCLEVEL: '巡查级别',
-  XCTIME: '巡查时间',
-  XCUNITNAME: '单位',
-  XCPEOPLE: '人员',
-  XCINFO: '巡查情况',
-  STAYQUESTION: '存在问题',
-  DEALWAY: '处理措施',
-  NOTE: '备注',
-  ISYHDCHANGE: '隐患点情况是否发生变化',
-}
-const CODES: Record<string, Option[]> = { XCLEVEL: patrolLevels, ISYHDCHANGE: patrolAnswers }
 
 /** The record of its own key, or whichever answers the task. */
 async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
@@ -42,10 +29,7 @@ export default {
     const [task] = await ask('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
-  words: async () => ({
-    name: (field) => NAMES[field],
-    show: (field, value) => CODES[field]?.find(({ key }) => key === String(value))?.value ?? textOf(value ?? ''),
-  }),
+  words: async () => wordsOf(patrolForm),
 
   async refuses(row) {
     const held = await patrolHeldBy(hazardToken(), (await readTheirs(row))?.DECLAREGUID)
