@@ -80,6 +80,29 @@ const compiledAhead: Plugin = {
   },
 }
 
+/**
+ * Vite writes down the licences of what it bundles. Here come those that it can't know: of the worker, the pictures and
+ * the database, and of packages that bring no text.
+ */
+const LICENCES = 'licences.txt'
+const moreLicences: Plugin = {
+  name: 'more-licences',
+  apply: 'build',
+  enforce: 'post',
+  generateBundle: {
+    order: 'post',
+    handler(_, files) {
+      const found = files[LICENCES]
+      if (found?.type !== 'asset') return this.error('Vite has written no licences.')
+      const all = `${String(found.source)}\n${readFileSync(at(`tools/${LICENCES}`), 'utf8')}`
+      // A title with nothing below it: "## jsts - 2.12.1 (EDL-1.0)".
+      for (const [, name] of all.matchAll(/^## (\S+) - .+\n+(?=## )/gm))
+        if (!all.includes(`\n## ${name} (`)) this.error(`tools/${LICENCES} lacks the licence of ${name}.`)
+      found.source = all
+    },
+  },
+}
+
 export default defineConfig({
   base: './',
   // No component is written with options: the framework leaves out what they need.
@@ -91,6 +114,7 @@ export default defineConfig({
     shippedDatabase,
     ownPicture,
     compiledAhead,
+    moreLicences,
     iconsInUse([at('src'), at('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
@@ -128,6 +152,7 @@ export default defineConfig({
     outDir: process.env.QELVORA_DIST ?? 'dist',
     emptyOutDir: true,
     target: 'es2020',
+    license: { fileName: LICENCES },
     rolldownOptions: {
       preserveEntrySignatures: false,
       input: { main: at('index.html'), ...frames, ...harnessPages },

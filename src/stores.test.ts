@@ -42,6 +42,8 @@ const world = vi.hoisted(() => ({
   end(): Ends | undefined {
     return this.fault && this.fault.after-- === 0 ? this.fault.ends : undefined
   },
+  /** What went over the line in a save: it tells why one fails. */
+  calls: [] as string[],
   take: (_path: string, _body: Row): unknown => null,
   read: (_path: string): unknown => null,
 }))
@@ -67,6 +69,7 @@ vi.mock('@/platform/http', async (original) => ({
       if (ends === 'request lost') return undefined
       const refusal = { type: 0, message: '系统繁忙', resultdata: null }
       const Result = ends === 'refused' ? refusal : changes ? world.take(path, body) : world.read(path)
+      world.calls.push(`${path} -> ${JSON.stringify(Result)}`)
       if (ends === 'answer lost') return undefined
       const data = { Success: true, Result: structuredClone(Result) }
       return { statusCode: 200, data, header: {}, errMsg: 'request:ok', config: sent }
@@ -257,6 +260,7 @@ async function play(page: Page, ownKeys: boolean, way: number, steps: readonly S
   async function save(fault?: (Step & { does: 'saves' })['fault']) {
     vi.setSystemTime(Date.now() + 61_000)
     world.fault = fault && { ...fault }
+    world.calls = []
     const isNew = form.opened.value.isNew
     const outcome = await form.save({ keep: async () => keep(), another: async () => !!++filed })
     const isGood = !world.fault || world.fault.after >= 0
@@ -269,9 +273,11 @@ async function play(page: Page, ownKeys: boolean, way: number, steps: readonly S
       expect(outcome.message, 'which one stands').toContain(`（${there!.OPTION}）`)
       return void (isOver = true)
     }
-    if (!outcome.ok) return void (isGood && expect(outcome, 'on a good line it is saved').toMatchObject({ ok: true }))
+    const why = [JSON.stringify(outcome), 'The server was asked:', ...world.calls].join('\n')
+    if (!outcome.ok)
+      return void (isGood && expect.unreachable(`on a good line it is saved, and here it was not: ${why}`))
     if (isNew) filed++
-    expect(there).toMatchObject(typed)
+    expect(there, `what was typed is there: ${why}`).toMatchObject(typed)
     expect(world.rows, 'each is there once').toHaveLength(filed)
     expect(world.cracks.length, 'and so is a new crack').toBeLessThanOrEqual(filed)
     const { onlyAdds } = page.open()[1]

@@ -64,11 +64,10 @@ fill(
 )
 
 // Last: whoever finds this row has the whole file.
-db.exec(`create table shipped_complete (made varchar(255)); insert into shipped_complete values (datetime()); commit`)
+db.exec(`create table shipped_complete (whole); insert into shipped_complete values (1); commit`)
 
-const folder = new URL('../public/static/res/', import.meta.url)
-const file = new URL('uni_name.db', folder)
-const part = new URL(`uni_name.${process.pid}.part`, folder)
-mkdirSync(folder, { recursive: true })
+const file = new URL(process.argv[2] ?? '../public/static/res/uni_name.db', import.meta.url)
+const part = new URL(`${file.href}.${process.pid}.part`)
+mkdirSync(new URL('.', file), { recursive: true })
 writeFileSync(part, sqlite3.capi.sqlite3_js_db_export(db.pointer!))
 renameSync(part, file)
