@@ -18,7 +18,7 @@ test('a number is pasted whole, and typed on where the caret stands', async ({ p
     ['login/common/Forget', '请输入手机号', '138 1234 5678 9', '13812345678'],
     ['login/phoneLogin', '请输入手机号', '+86 138-1234-5678', '13812345678'],
     ['login/phoneLogin', '请输入验证码', ' 123 456 ', '123456'],
-    ['login/login', '请输入用户名或手机号', '138 1234 5678', '13812345678'],
+    ['login/login', '请输入用户名或手机号', '\u202d138 1234 5678\u202c', '13812345678'],
     ['login/login', '请输入用户名或手机号', 'Li Wei 2', 'Li Wei 2'],
   ]
   for (const [route, box, pasted, kept] of steps) {
@@ -42,7 +42,7 @@ test('a number is pasted whole, and typed on where the caret stands', async ({ p
 
   await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
   const identity = top(page).getByPlaceholder('请输入身份证号码')
-  await paste(identity, '510102 19900307 123x')
+  await paste(identity, '\u202d510102 19900307 123x\u202c')
   await expect(identity).toHaveValue('51010219900307123X')
 })
 

@@ -9,15 +9,15 @@ export function decimal(text: string): string {
   return rest.length ? `${whole}.${rest.join('')}` : whole
 }
 
-/** A number that may hold letters: 5101 0219 900x -> 51010219900x. */
-export const code = (text: string): string => text.replace(/\s/g, '')
+/** A number that may hold letters: 5101 0219 900x -> 51010219900x. Some apps copy unseen signs with it. */
+export const code = (text: string): string => text.replace(/[\s\p{Cf}]/gu, '')
 
 /** A mobile number is copied with its country, too: +86 138-1234-5678 -> 13812345678. */
 export const phone = (text: string): string => digits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
 /** A name, or the mobile number that stands for it. */
 export const account = (text: string): string =>
-  /^[\d\s+-]+$/.test(text) && /^1\d{10}$/.test(phone(text)) ? phone(text) : text
+  !/\p{L}/u.test(text) && /^1\d{10}$/.test(phone(text)) ? phone(text) : text
 
 /**
  * What an input holds after a key press. Refused characters never appear, and the caret stays where the person types.
