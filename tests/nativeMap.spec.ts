@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { people } from '../backend/seed/accounts'
+import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
 import { keptValues } from './forms'
 
@@ -181,6 +182,15 @@ test('a rain station without latest values still shows what is asked for', async
   await expect(top(page).getByRole('row').last()).toHaveText(/北站.*3\.5/)
 })
 
+async function photograph(page: Page) {
+  await tap(page, '添加文件')
+  await page.getByText('图片', { exact: true }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles({ name: '裂缝.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+  await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
+}
+
 test('a patrol corrects a point and adds a photo; what it does not show stays as it was', async ({
   page,
   app,
@@ -196,14 +206,9 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   await place.fill('四川省成都市都江堰市龙池镇飞虹社区三组后山公路旁')
   expect(await place.evaluate((one) => one.scrollHeight - one.clientHeight)).toBeLessThan(3)
   await place.fill('后山 & <b>3组</b>')
-  await tap(page, '添加文件')
-  await page.getByText('图片', { exact: true }).click()
-  const chooser = page.waitForEvent('filechooser')
-  await page.getByText('从相册选择').click()
-  await (await chooser).setFiles({ name: '裂缝.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
+  await photograph(page)
 
   // The phone closes the app: all of it comes back.
-  await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
   await expect.poll(async () => JSON.stringify(await keptValues(page))).toContain('裂缝.png')
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -221,3 +226,42 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
     .poll(() => server.store.rows('mediaBinding'))
     .toMatchObject([{ owner: point.MONITORPOINTCODE, module: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E' }])
 })
+
+for (const lost of ['save', 'answer'])
+  test(`the photo of a monitoring point stays with its words when the ${lost} was lost, and goes up once`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    const [other, point] = server.store.rows('JC_MONITORPOINTINFO') as [Row, Row]
+    await app.open(MAP)
+    await layer(page, '监测预警')
+    await openList(page)
+    const patrol = cards(page).nth(1).getByRole('button', { name: '巡查', exact: true })
+    const tile = top(page).getByRole('button', { name: /^裂缝/ })
+    await patrol.click()
+    const place = top(page).locator('[data-field="LOCATION"] textarea')
+    await place.fill('新位置')
+    await photograph(page)
+    const saves = /JC_MONITORPOINTINFO\/SaveForm/
+    await page.route(saves, async (route) => void (lost === 'answer' && (await route.fetch()), await route.abort()))
+    await tap(page, '提交')
+    await expect(page.getByText(/没有收到服务器的答复/)).toBeVisible()
+    expect(point.LOCATION === '新位置').toBe(lost === 'answer')
+    await page.goBack()
+    await page.unroute(saves)
+
+    // It is the photo of that point, and of no other.
+    await tap(page, '巡查')
+    await expect(place).toHaveValue(other.LOCATION)
+    await expect(tile).toHaveCount(0)
+    await page.goBack()
+    await patrol.click()
+    await page.getByRole('button', { name: '恢复', exact: true }).click()
+    await expect(place).toHaveValue('新位置')
+    await expect(tile).toBeVisible()
+    await tap(page, '提交')
+    await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])
+    await expect.poll(async () => (await keptValues(page)).join()).not.toContain('裂缝.png')
+    expect([point.LOCATION, server.store.rows('mediaBinding').length]).toEqual(['新位置', 1])
+  })
