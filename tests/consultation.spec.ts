@@ -3,7 +3,7 @@ import { openSession } from '../backend/client'
 import { demoPassword, people } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
-import { formOn, keptValues } from './forms'
+import { formOn, keptValues, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const idOf = (account: string) => people.find((person) => person.account === account)!.userId
@@ -204,6 +204,8 @@ test('what is written without a network stays, outlives the app, and is sent onc
   await expect(page.getByText('发送失败！网络异常')).toBeVisible()
   await expect(input(page)).toHaveValue('第二次读数：33.0')
   await expect(page.getByText('网络已断开，正在重新连接...')).toBeVisible()
+  // Its picture takes the last room of the phone.
+  await refuseToKeep(page)
   await choosePicture(page)
   await expect(page.getByText('图片发送失败！')).toBeVisible()
   await expect(button(page, '重新发送图片')).toBeVisible()

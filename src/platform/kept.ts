@@ -48,16 +48,20 @@ export const kept = {
     if (done) clearSpare((other) => other === key)
     return done
   },
-  /** For a short note that `set` had no room for. */
-  setSpare(key: string, value: unknown): void {
+  /** For a short note that `set` had no room for. false: there is none left at all. */
+  setSpare(key: string, value: unknown): boolean {
     try {
       storage.set(SPARE, { ...spare(), [key]: JSON.stringify(value) })
     } catch {
-      return // No room there either.
+      return false
     }
     // What has stayed in its place is older.
     void write((store) => store.delete(key))
+    return true
   },
+  /** A short note, such as where a file lies: the file itself may have taken the last room. */
+  setShort: async (key: string, value: unknown): Promise<boolean> =>
+    (await kept.set(key, value)) || kept.setSpare(key, value),
   remove(key: string): Promise<boolean> {
     clearSpare((other) => other === key)
     return write((store) => store.delete(key))

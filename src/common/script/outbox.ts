@@ -67,6 +67,6 @@ export const waitingFiles = async () => (await kept.keys(place())).length
 export async function post(parcels: Parcel[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of parcels.entries())
-    await kept.set(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
+    await kept.setShort(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
   void outbox.next()
 }

@@ -43,6 +43,11 @@ vi.mock('@/common/script/constructionentry', () => {
   }
 })
 
+const web = new Map<string, string>()
+vi.stubGlobal('localStorage', {
+  getItem: (key: string) => web.get(key) ?? null,
+  setItem: (key: string, text: string) => web.set(key, text),
+})
 const told = vi.fn()
 const says = { toast: () => {}, dialog: ({ text }: Row) => told(text) } as unknown as Messages
 const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
@@ -91,6 +96,18 @@ test('a photo that waits for two records gets to both', async () => {
   expect(line.asked).toBe(0)
   expect(await kept.keys()).toEqual([])
   expect([...phone.files!]).toEqual([])
+})
+
+test('a photo that has taken the last room of the phone gets to its record all the same', async () => {
+  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+    throw new DOMException('No room', 'QuotaExceededError')
+  })
+  await save('1', 'a')
+  line.isGood = true
+  await bindLeft(says)
+  expect(line.bound).toEqual(['a 1'])
+  full.mockRestore()
+  expect([...(await kept.keys()), ...phone.files!]).toEqual([])
 })
 
 test.each(['before the app starts anew', 'while it is on its way'])(

@@ -69,7 +69,7 @@ const underway = new Set<string>()
 /** Write those that are underway anew. */
 const notes = new Set<() => void>()
 const read = async (place: string) => (await kept.get<WaitingFile[]>(place)) ?? []
-const write = (place: string, files: WaitingFile[]) => (files.length ? kept.set(place, files) : kept.remove(place))
+const write = (place: string, files: WaitingFile[]) => (files.length ? kept.setShort(place, files) : kept.remove(place))
 
 /** Their person wants them no more, also where they are on their way already. */
 const deleted: WaitingFile[] = []

@@ -188,6 +188,7 @@ vi.mock('@/platform/kept', () => {
   const kept = {
     get: async (key: string) => JSON.parse(world.kept.get(key) ?? 'null') ?? undefined,
     set: async (key: string, value: unknown) => !world.isClosed && !!world.kept.set(key, JSON.stringify(value)),
+    setShort: async (key: string, value: unknown): Promise<boolean> => kept.set(key, value),
     remove: async (key: string) => !world.isClosed && world.kept.delete(key),
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   }

@@ -49,11 +49,12 @@ function open(place: string): Unsent {
   const text = ref('')
   const pictures = reactive<WaitingPicture[]>([])
   let tried: Try | undefined
-  const writer = keepWriting(place, (): Kept | undefined =>
+  const now = (): Kept | undefined =>
     text.value || pictures.length
       ? { text: text.value, tried, pictures: pictures.map(({ state: _, ...picture }) => picture) }
-      : undefined,
-  )
+      : undefined
+  // A picture may have taken the last room.
+  const writer = keepWriting(place, now, () => kept.setSpare(place, now()))
   /** Before it was read, what lies there is not written over. */
   let read = false
   const reading = kept.get<Kept>(place).then((found) => {
