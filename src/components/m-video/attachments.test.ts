@@ -4,7 +4,7 @@ import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { bindLeft, useAttachments } from './attachments'
 
-const line = vi.hoisted(() => ({ isGood: false, asked: 0, bound: [] as string[] }))
+const line = vi.hoisted(() => ({ isGood: false, refuses: '', asked: 0, bound: [] as string[] }))
 /** Copies on the phone; nothing: it cannot read any right now. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
@@ -28,7 +28,7 @@ vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   groupFor: () => undefined,
   uploadFile: async ({ path, name }: Row) =>
-    line.isGood && (path.startsWith('tmp/') || phone.files?.has(path)) ? { key: name } : {},
+    line.isGood && name !== line.refuses && (path.startsWith('tmp/') || phone.files?.has(path)) ? { key: name } : {},
   bindingOf: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
@@ -85,6 +85,25 @@ test('each photo of a record waits for a better network, whatever is saved after
   expect(line.bound.sort()).toEqual(['a 0', 'a 1', 'a 2', 'a 4', 'b 3'])
   expect(await kept.keys()).toEqual([])
   expect([...phone.files!]).toEqual([])
+})
+
+test('whoever puts off the photos of one record is not asked about the others in that run, and none is forgotten', async () => {
+  const owners = ['a', 'b', 'c']
+  for (const owner of owners) await save(owner, owner)
+  for (const starts of [1, 2]) {
+    await Promise.all([bindLeft(says), bindLeft(says)])
+    expect(line.asked).toBe(owners.length + starts)
+  }
+  // What hindered the first one does not hinder the others.
+  line.refuses = 'a'
+  line.isGood = true
+  await bindLeft(says)
+  expect(line.asked).toBe(6)
+  expect((await kept.keys()).join()).toMatch(/^binding:12:a[^,]*$/)
+  line.refuses = ''
+  await bindLeft(says)
+  expect(line.bound.slice(-1)).toEqual(['a a'])
+  expect([line.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
 })
 
 test('a photo that waits for two records gets to both', async () => {

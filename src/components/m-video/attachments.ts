@@ -121,10 +121,15 @@ async function joined([first = '', ...others]: string[]): Promise<WaitingFile[]>
   await Promise.all(others.map(kept.remove))
   return all
 }
-/** What was on its way when the app ended goes on; its person is asked once for each record. */
+/**
+ * What was on its way when the app ended goes on. Whoever puts one record off is not asked about the others: they are
+ * tried all the same, since it may have been that one's own fault.
+ */
 export async function bindLeft(says: Messages): Promise<void> {
   const mine = placeOf('')
   const places = await kept.keys(mine)
+  // What is on its way already asks by itself.
+  let asks = !underway.size
   const ownerOf = (place: string) => place.slice(mine.length).split(NOTE)[0]!
   for (const owner of new Set(places.map(ownerOf))) {
     const left = places.filter((place) => ownerOf(place) === owner && !underway.has(place))
@@ -132,20 +137,26 @@ export async function bindLeft(says: Messages): Promise<void> {
     const [first = ''] = left
     const noted = await joined(left)
     const files = mine === placeOf('') ? await sendable(first, noted, says) : []
-    if (files.length) await bindWaiting(files, owner, says, first)
+    if (files.length) asks = (await bindWaiting(files, owner, says, first, asks)) && asks
     for (const place of left) underway.delete(place)
   }
 }
 
 /** Files that waited for a record go to it, without a page. Those that are brought twice have one note all the same. */
-export function bindWaiting(files: WaitingFile[], owner: string, says: Messages, place = placeOf(owner)) {
-  const media = useAttachments(() => {}, says)
+export function bindWaiting(files: WaitingFile[], owner: string, says: Messages, place = placeOf(owner), asks = true) {
+  // Nobody sees the files: the question tells what has failed.
+  const nothing = () => {}
+  const media = useAttachments(nothing, says, nothing)
   media.resume(files)
-  return media.bind(owner, undefined, place)
+  return media.bind(owner, undefined, place, asks)
 }
 
 /** `changed`: what waits is to outlive the app, and here it changed. */
-export function useAttachments(changed?: () => void, page: Messages = usePage()) {
+export function useAttachments(
+  changed?: () => void,
+  page: Messages = usePage(),
+  tellFailed = () => page.toast('上传失败！', top),
+) {
   const groups = ref<Group[]>([])
   const failed = ref(false)
   /** Files added here, in the order of their upload, also after the groups were loaded anew. */
@@ -210,7 +221,8 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
       const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
-        page.toast(sent.tooLarge ? `文件超过服务器允许的大小：${file.name}` : '上传失败！', top)
+        if (sent.tooLarge) page.toast(`文件超过服务器允许的大小：${file.name}`, top)
+        else tellFailed()
         return false
       }
       file.fileKey = sent.key
@@ -220,7 +232,7 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
       file.state = 'failed'
-      page.toast('上传失败！', top)
+      tellFailed()
       return false
     }
     const ready = String(info.data.isComplete) === '1'
@@ -268,11 +280,15 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     if (done.success) drop(file)
   }
 
-  /** Binds what was added, or some of it, to a saved record and sends the removals again. `place`: of its note. */
+  /**
+   * Binds what was added, or some of it, to a saved record and sends the removals again. `place`: of its note; `asks`
+   * whether to try again.
+   */
   async function bind(
     owner: string,
     only: (file: WaitingFile) => boolean = () => true,
     place = placeOf(owner) + NOTE + NewGuid(),
+    asks = true,
   ): Promise<boolean> {
     const mine = added.filter((file) => !taken.has(file) && only(file))
     if (!mine.length && !removed.length) return true
@@ -304,7 +320,7 @@ export function useAttachments(changed?: () => void, page: Messages = usePage())
     note()
     /** All that is still to do stands in the note. */
     const noted = () => left().length > 0 && left().every((file) => file.kept || file.fileKey)
-    const done = await untilSent(send, () => (noted() ? LATER() : LOST_OTHERWISE()))
+    const done = await (asks ? untilSent(send, () => (noted() ? LATER() : LOST_OTHERWISE())) : send())
     notes.delete(note)
     underway.delete(place)
     if (!done && noted()) {
