@@ -622,6 +622,65 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
+  test('photos that the server has are as small on the phone as those taken with a network; all else stays', async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    await app.open('pages/user/offlineData/offlineData')
+    await expect(top(page).getByText('暂无数据')).toBeVisible()
+    await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
+    const names = ['new.jpg', 'old.jpg', 'torn.jpg', 'film.mp4']
+    const sizes = await page.evaluate(async (names) => {
+      const canvas = new OffscreenCanvas(4000, 3000)
+      const pen = canvas.getContext('2d')!
+      for (let n = 0; n < 60_000; n++) {
+        pen.fillStyle = `hsl(${(n * 137) % 360} 60% 50%)`
+        pen.fillRect((n * 7919) % 4000, (n * 104_729) % 3000, 40, 30)
+      }
+      const drawn = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 })
+      // As cameras write it: it lies on its side, and says so.
+      const turned = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0II*\0')]
+      turned.push(8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0)
+      const photo = new Blob([drawn.slice(0, 2), new Uint8Array(turned), drawn.slice(2)])
+      let folder = await navigator.storage.getDirectory()
+      for (const name of ['_doc', 'media']) folder = await folder.getDirectoryHandle(name, { create: true })
+      const sizes: number[] = []
+      for (const name of names) {
+        const data = name === 'torn.jpg' ? photo.slice(0, 500) : photo
+        const file = await (await folder.getFileHandle(name, { create: true })).createWritable()
+        await file.write(data)
+        await file.close()
+        sizes.push(data.size)
+      }
+      return sizes
+    }, names)
+    for (const name of names) {
+      const file = { path: `_doc/media/${name}`, fileName: name, ext: name.split('.')[1], type: 'landslip' }
+      // An earlier build has sent that one and left it as it was.
+      const of = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
+      await insert(page, 'mediaTable', { ...file, ...of, name: '照片' })
+    }
+    await start(page)
+    await expect(page.getByText('全部上传完成。')).toBeVisible()
+    await expect.poll(() => localRows(page, `select id from mediaTable where sent is not 'small'`)).toEqual([])
+
+    const there = server.store.rows('mediaFile').map(({ data }) => Buffer.from(data, 'base64').length)
+    expect(there, 'the server has them as they were').toEqual([sizes[0], sizes[2], sizes[3]])
+    const here = await page.evaluate(async (names) => {
+      const root = await navigator.storage.getDirectory()
+      const folder = await (await root.getDirectoryHandle('_doc')).getDirectoryHandle('media')
+      const files = await Promise.all(names.map(async (name) => (await folder.getFileHandle(name)).getFile()))
+      const [{ width, height }] = [await createImageBitmap(files[0]!)]
+      return { sizes: files.map(({ size }) => size), sides: [width, height] }
+    }, names)
+    expect(here.sides, 'it stands upright').toEqual([1536, 2048])
+    expect(here.sizes[0]).toBeLessThan(sizes[0]! / 2)
+    expect(here.sizes).toEqual([here.sizes[0], here.sizes[0], sizes[2], sizes[3]])
+  })
+
   test('an upload that is begun while another one ends sends nothing twice', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')

@@ -13,7 +13,10 @@ export const CATEGORIES = [
   { name: '剖面图', typeCode: '0508fc4a-6761-4e6e-bfc3-3d8680d95712' },
 ]
 
-/** The table comes with the first need of it. `fileKey`: the file is on the media server; `sent`: so is its record. */
+/**
+ * The table comes with the first need of it. `fileKey`: the file is on the media server; `sent`: so is its record, and
+ * 'small' once that has made the phone's copy smaller.
+ */
 export const mediaTable = () =>
   database.run({
     sql: `create table if not exists mediaTable (id INTEGER PRIMARY KEY AUTOINCREMENT, name varchar(255),

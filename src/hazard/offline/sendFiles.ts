@@ -3,6 +3,7 @@ import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-vid
 import { files } from '@/platform/files'
 import { systemConfig } from '@/static/config/systemConfig'
 import { ask, note } from './beside'
+import { shrinkSent } from './smallCopies'
 import { noAnswer, Trouble } from './uploadTable'
 
 /** Finds the server's group for a category of the phone. */
@@ -32,5 +33,6 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
     const bindings = owners.map((owner) => bindingOf(key, node, owner))
     if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
     await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
+    void shrinkSent()
   }
 }
