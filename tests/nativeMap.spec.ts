@@ -104,6 +104,41 @@ test('around a case lies what the chosen circle holds', async ({ page, app, serv
   await expect(cards(page).first()).toContainText(title)
 })
 
+test('positions in degrees, minutes and seconds are where they say; one beyond a pole moves nothing', async ({
+  page,
+  app,
+  server,
+}) => {
+  const write = (row: object, LONGITUDE: string, LATITUDE: string) => Object.assign(row, { LONGITUDE, LATITUDE })
+  const [first, second] = server.store.rows('HAZARDBASICINFO')
+  write(first!, '31.06', '103.62')
+  write(second!, '103°37′12″', '北纬31度3分36秒')
+  write(server.store.rows('YJZH_DANGECASEINFO')[0]!, '103°37′12″E', '31°03′36″')
+  await app.open(MAP)
+  await page.evaluate(() => {
+    HTMLAnchorElement.prototype.click = function () {
+      document.title = this.href
+    }
+  })
+  await openList(page)
+  const lead = (row: typeof first) =>
+    cards(page).filter({ hasText: row!.DISASTERNAME }).getByRole('button', { name: '导航' }).click()
+  await lead(first)
+  await expect(page.getByText('经纬度为空')).toBeVisible()
+  await lead(second)
+  await expect(page).toHaveTitle(/^geo:31\.06,103\.62\?/)
+
+  await tap(page, '返回')
+  await layer(page, '灾险情')
+  await openList(page)
+  await tap(page, '周边')
+  await expect(cards(page).first()).toBeVisible()
+  const { x, y } = JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.condition)
+  expect([x, y]).toEqual([103.62, 31.06])
+  // The point there is among them.
+  await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toHaveCount(1)
+})
+
 test('a walk whose save failed stays on the phone and is stored once', async ({ page, app, server, context }) => {
   const tracks = () => server.store.rows('TRACKRECORD')
   await app.open(MAP)

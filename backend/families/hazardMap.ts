@@ -1,19 +1,13 @@
 /* What the hazard map's web page asks for: numbers for positions, counts of regions, views, circles, weather forecasts. */
 import { hour, timeText } from '../clock'
 import { filtered, json, ordered } from '../listing'
+import { located } from '../located'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
 import { chance } from '../seed/monitoring'
 import { places } from '../seed/places'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf } from './regions'
-
-/** Every map reckons with them. */
-const located = (row: Rec): Rec => ({
-  ...row,
-  LONGITUDE: Number(row.LONGITUDE) || null,
-  LATITUDE: Number(row.LATITUDE) || null,
-})
 
 /** "E" stands for every level; older cases hold letters, newer ones numbers. The list of cases has a name of its own. */
 function levels({

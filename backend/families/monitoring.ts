@@ -1,6 +1,7 @@
 /* The lists behind the maps, what lies around a place, tracks, rain stations, and the monitoring platform with its devices. */
 import { timeText } from '../clock'
 import { filtered, json, ordered } from '../listing'
+import { located } from '../located'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
 import { places } from '../seed/places'
@@ -12,8 +13,10 @@ import { areaOf, areasBelow } from './regions'
 /** Within a circle whose radius is in degrees; no circle, no limit. */
 function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   if (!radius) return rows
-  const away = (r: Rec) => Math.hypot(Number(r.LONGITUDE) - Number(x), Number(r.LATITUDE) - Number(y))
-  return rows.filter((r) => Number(r.LONGITUDE) && Number(r.LATITUDE) && away(r) <= Number(radius))
+  return rows.filter((row) => {
+    const { LONGITUDE, LATITUDE } = located(row)
+    return LONGITUDE && LATITUDE && Math.hypot(LONGITUDE - Number(x), LATITUDE - Number(y)) <= Number(radius)
+  })
 }
 
 /** Records have no column of that name. */

@@ -17,6 +17,8 @@ it.each([
   [103, null, undefined],
   [0, 0, undefined],
   ['abc', 31, undefined],
+  ['103°30′', '北纬31度15分0秒', [103.5, 31.25]],
+  ['31.06', '103.62', undefined],
 ])('reads %s, %s as a position', (longitude, latitude, at) => expect(positionOf(longitude, latitude)).toEqual(at))
 
 it('knows the signs of records by all spellings', () => {

@@ -1,4 +1,5 @@
 /* What the maps of points, cases, devices and warnings have in common, whichever page shows them. */
+import { readPosition } from './degrees'
 import { kindFacts } from './kinds'
 
 /** A choice as the servers of the maps take it. */
@@ -43,8 +44,8 @@ export const listIcon = (DISASTERTYPE: unknown): string =>
 
 /** Degrees of a record; 0 and nothing are no position. */
 export function positionOf(longitude: unknown, latitude: unknown): [longitude: number, latitude: number] | undefined {
-  const at: [number, number] = [parseFloat(String(longitude)), parseFloat(String(latitude))]
-  return at.every((degrees) => Number.isFinite(degrees) && degrees !== 0) ? at : undefined
+  const at = readPosition(longitude, latitude)
+  return at?.every(Boolean) ? at : undefined
 }
 
 /** The divisions above and of a six-digit code; nothing for the whole country. */

@@ -22,6 +22,7 @@ it.each<[string, Row, boolean]>([
   ['with a key of its own, and a word of the office', { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' }, true],
   ['renamed there', { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 }, true],
   ['moved there', { ...sent, ...keys, LONGITUDE: '103.7' }, true],
+  ['renamed and written in minutes', { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 }, true],
   ["a colleague's of the same name", { ...sent, ...keys, CREATORUSERID: '77' }, false],
   ['another one of his own', { ...keys, CREATORUSERID: '12', DISASTERUNITNAME: '东坡', LONGITUDE: '103.9' }, false],
 ])('knows a new survey again whose answer was lost: %s', async (_, there, isOwn) => {

@@ -7,6 +7,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
+import { positionOf } from '@/core/fieldMap'
 import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { answered, type Outcome } from '@/record/form/store'
@@ -89,8 +90,8 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
-const isAt = (there: Row, { LONGITUDE, LATITUDE }: Row) =>
-  !!LONGITUDE && Number(there.LONGITUDE) === Number(LONGITUDE) && Number(there.LATITUDE) === Number(LATITUDE)
+const placeOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
+const isAt = (there: Row, sent: Row) => !!placeOf(sent) && placeOf(there) === placeOf(sent)
 /** Whether the point of that code is the one that was sent: the server may give the keys, and others may add to it. */
 function isSent(there: Row, sent: Row): boolean {
   if (there.GUID === sent.GUID) return true

@@ -1,4 +1,5 @@
 import { getDistance } from 'ol/sphere'
+import { readPosition } from '@/core/degrees'
 
 export interface Position {
   longitude?: unknown
@@ -10,19 +11,7 @@ export interface Position {
  * has to say what happens to a person who cannot be placed.
  */
 export function metresBetween(a: Position | undefined, b: Position | undefined): number | undefined {
-  const from = point(a)
-  const to = point(b)
+  const from = readPosition(a?.longitude, a?.latitude)
+  const to = readPosition(b?.longitude, b?.latitude)
   return from && to && getDistance(from, to)
-}
-
-function point(p: Position | undefined): [number, number] | undefined {
-  const longitude = degrees(p?.longitude, 180)
-  const latitude = degrees(p?.latitude, 90)
-  return longitude === undefined || latitude === undefined ? undefined : [longitude, latitude]
-}
-
-function degrees(value: unknown, most: number): number | undefined {
-  if (typeof value !== 'number' && (typeof value !== 'string' || !value.trim())) return undefined
-  const number = Number(value)
-  return Math.abs(number) <= most ? number : undefined
 }

@@ -15,6 +15,8 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style, { type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
+import { readPosition } from '@/core/degrees'
+import { positionOf } from '@/core/fieldMap'
 import type { Pair } from '../web/common'
 import { pageAddress } from '../web/settings'
 import type { ClusterMarker } from './shapes'
@@ -132,8 +134,6 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   e.map.addLayer(e.markerLayer)
 }
 
-const isMissing = (value: unknown) => value === undefined || value === null || value === ''
-
 /** A drawn point at typed coordinates. */
 export function showPoint(
   e: EditorState,
@@ -142,8 +142,8 @@ export function showPoint(
   latitude: unknown,
   icon: string,
 ): Feature | false {
-  const location = [Number(longitude), Number(latitude)]
-  if (isMissing(longitude) || isMissing(latitude) || !location.every(Number.isFinite)) return false
+  const location = readPosition(longitude, latitude)
+  if (!location) return false
   e.map.getView().animate({ center: location, duration: 1500 })
   const feature = pointAt(location)
   const style = drawnStyle({
@@ -196,8 +196,8 @@ export function addLocation(
   isAmEnable?: boolean,
   zoomLevel?: number,
 ) {
-  const location: Pair = [Number(locations[0]?.longitude), Number(locations[0]?.latitude)]
-  if (!location.every(Boolean)) return
+  const location = positionOf(locations[0]?.longitude, locations[0]?.latitude)
+  if (!location) return
   const view = e.map.getView()
   if (zoomLevel !== undefined) view.setZoom(zoomLevel)
   else if ((view.getZoom() ?? 0) < 8) view.setZoom(8)

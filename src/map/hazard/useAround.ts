@@ -24,7 +24,9 @@ export function useAround({ map, rowList, mode, selected, around, requests }: Ma
     const { name, icon } = aroundKind.value
     const markers = aroundList.rows.slice(from).flatMap((row): MapMarker[] => {
       const lonlat = positionOf(row.LONGITUDE, row.LATITUDE)
-      return lonlat ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => tappedAround(row) } }] : []
+      return lonlat
+        ? [{ icon, scale: 0.3, lonlat, name: row[name], values: { backFun: () => tappedAround(row, lonlat) } }]
+        : []
     })
     const centre = around.value!
     addMark([
@@ -32,9 +34,9 @@ export function useAround({ map, rowList, mode, selected, around, requests }: Ma
       { icon: layerKinds[2].markerIcon(centre.row), lonlat: centre.at, name: centre.row.DANGECASETITLE },
     ])
   }
-  function tappedAround(row: Row) {
+  function tappedAround(row: Row, at: [number, number]) {
     selected.value = row
-    map().setMarkWave([row.LONGITUDE, row.LATITUDE])
+    map().setMarkWave(at)
     rowList()?.scrollTo(aroundList.rows.indexOf(row))
   }
 

@@ -24,9 +24,9 @@ export function useNearby(host: Page) {
       ...MAP_PAGES,
       async load({ page, filter: { kind, radius } }) {
         const { generation } = list
-        const { LONGITUDE, LATITUDE } = centre.value!
+        const [x, y] = position(centre.value)!
         const { kind: asked } = nearbyKinds[kind]!
-        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, LONGITUDE, LATITUDE, asked)
+        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, x, y, asked)
         if (reply?.Success) return { rows: reply.Result.rows, total: reply.Result.total + 1 }
         if (generation === list.generation && centre.value) host.toast('查询失败')
         return undefined

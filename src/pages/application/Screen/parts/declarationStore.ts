@@ -27,12 +27,14 @@ const NOT_READ = '申请没有取到。'
 const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /** What was typed stays until another point is picked. */
-const degreesOf = (typed: Row | undefined, decimal: unknown): Row => (typed?.degree ? typed : { ...D_to_DFM(decimal) })
 const degrees = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
-  sideBySide({ orzLongitude: degreesOf(orzLongitude, LONGITUDE), orzLatitude: degreesOf(orzLatitude, LATITUDE) })
+  sideBySide({
+    orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
+    orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
+  })
 /** A point picked on the map. */
 export function positioned(LONGITUDE: string, LATITUDE: string): Row {
-  const [x, y] = [D_to_DFM(LONGITUDE), D_to_DFM(LATITUDE)]
+  const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
     LONGITUDE,
     LATITUDE,
@@ -68,7 +70,7 @@ const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFi
 /** A new point lies where its typed degrees say, unless it was picked on the map. */
 export function placeTyped(record: Row): Row {
   if (nowhere().join() !== [record.LONGITUDE, record.LATITUDE].join()) return {}
-  const [x, y] = [DFM_to_D(apart(record, 'orzLongitude')), DFM_to_D(apart(record, 'orzLatitude'))]
+  const [x, y] = [DFM_to_D(apart(record, 'orzLongitude'), 180), DFM_to_D(apart(record, 'orzLatitude'), 90)]
   return x && y ? positioned(x, y) : {}
 }
 

@@ -1,22 +1,24 @@
-/* Decimal degrees as a declaration writes them: whole degrees, minutes and seconds. */
+/* Degrees as a declaration writes them: whole degrees, minutes and seconds. */
+import { readDegrees } from '@/core/degrees'
+
 export interface Dms {
   degree: number
   minute: number
   second: number
 }
 
-/** Nothing for a text that is no number. */
-export function D_to_DFM(value: unknown): Dms | undefined {
-  const seconds = Math.round(parseFloat(String(value)) * 3600)
-  if (Number.isNaN(seconds)) return undefined
+/** Nothing for what is no position. `most`: 180 for a longitude, 90 for a latitude. */
+export function D_to_DFM(value: unknown, most: 180 | 90): Dms | undefined {
+  const degrees = readDegrees(value, most)
+  if (degrees === undefined) return undefined
+  const seconds = Math.round(degrees * 3600)
   return { degree: Math.floor(seconds / 3600), minute: Math.floor((seconds % 3600) / 60), second: seconds % 60 }
 }
 
 export const DFM_to_YSJWD = ({ degree, minute, second }: Dms): string => `${degree}°${minute}′${second}″`
 
-/** Nothing while a part is missing or no number. */
-export function DFM_to_D(typed: { [part in keyof Dms]?: unknown }): string | undefined {
-  const parts = [typed.degree, typed.minute, typed.second].map((part) => parseFloat(String(part)))
-  const [degree = 0, minute = 0, second = 0] = parts
-  return parts.some(Number.isNaN) ? undefined : (degree + minute / 60 + second / 3600).toFixed(6)
+/** Nothing while a part is missing or wrong. */
+export function DFM_to_D(typed: { [part in keyof Dms]?: unknown }, most: 180 | 90): string | undefined {
+  const parts = [typed.degree, typed.minute, typed.second].map((part) => String(part ?? '').trim())
+  return parts.every(Boolean) ? readDegrees(parts.join(' '), most)?.toFixed(6) : undefined
 }

@@ -6,6 +6,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { timeText } from '@/core/dates'
+import { readDegrees } from '@/core/degrees'
 import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
@@ -43,8 +44,8 @@ export const saving: SaveWords = {
 async function tooFar(longitude: unknown): Promise<string | undefined> {
   if (dictionary.name('isOpenDZWL', 'isOpen') !== '1') return undefined
   const limit = dictionary.name('DZWLDistance', 'distance')
-  const point = parseFloat(String(longitude ?? ''))
-  if (!limit || Number.isNaN(point)) return undefined
+  const point = readDegrees(longitude, 180)
+  if (!limit || !point) return undefined
   const here = await device.locate({ datum: 'wgs84' })
   if (!here) return '获取当前所在位置失败，请打开手机定位后重试'
   return 111 * Math.abs(here.longitude - point) > Number(limit)

@@ -1,0 +1,15 @@
+/* Positions as every map reckons with them: numbers, whatever was typed. */
+import type { Rec } from './store'
+
+function degrees(written: unknown, most: number): number | null {
+  const text = String(written ?? '')
+  const [d = NaN, m = 0, s = 0] = /[°度]/.test(text) ? (text.match(/[\d.]+/g) ?? []).map(Number) : [Number(text)]
+  const size = d + (m * 60 + s) / 3600
+  return (Math.abs(size) <= most && size) || null
+}
+
+export const located = (row: Rec): Rec => ({
+  ...row,
+  LONGITUDE: degrees(row.LONGITUDE, 180),
+  LATITUDE: degrees(row.LATITUDE, 90),
+})
