@@ -50,7 +50,7 @@ const rows = [
   ['pages/user/Update/Update', '变更', save],
   ['pages/user/WriteOff/WriteOff', '核销', save],
   ['pages/user/ShenPiDetail/ShenPiDetail', '审批详情', { hazard: true, ground: '#f2f2f2', handed: ['item'] }],
-  ['pages/user/ShenPi/ShenPi', '审核意见', { hazard: true, handed: ['GUID', 'status', 'reason'] }],
+  ['pages/user/ShenPi/ShenPi', '审核意见', { hazard: true, handed: ['GUID', 'DISASTERNAME', 'status', 'reason'] }],
   ['pages/user/ShenPi/userSelect/userSelect', '用户选择', hazard],
   ['pages/user/Screening/detail', '巡查详情', hazard],
   ['pages/user/offlineData/offlineData', '离线数据', { ...field, buttons: ['上传', '下载'] }],
@@ -129,7 +129,7 @@ const rows = [
   [
     'pages/application/AuditList/common/AuditListDetail/AuditListDetail',
     '审批详情',
-    { hazard: true, handed: ['GUID'] },
+    { hazard: true, handed: ['GUID', 'DISASTERNAME'] },
   ],
   ['pages/application/AuditList/AuditList', '审批', hazard],
   ['pages/application/AuditList/common/detail/detail', '详情', hazard],

@@ -120,7 +120,7 @@ function decide(body: Row) {
   world.rows.push({ ...body, GUID: 'r', SHYJ: body.OPTION })
   return taken('r')
 }
-const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1' }
+const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1', DISASTERNAME: '青龙嘴' }
 const widthsIn = (path: string) => world.rows.flatMap(({ values }) => values).filter(({ GUID }) => path.includes(GUID))
 const sendPatrol = withCracks(sendBy(monitorRecordApi.addwaringHP), async () => expect.unreachable('whose it is'))
 
@@ -207,7 +207,7 @@ const pages: { [name: string]: Page } = {
     take: decide,
   },
   'check on site': {
-    open: () => [checkForm, checkStore({ ...decided, sjlyid: 's', DISASTERNAME: '青龙嘴' }, true)],
+    open: () => [checkForm, checkStore({ ...decided, sjlyid: 's' }, true)],
     fields: ['OPTION'],
     begins: { ISTG: '通过' },
     take: decide,

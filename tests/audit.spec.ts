@@ -190,3 +190,27 @@ test('who has declared a change reads that it was refused, and why', async ({ pa
   await expect(top(page).getByText('审批不通过')).toBeVisible()
   await expect(top(page).getByText(step)).toBeVisible()
 })
+
+test('who decides reads on which point, from either list, also after the phone has closed the app', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('county')
+  for (const [list, rows] of [
+    [LIST, top(page)],
+    ['pages/user/myTodo/myTodo', page.frameLocator('.webview iframe')],
+  ] as const) {
+    await app.open(list)
+    const decide = rows.getByRole('button', { name: '审批', exact: true }).nth(1)
+    const name = await decide.locator('xpath=ancestor::*[.//b][1]//b').first().innerText()
+    await decide.click()
+    const point = top(page).getByRole('definition').first()
+    await expect(point).toHaveText(name)
+    await page.evaluate(() => {
+      Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+      document.dispatchEvent(new Event('visibilitychange'))
+    })
+    await page.reload()
+    await expect(point).toHaveText(name)
+  }
+})

@@ -59,7 +59,7 @@ test('a link neither shows a decision that nobody made, nor lets one be made bes
   await app.signIn('county')
 
   const told = '请立即撤离，联系 13999999999'
-  await app.open('pages/user/ShenPi/ShenPi', { GUID, type: item.SJLY, status: 2, reason: told })
+  await app.open('pages/user/ShenPi/ShenPi', { GUID, type: item.SJLY, status: 2, reason: told, DISASTERNAME: told })
   await expect(page.getByText('审核结果')).toBeVisible()
   await expect(page.getByText(told)).toHaveCount(0)
   await expect(page.getByText('审核通过')).toHaveCount(0)
@@ -73,10 +73,11 @@ test('a link neither shows a decision that nobody made, nor lets one be made bes
 
   const { SJLYID: sjly, SJLY: origin, DISASTERTYPE: type, UNIFIEDCODE } = other
   await app.open('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
-    ...{ sjly, origin, type, UNIFIEDCODE, GUID, SHYJ: '' },
+    ...{ sjly, origin, type, UNIFIEDCODE, GUID, SHYJ: '', DISASTERNAME: told },
   })
   await page.getByRole('tab', { name: '审批', exact: true }).click()
   await expect(page.getByText('审核结果')).toBeVisible()
+  await expect(page.getByText(told)).toHaveCount(0)
   await expect(submit).toHaveCount(0)
 })
 

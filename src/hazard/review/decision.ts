@@ -10,12 +10,13 @@ import { answered, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
-/** What an approval has said. */
+/** What an approval has said, and of which point. */
 export const opinion: ViewTable = {
   sections: [
     {
       title: '',
       rows: [
+        plain('灾害点', 'DISASTERNAME', { when: { fields: ['DISASTERNAME'], is: Boolean } }),
         named('审核结果', 'auditstatus', digits('待审核 审核中 审核通过 审核不通过')),
         plain('理由', 'auditReason'),
         plain('审核意见', 'auditOpinion', { or: { text: '无' } }),
@@ -33,10 +34,12 @@ export interface ReviewKeys {
   GUID: string
   type: string
   UNIFIEDCODE: string
+  DISASTERNAME: string
 }
 
-export const decisionForm = ({ type: SJLY, UNIFIEDCODE }: ReviewKeys): FormTable => ({
+export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKeys): FormTable => ({
   name: 'decision',
+  called: () => DISASTERNAME && `${DISASTERNAME}的审批`,
   layout: 'cards',
   sections: [
     {

@@ -90,7 +90,7 @@ export const todo: WorkList = {
   row(r) {
     const category = String(r.category ?? '')
     const isPatrol = category.includes('巡排查')
-    const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid }
+    const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid, DISASTERNAME: r.disasterunitname }
     return {
       badge: category,
       tint: tintOf(r.HCZT),
@@ -101,11 +101,7 @@ export const todo: WorkList = {
         isPatrol && r.xcrecordguid ? '巡排查提交' : ['核查', '审批', '巡排查'].find((one) => category.includes(one)),
       buttons: buttons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
-        [
-          category.includes('核查'),
-          '核查',
-          open('pages/application/onCheck/checked/checked', { ...work, DISASTERNAME: r.disasterunitname }),
-        ],
+        [category.includes('核查'), '核查', open('pages/application/onCheck/checked/checked', work)],
         [category.includes('审批'), '审批', open('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode })],
         [isPatrol, '巡排查', open('pages/user/Screening/Screening', { data: r })],
         [isPatrol && r.xcrecordguid, '巡排查提交', { submit: r.xcrecordguid, ok: '保存' }],
