@@ -329,3 +329,18 @@ test('without a network a remembered password is there each time, for its own ac
   await page.waitForTimeout(500)
   await expect(password).toHaveValue('')
 })
+
+test('no keyboard begins an account or a password with a capital', async ({ page, app }) => {
+  for (const [route, query] of [
+    ['login/login'],
+    ['login/phoneLogin', { loginType: 2 }],
+    ['login/common/Forget'],
+    ['register/register'],
+  ] as const) {
+    await app.open(`pages/${route}`, query)
+    const inputs = page.locator('.page:not([inert]) input:not([type=checkbox], [type=radio])')
+    await expect(inputs.first()).toBeAttached()
+    const changed = inputs.and(page.locator(':not([autocapitalize=off])'))
+    await expect(changed, route).toHaveCount(0)
+  }
+})

@@ -40,7 +40,6 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
 
 /** Keeps the listed row of a point in step with its survey record. */
 export function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
-  if (!record.UNIFIEDCODE) return
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
     ...(!old && {
@@ -55,6 +54,32 @@ export function list(store: Store, record: Rec, kindName: string, fresh: boolean
     MODIFYTYPE: record.MODIFYTYPE || (fresh ? 'A' : 'U'),
     MODIFYTIME: timeText(),
   })
+}
+
+/** A point has two survey records, its own and that of its survey project: their tables, and what each is found by. */
+export function recordsOf({ table }: (typeof kinds)[number], UNIFIEDCODE: string): [table: string, source: Rec][] {
+  const project = randomUUID()
+  return [
+    [table, { SJLY: '4', SJLYID: UNIFIEDCODE }],
+    [`DCXM_${table}`, { SJLY: '3', SJLYID: project, F_DCXMID: project }],
+  ]
+}
+/** What a survey says otherwise than before. The point keeps its keys. */
+export const changed = (survey: Rec, before: Rec): Rec =>
+  Object.fromEntries(
+    Object.entries(survey).filter(
+      ([field, value]) =>
+        !/^(GUID|UNIFIEDCODE|SJLY|SJLYID|F_DCXMID)$/.test(field) && String(value ?? '') !== String(before[field] ?? ''),
+    ),
+  )
+
+/** The other record of the point learns what was saved in one; a new point gets it. */
+function tellOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
+  const { UNIFIEDCODE } = saved
+  const [other, source] = recordsOf(kind, UNIFIEDCODE).find(([name]) => name !== table)!
+  const there = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
+  if (there) Object.assign(there, changed(saved, before ?? there), other === kind.table && source, { UNIFIEDCODE })
+  else store.rows(other).push({ ...saved, ...source, GUID: randomUUID() })
 }
 
 /** Changes the record with the key, or adds it. Sending a new record twice leaves one, found by its GUID. */
@@ -74,6 +99,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
   else if (!code) return saveRefusal('统一编号不能为空！')
   record.GUID = old?.GUID ?? (sent.GUID || randomUUID())
   if (table.startsWith('DCXM_') && kind) Object.assign(record, { SJLY: '3', SJLYID: record.F_DCXMID })
+  const before = old && { ...old }
   if (old) Object.assign(old, record, { UPDATETIME: timeText() })
   else
     store.rows(table).push(
@@ -83,7 +109,11 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
         CREATORUSERID: record.CREATORUSERID || who.userId,
       }),
     )
-  if (kind && !table.endsWith('_HISTORY')) list(store, old ?? record, kind.name, !old, who)
+  const saved = old ?? record
+  if (kind && saved.UNIFIEDCODE && !table.endsWith('_HISTORY')) {
+    list(store, saved, kind.name, !old, who)
+    tellOther(ask, kind, saved, before)
+  }
   return saveResult(record[name])
 }
 

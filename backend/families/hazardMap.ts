@@ -43,7 +43,7 @@ const within = (rows: Rec[], extent?: Extent) =>
     : rows
 const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
 
-/** One bubble a region, in the middle of its points. */
+/** One bubble a region, in the middle of its points: a wrong position moves it by no more than one of them. */
 function bubbles(rows: Rec[], column: string) {
   const groups = new Map<string, Rec[]>()
   for (const row of rows.map(located)) {
@@ -51,7 +51,7 @@ function bubbles(rows: Rec[], column: string) {
     groups.set(row[column], [...(groups.get(row[column]) ?? []), row])
   }
   return Array.from(groups.values(), (group) => {
-    const middle = (axis: string) => group.reduce((sum, r) => sum + r[axis], 0) / group.length
+    const middle = (axis: string) => group.map((r) => r[axis]).sort((a, b) => a - b)[group.length >> 1]
     return { location: [middle('LONGITUDE'), middle('LATITUDE')], dataCount: group.length }
   })
 }

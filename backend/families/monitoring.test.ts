@@ -42,6 +42,21 @@ it('lists every layer by its own filter and pages through it', async () => {
   expect(points.Result.records).toBeLessThan(60)
 })
 
+it('counts the points of a county where they lie, though the position of one is wrong', async () => {
+  const county = async () =>
+    (await ask('TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', {}, { queryJson: '{"COUNTY":"510181"}' }))
+      .Result.resultdata.CountryData
+  const [point] = server.store.rows('HAZARDBASICINFO')
+  for (const [LONGITUDE, LATITUDE, dataCount] of [
+    ['103°37′12″', '31°03′36″', 46],
+    ['13.62', '31.06', 46],
+    ['31.06', '103.62', 45],
+  ]) {
+    Object.assign(point, { LONGITUDE, LATITUDE })
+    expect(await county()).toEqual([{ location: [expect.closeTo(103.62, 1), expect.closeTo(31.06, 1)], dataCount }])
+  }
+})
+
 it('shows an area only on the way to the own one and below it', async () => {
   const areas = async (who: string, parent: string) =>
     (await ask(`AdministrativeApi/GetAreaListJsonWithAuth/${parent}`, {}, undefined, who)).Result.map(

@@ -72,6 +72,9 @@ it('edits a listed point through its project record, and adds one only once', as
   expect((await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${row.SJLYID}`, changed)).type).toBe(1)
   expect(await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)).toMatchObject(changed)
   expect((await list({ txt_Key: '改名滑坡' })).rows[0]).toMatchObject({ UNIFIEDCODE: row.UNIFIEDCODE, MODIFYTYPE: 'U' })
+  // Maps show the point's own record.
+  const own = (code: string) => hazard(`TBL_LANDSLIPApi/GetFormJson?keyValue=${code}`)
+  expect(await own(row.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '改名滑坡', SJLY: '4' })
 
   const serial = await hazard('TBL_HAZARDBASICINFOApi/GetMaxCodeNew?xzqh=510181')
   const fresh = { UNIFIEDCODE: `51018101${serial}`, GUID: 'made-on-the-phone', DISASTERUNITNAME: '新滑坡' }
@@ -79,6 +82,12 @@ it('edits a listed point through its project record, and adds one only once', as
   const again = await hazard('TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=', fresh)
   expect(again).toEqual(first)
   expect((await list({ txt_Key: '新滑坡' })).records).toBe(1)
+  expect(await own(fresh.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '新滑坡', SJLY: '4' })
+  // Under another code it is the same point.
+  const moved = { ...fresh, UNIFIEDCODE: fresh.UNIFIEDCODE.replace(/.$/, 'X') }
+  await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${first.resultdata}`, moved)
+  expect([await own(fresh.UNIFIEDCODE), await own(moved.UNIFIEDCODE)]).toMatchObject([null, { SJLY: '4' }])
+  await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${first.resultdata}`, fresh)
   const stranger = { ...fresh, GUID: 'another' }
   expect((await hazard('TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=', stranger)).type).toBe(0)
 

@@ -10,7 +10,7 @@ import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from
 import { BEFORE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { keyOf, list } from './hazard'
+import { changed, keyOf, list, recordsOf } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -28,14 +28,6 @@ export function isHeld(store: Store, declaration: unknown): boolean {
 const namesOf = (place: Rec): Rec =>
   Object.fromEntries(
     ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
-  )
-/** What a survey says otherwise than before. The point keeps its keys. */
-const changed = (survey: Rec, before: Rec): Rec =>
-  Object.fromEntries(
-    Object.entries(survey).filter(
-      ([field, value]) =>
-        !/^(GUID|UNIFIEDCODE|SJLY|SJLYID|F_DCXMID)$/.test(field) && String(value ?? '') !== String(before[field] ?? ''),
-    ),
   )
 const pending = (check: Rec) => ['待核查', '1'].includes(String(check.HCZT))
 
@@ -98,12 +90,8 @@ const workflow: Family = (server) => {
     store.drop(BEFORE, 'GUID', survey.GUID)
 
     const said = before ? changed(survey, before) : { ...survey, COUNTY: item.COUNTY }
-    const project = randomUUID()
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
-    for (const [table, source] of Object.entries({
-      [kind.table]: { SJLY: '4', SJLYID: UNIFIEDCODE },
-      [`DCXM_${kind.table}`]: { SJLY: '3', SJLYID: project, F_DCXMID: project },
-    })) {
+    for (const [table, source] of recordsOf(kind, UNIFIEDCODE)) {
       if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
       const record = store.put(table, 'UNIFIEDCODE', { ...said, ...own })

@@ -19,7 +19,7 @@ export interface PlannedRow {
   /** Name of the set. */
   set: string
   table: string
-  /** What a question about the row calls it. */
+  /** What it is called; '' when the record does not say. */
   name: string
   /** Exactly the table's columns, as texts. */
   row: Row

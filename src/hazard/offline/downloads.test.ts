@@ -114,6 +114,14 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
+it('asks about a record without a name by the name of its task', async () => {
+  await localRecords.save('tbl_xc_record', { GUID: 'x1', XCPEOPLE: '何敏' })
+  const { add, questions } = manager({ 青龙嘴: { 巡查记录表: [{ GUID: 'x1', XCPEOPLE: '陈志强' }] } })
+  add([item('青龙嘴')])
+  await settled()
+  expect(questions).toMatchObject([{ name: '青龙嘴', loses: true }])
+})
+
 it('takes the fields without a column as seriously as the others', async () => {
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }

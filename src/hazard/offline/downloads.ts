@@ -76,7 +76,8 @@ export function createDownloads(
     await writeInTurn(async () => {
       for (const row of rows) {
         if (mine !== stops) return
-        const end = await store(row)
+        // Patrols and ranges have no name of their own.
+        const end = await store({ ...row, name: row.name || item.title })
         if (typeof end === 'string') count(end)
         else asked.push(end.answer.then(count))
       }
