@@ -202,7 +202,8 @@ test('who decides reads on which point, from either list, also after the phone h
   ] as const) {
     await app.open(list)
     const decide = rows.getByRole('button', { name: '审批', exact: true }).nth(1)
-    const name = await decide.locator('xpath=ancestor::*[.//b][1]//b').first().innerText()
+    // Also while the list still comes into sight.
+    const name = (await decide.locator('xpath=ancestor::*[.//b][1]//b').first().textContent())!
     await decide.click()
     const point = top(page).getByRole('definition').first()
     await expect(point).toHaveText(name)
