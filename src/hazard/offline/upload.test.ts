@@ -66,7 +66,10 @@ const { creationOf, tableDefinitions } = await import('@/common/script/db/tableD
 const { createUpload } = await import('./upload')
 const { countWaiting, findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
-const { renewPatrol } = await import('./phoneCopy')
+const { renewPatrol, renewSurvey } = await import('./phoneCopy')
+const { plan } = await import('./dataSet')
+const { storeRow } = await import('./storeRow')
+const { kindOf } = await import('../kinds')
 const { rangesMoved } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
@@ -284,6 +287,19 @@ it('a patrol that was saved with a network is on the phone where its task is, an
   })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't1')).toMatchObject({ STATUS: '已巡查' })
   expect([...(await findWaiting()).keys()]).toEqual(['t2', 't4'])
+})
+
+it('a survey that was saved with a network is on the phone as well, and never goes over one that waits', async () => {
+  const landslip = kindOf('滑坡')!
+  const point = { GUID: 'g', UNIFIEDCODE: '510181010001', VILLAGE: '老村' }
+  for (const row of plan({ 滑坡: [point] })) await storeRow(async () => false)(row)
+  const rowNow = async () => (await localRecords.find(landslip.localTable, 'GUID', 'g'))!
+  await renewSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '新村' })
+  const there = await rowNow()
+  expect(there.VILLAGE).toBe('新村')
+  await localRecords.save(landslip.localTable, { ...there, VILLAGE: '新村二组' }, there)
+  await renewSurvey(landslip, point.UNIFIEDCODE, { ...point, VILLAGE: '外村' })
+  expect((await rowNow()).VILLAGE).toBe('新村二组')
 })
 
 it('all ranges on the phone follow a point that has another code on the server, and only what was drawn waits', async () => {

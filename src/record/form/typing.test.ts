@@ -22,8 +22,9 @@ const photos = vi.hoisted(() => new Map<string, object[]>())
 vi.mock('@/components/m-video/localMedia', () => ({
   ...{
     unsentMedia: async (owner: string) => photos.get(owner) ?? [],
-    dropLocalMedia: async () => {},
+    dropLocalMedia: async (owner: string) => void photos.delete(owner),
     dropWaiting: async () => {},
+    forgetUnsent: async () => {},
     asWaiting: () => undefined,
   },
 }))
@@ -255,7 +256,7 @@ const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
 /** `answers` to the questions, in turn. */
-async function openRecord(...answers: string[]) {
+async function openRecord(answers: string[] = [], onPhone = false) {
   const dialog = vi.fn(async () => answers.shift() ?? 'dismissed')
   const store: FormStore = {
     keptAs: 'k',
@@ -266,7 +267,7 @@ async function openRecord(...answers: string[]) {
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
   const typing = keepsTyping({
-    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => false },
+    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => onPhone },
   })
   await typing.load()
   const { NAME, TEAM } = form.record
@@ -283,10 +284,10 @@ test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
   ['or is given up alone', { k: SAVED, hill: TYPED }, ['cancel', 'ok'], ['saved', ''], 2],
 ])('of a record that is there %s', async (_, drafts, answers, shown, asked) => {
   lay(drafts)
-  expect(await openRecord(...answers)).toMatchObject({ shown, asked })
+  expect(await openRecord(answers)).toMatchObject({ shown, asked })
   expect([...disk.keys()], 'in one draft').toEqual(['draft:1:report:k'])
   // Who only looks finds it again.
-  expect((await openRecord('ok')).shown).toEqual(shown)
+  expect((await openRecord(['ok'])).shown).toEqual(shown)
 })
 
 test('what was saved without a network stays when what was typed over it is given up', async () => {
@@ -303,7 +304,7 @@ test('what was saved without a network stays when what was typed over it is give
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
   // The same when the phone has closed the app meanwhile.
   await type()
-  expect(await openRecord('cancel', 'ok')).toMatchObject({ shown: ['saved', ''], asked: 2 })
+  expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const typing = await type()
   typing.end()
   expect(disk.size, 'it is on the server').toBe(0)
@@ -312,7 +313,14 @@ test('what was saved without a network stays when what was typed over it is give
 test('who leaves the question open finds his drafts as they were', async () => {
   lay({ k: SAVED, hill: TYPED })
   const before = [...disk]
-  const { typing } = await openRecord('dismissed')
+  const { typing } = await openRecord(['dismissed'])
   await typing.now()
   expect([...disk]).toEqual(before)
+})
+
+test('who gives up a draft keeps the photos of the record that it has become', async () => {
+  for (const key of ['k', 'another']) photos.set(key, [{ path: 'p' }])
+  lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another' } })
+  expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
+  expect([photos.has('k'), photos.has('another')]).toEqual([true, false])
 })

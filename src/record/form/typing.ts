@@ -179,10 +179,9 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const { isNew } = opened.value
     // Under the key of what was given up there may be a record.
     if (!draft && isNew && offers.length) await form.load(NewGuid())
-    let forgetPhotos = async () => {}
     if (draft) {
       await nextTick()
-      forgetPhotos = await resumeFiles(draft.files ?? [], isNew ? [form.id()] : placesOf(from))
+      await resumeFiles(draft.files ?? [], isNew ? [form.id()] : placesOf(from))
       last = { words: wordsNow(), at: draft.at ?? timeText() }
       saved = draft.saved
     }
@@ -190,22 +189,27 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     // Until all of it is in the draft of now, it lies where it was.
     const places = from.map(({ place }) => place)
     await drafts?.begin(name(), isNew ? form.id() : '', places)
-    await forgetPhotos()
+    await forgetResumed()
   }
-  /**
-   * The files may have been taken with a network and are needed without one, or the other way round. The phone's table has
-   * them until the draft has noted them: then call what this gives.
-   */
-  async function resumeFiles(waited: Waiting[], places: string[]): Promise<() => Promise<void>> {
+  /** Where the phone's table still has files that are in the lists of the form. */
+  let resumed: string[] = []
+  /** They are noted in the draft, or with their record: a full phone has only that table until then. */
+  async function forgetResumed(): Promise<void> {
+    if (drafts?.isRefused()) return
+    await Promise.all(resumed.map(forgetUnsent))
+    resumed = []
+  }
+  /** The files may have been taken with a network and are needed without one, or the other way round. */
+  async function resumeFiles(waited: Waiting[], places: string[]): Promise<void> {
     if (onPhone()) {
       const owner = opened.value.key || form.id()
       if (waited.length) await takeOver(waited, owner)
       for (const place of places) if (place !== owner) await moveLocalMedia(place, owner)
-      return async () => {}
+      return
     }
     const there = await unsentIn(places)
     files.resume([...waited, ...there.map(asWaiting)])
-    return async () => void (there.length && (await Promise.all(places.map(forgetUnsent))))
+    if (there.length) resumed = places
   }
   /** The person does not want this draft any more. */
   async function forgetThat(offer: Offer) {
@@ -260,7 +264,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     end() {
       saved = undefined
       keeping = false
-      void drafts?.now()
+      void drafts?.now().then(forgetResumed)
     },
     /** What is typed from here on is kept again. */
     goOn() {
@@ -281,7 +285,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       const { fields, first, files, at } = describe() ?? {}
       if (!fields) return
       const taken = Object.fromEntries(Object.entries(fields).filter(([field]) => takes(field)))
-      await drafts?.offerTo(next.keptAs, { fields: taken, before: first, files, at })
+      if (!(await drafts?.offerTo(next.keptAs, { fields: taken, before: first, files, at }))) return
       saved = undefined
       keeping = false
       await drafts?.now()
@@ -292,10 +296,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       // The list of files is another one now.
       mediaKey.value = ''
       await nextTick()
-      const forgetPhotos = await resumeFiles(waiting, keptUnder ? [keptUnder] : [])
+      await resumeFiles(waiting, keptUnder ? [keptUnder] : [])
       mediaKey.value = opened.value.key ?? ''
       await drafts?.now()
-      await forgetPhotos()
+      await forgetResumed()
     },
   }
 }
