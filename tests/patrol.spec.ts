@@ -426,6 +426,15 @@ test('a point that nobody has known: patrol and declaration in one call, then it
 }) => {
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
+  // What is no position would leave the point where the map begins.
+  const minutes = form.row('orzLongitude').locator('input').nth(1)
+  for (const typed of ['96', '36']) {
+    await tab(page, '申请表').click()
+    await minutes.fill(typed)
+    if (typed === '36') continue
+    await form.save.click()
+    await said(page, '请输入经度！')
+  }
 
   // Stored, but nobody hears of it.
   server.fail('SaveWithSH', { status: 500, times: 1 })

@@ -8,7 +8,9 @@ import { PLACES } from '@/hazard/survey/place'
 import type { Row } from '@/platform/types'
 import { date, dict, heading, many, own, pick, region, star, text, type Check, type FormRow } from '@/record/form/table'
 import type { FormTable, RegionRowTable } from '@/record/form/table'
+import { apart } from '@/record/form/store'
 import CodeRow from './CodeRow.vue'
+import { DFM_to_D } from './degrees'
 import PositionRow from './PositionRow.vue'
 
 export interface DeclarationTable extends FormTable {
@@ -56,6 +58,12 @@ const unit: FormRow[] = [
   text('申报人', 'EDITOR'),
 ]
 
+/** A new point lies where these say: what is no position would leave it where the map begins. */
+const placed = (name: 'orzLongitude' | 'orzLatitude', most: 180 | 90, message: string): Check => ({
+  field: name,
+  message,
+  refuse: (record, { mode }) => mode === 'add' && !DFM_to_D(apart(record, name), most),
+})
 const checks: Check[] = [
   { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
   { field: 'DISASTERLEVEL', message: '请选择灾害等级！' },
@@ -64,6 +72,8 @@ const checks: Check[] = [
   { field: 'place', message: '请选择地理位置！' },
   { field: 'LONGITUDE', message: '请输入经度！' },
   { field: 'LATITUDE', message: '请输入纬度！' },
+  placed('orzLongitude', 180, '请输入经度！'),
+  placed('orzLatitude', 90, '请输入纬度！'),
   { field: 'WXHS', message: '请输入威胁户数！' },
   { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
   { field: 'THREATENASSETS', message: '请输入威胁财产！' },
