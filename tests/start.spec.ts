@@ -43,6 +43,8 @@ for (const [after, mode, token] of [
     const another = await page.context().newPage()
     await another.goto(page.url())
     await expect(another.getByPlaceholder('请输入密码')).toBeVisible()
+    // The tables are of one window at a time: it might get them during the reload.
+    await another.close()
     // Whoever is at work in the first window stays there.
     await page.reload()
     await expect(record).toBeVisible()
