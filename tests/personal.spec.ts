@@ -47,7 +47,8 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   await field(page, '姓名').fill('李小雨')
   await button(page, '保存').click()
   await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
-  await field(page, '姓名').fill('李晓雨')
+  // Pasted, with a blank at its end.
+  await field(page, '姓名').fill('李晓雨 ')
   await field(page, '手机号').fill('13911112222')
   // The wheels open where the person lives.
   const region = top(page).getByRole('button', { name: /^所在地区/ })
@@ -71,7 +72,12 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   await expect(page.getByText('个人信息修改成功')).toBeVisible()
   await expect(button(page, '退出登录')).toBeVisible()
   const [sent] = server.calls('temuserinfo/update')
-  expect(sent.body).toMatchObject({ cellNumber: '13911112222', id: sent.body.userId, positionYears: '3' })
+  expect(sent.body).toMatchObject({
+    realName: '李晓雨',
+    cellNumber: '13911112222',
+    id: sent.body.userId,
+    positionYears: '3',
+  })
   expect(sent.body.picturePath).toMatch(/^bladex/)
   expect(sent.body).not.toHaveProperty('regionText')
   // Opened, read again before each of two tries to save, and the own page anew.
@@ -83,6 +89,10 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 4 })
   await button(page, '个人信息').click()
   await expect(page.getByText('低压电工作业')).toBeVisible()
+  await field(page, '姓名').fill('王建军')
+  await button(page, '保存').click()
+  await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
+  await field(page, '姓名').fill('王建国 ')
   await top(page)
     .getByRole('button', { name: /^技术职称/ })
     .click()
@@ -97,7 +107,7 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   await button(page, '保存').click()
   await expect(page.getByText('个人信息修改成功')).toBeVisible()
   expect(server.store.rows('kpyInfo')).toEqual([
-    expect.objectContaining({ position: '4', positionName: '工程师', identityTypeCode: '1' }),
+    expect.objectContaining({ name: '王建国', position: '4', positionName: '工程师', identityTypeCode: '1' }),
   ])
 })
 

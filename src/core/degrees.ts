@@ -9,11 +9,11 @@ const SIGNS: [written: RegExp, sign: string][] = [
   [/\s+/g, ' '],
   [/ ?([-+:°'"]) ?/g, '$1'],
 ]
+/** １２．５ as 12.5: what a Chinese keyboard writes when it is switched so. */
+export const halfWidth = (text: string): string =>
+  text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0))
 const plain = (text: string) =>
-  SIGNS.reduce(
-    (signs, [written, sign]) => signs.replace(written, sign),
-    text.replace(/[！-～]/g, (wide) => String.fromCharCode(wide.charCodeAt(0) - 0xfee0)),
-  ).trim()
+  SIGNS.reduce((signs, [written, sign]) => signs.replace(written, sign), halfWidth(text)).trim()
 
 const SIDE = '[ENSW东西南北][经纬]?'
 const NUMBER = String.raw`(\d+(?:\.\d*)?)`

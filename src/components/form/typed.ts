@@ -1,16 +1,20 @@
 /* What an input keeps of typed text. Loaded values never pass here. */
 import { localDate } from '@/core/dates'
+import { halfWidth } from '@/core/degrees'
 
-export const digits = (text: string): string => text.replace(/\D/g, '')
+export const digits = (text: string): string => halfWidth(text).replace(/\D/g, '')
 
-/** Digits and the first point: 12.3.4a -> 12.34, -5 -> 5. */
+/** Digits and the first point, also that of a Chinese keyboard: 12.3.4a -> 12.34, -5 -> 5, 12。5 -> 12.5. */
 export function decimal(text: string): string {
-  const [whole, ...rest] = text.replace(/[^\d.]/g, '').split('.')
+  const [whole, ...rest] = halfWidth(text)
+    .replace(/。/g, '.')
+    .replace(/[^\d.]/g, '')
+    .split('.')
   return rest.length ? `${whole}.${rest.join('')}` : whole
 }
 
 /** A number that may hold letters: 5101 0219 900x -> 51010219900x. Some apps copy unseen signs with it. */
-export const code = (text: string): string => text.replace(/[\s\p{Cf}]/gu, '')
+export const code = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
 /** A mobile number is copied with its country, too: +86 138-1234-5678 -> 13812345678. */
 export const phone = (text: string): string => digits(text).replace(/^(00)?86(?=1\d{10}$)/, '')

@@ -68,8 +68,11 @@ export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined>
   return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const askAboutTrainee = [
-  async (r: temuserinfo) => (resident(r) ? identityObjection(r.realName!, r.identityNumber!) : undefined),
+  async (r: temuserinfo) => (resident(r) ? identityObjection(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
 /** The record as the server keeps it, without what only the form shows. */
-export const traineeBody = ({ regionText: _, ...record }: temuserinfo): temuserinfo => record
+export const traineeBody = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
+  ...record,
+  realName: record.realName?.trim(),
+})

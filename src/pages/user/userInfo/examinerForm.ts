@@ -86,9 +86,9 @@ export async function loadExaminer(): Promise<kpyInfo | NoRecord | undefined> {
 }
 export const askAboutExaminer = [
   async (r: kpyInfo) => {
-    const reply = await user.identityAuthKpy(as(), { fullName: r.name, idCard: r.identityNumber })
-    if (reply?.success && reply.data?.success) return undefined
-    return reply?.data?.errorMessage || (reply ? reply.msg || '姓名和身份证号不匹配' : NO_ANSWER)
+    const reply = await user.identityAuthKpy(as(), { fullName: r.name?.trim(), idCard: r.identityNumber })
+    if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NO_ANSWER
+    return reply.data?.success ? undefined : reply.data?.errorMessage || '姓名和身份证号不匹配'
   },
 ]
 
@@ -97,5 +97,10 @@ export function examinerBody(record: kpyInfo, { options }: Saving): kpyInfo {
   const kept = { ...record }
   delete kept.regionText
   const title = options(position).find((o) => sameCode(o.key, record.position))
-  return { ...kept, identityTypeCode: '1', positionName: title?.value ?? record.positionName }
+  return {
+    ...kept,
+    name: record.name?.trim(),
+    identityTypeCode: '1',
+    positionName: title?.value ?? record.positionName,
+  }
 }

@@ -58,11 +58,11 @@ const unit: FormRow[] = [
   text('申报人', 'EDITOR'),
 ]
 
-/** A new point lies where these say: what is no position would leave it where the map begins. */
-const placed = (name: 'orzLongitude' | 'orzLatitude', most: 180 | 90, message: string): Check => ({
-  field: name,
+/** A new point lies where the typed degrees say: what is no position would leave it where the map begins. */
+const placed = (name: string, typed: string, most: 180 | 90, message: string): Check => ({
+  field: typed,
   message,
-  refuse: (record, { mode }) => mode === 'add' && !DFM_to_D(apart(record, name), most),
+  refuse: (record, { mode }) => (mode === 'add' || !record[name]) && !DFM_to_D(apart(record, typed), most),
 })
 const checks: Check[] = [
   { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
@@ -70,10 +70,8 @@ const checks: Check[] = [
   { field: 'DISASTERTYPE', message: '请选择隐患点类型！' },
   { field: 'UNIFIEDCODE', message: '请选择隐患点编号！' },
   { field: 'place', message: '请选择地理位置！' },
-  { field: 'LONGITUDE', message: '请输入经度！' },
-  { field: 'LATITUDE', message: '请输入纬度！' },
-  placed('orzLongitude', 180, '请输入经度！'),
-  placed('orzLatitude', 90, '请输入纬度！'),
+  placed('LONGITUDE', 'orzLongitude', 180, '请输入经度！'),
+  placed('LATITUDE', 'orzLatitude', 90, '请输入纬度！'),
   { field: 'WXHS', message: '请输入威胁户数！' },
   { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
   { field: 'THREATENASSETS', message: '请输入威胁财产！' },

@@ -4,6 +4,7 @@ import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { dayText } from '@/core/dates'
+import { readPosition } from '@/core/degrees'
 import { kindOf } from '@/hazard/kinds'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
@@ -67,16 +68,23 @@ export function onMap(found: Row): Row {
 
 /** Where a point stands that nobody has placed yet. */
 const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
-/** A new point lies where its typed degrees say, unless it was picked on the map. */
-export function placeTyped(record: Row): Row {
-  if (nowhere().join() !== [record.LONGITUDE, record.LATITUDE].join()) return {}
-  const [x, y] = [DFM_to_D(apart(record, 'orzLongitude'), 180), DFM_to_D(apart(record, 'orzLatitude'), 90)]
-  return x && y ? positioned(x, y) : {}
+/**
+ * A point that has no place yet lies where its typed degrees say. A new one follows them also when they are corrected
+ * after it was picked on the map or saved.
+ */
+export function placeTyped(record: Row, isNew = false): Row {
+  const { LONGITUDE, LATITUDE } = record
+  const typedAt = (of: Row) => [DFM_to_D(apart(of, 'orzLongitude'), 180), DFM_to_D(apart(of, 'orzLatitude'), 90)]
+  const [x, y] = typedAt(record)
+  const isPlaced = readPosition(LONGITUDE, LATITUDE) && nowhere().join() !== [LONGITUDE, LATITUDE].join()
+  // A place that was picked is more exact than its seconds.
+  const isThere = () => typedAt(degrees({ LONGITUDE, LATITUDE })).join() === [x, y].join()
+  return x && y && !(isPlaced && (!isNew || isThere())) ? positioned(x, y) : {}
 }
 
 /** As the server takes it. */
-export function declarationToSave(record: Row): Row {
-  const fields = Object.entries({ ...record, ...placeTyped(record) })
+export function declarationToSave(record: Row, isNew?: boolean): Row {
+  const fields = Object.entries({ ...record, ...placeTyped(record, isNew) })
   const body = Object.fromEntries(fields.filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
@@ -132,9 +140,9 @@ export function declarationStore(
       return isOther ? { held: found.held } : found
     },
     async save(record, { opened, made, sentAs }) {
-      const placed = placeTyped(record)
+      const placed = placeTyped(record, !UNIFIEDCODE)
       await sentAs(placed)
-      const body = { ...declarationToSave(record), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
+      const body = { ...declarationToSave(record, !UNIFIEDCODE), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)

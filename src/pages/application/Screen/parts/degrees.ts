@@ -17,8 +17,8 @@ export function D_to_DFM(value: unknown, most: 180 | 90): Dms | undefined {
 
 export const DFM_to_YSJWD = ({ degree, minute, second }: Dms): string => `${degree}°${minute}′${second}″`
 
-/** Nothing while a part is missing or wrong. */
+/** Nothing for what is no position. Minutes and seconds may be left out. */
 export function DFM_to_D(typed: { [part in keyof Dms]?: unknown }, most: 180 | 90): string | undefined {
-  const parts = [typed.degree, typed.minute, typed.second].map((part) => String(part ?? '').trim())
-  return parts.every(Boolean) ? readDegrees(parts.join(' '), most)?.toFixed(6) : undefined
+  const [degree, minute, second] = [typed.degree, typed.minute, typed.second].map((part) => String(part ?? '').trim())
+  return degree ? readDegrees(`${degree} ${minute || 0} ${second || 0}`, most)?.toFixed(6) : undefined
 }

@@ -83,7 +83,7 @@ const makeBoth =
       const task = await taskOf(data, application!)
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
-      if (placeOf((found as Found).record) !== placeOf(declarationToSave(data))) return false
+      if (placeOf((found as Found).record) !== placeOf(declarationToSave(data, true))) return false
       const isTheirs = await isColleagues(task, filed.record)
       if (isTheirs !== false) return isTheirs && false
       reached({ XC_RECORDGUID: task.XCRECORDGUID })
@@ -91,7 +91,7 @@ const makeBoth =
     },
     async save(declared, saving) {
       if (saving.made) return own.save(declared, saving)
-      const placed = placeTyped(declared)
+      const placed = placeTyped(declared, true)
       await saving.sentAs(placed)
       let DECLAREGUID = ''
       const outcome = await record.Savedata((alone) => ({
@@ -102,7 +102,7 @@ const makeBoth =
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
             ...application!,
-            DeclareDto: declarationToSave(declared),
+            DeclareDto: declarationToSave(declared, true),
           }
           const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
           return answered(
