@@ -18,7 +18,8 @@ function measure() {
   const view = window.visualViewport
   // Zooming in with two fingers also makes the visual viewport smaller, but takes nothing from the app.
   const height = Math.round(view && view.scale < 1.01 ? view.height : window.innerHeight)
-  const width = document.documentElement.clientWidth
+  // On a wide screen the app has a part of the window.
+  const width = document.body.clientWidth
   tallest.set(width, Math.max(height, tallest.get(width) ?? 0))
   const keyboardOpen = typing() && height < tallest.get(width)! - 120
   if (height === info.height && width === info.width && keyboardOpen === info.keyboardOpen) return

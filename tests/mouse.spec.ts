@@ -1,0 +1,86 @@
+/* On a computer, with a mouse. */
+import type { Locator, Page } from '@playwright/test'
+import { expect, test } from './fixture'
+import { formOn } from './forms'
+
+test.use({ isMobile: false, hasTouch: false, viewport: { width: 1280, height: 800 } })
+
+/** From the middle of what is shown there, with the button held down. */
+async function drag(page: Page, what: Locator, ...ways: [right: number, down: number][]) {
+  const { x, y, width, height } = (await what.boundingBox())!
+  const [left, above] = [x + width / 2, y + height / 2]
+  await page.mouse.move(left, above)
+  await page.mouse.down()
+  for (const [right, down] of ways) await page.mouse.move(left + right, above + down, { steps: 5 })
+  await page.mouse.up()
+}
+
+test('the app stands in the middle like a phone, and a date turns', async ({ page, app }) => {
+  const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+  await app.signIn('field')
+  await app.open(route, { sjly: '' })
+  const { form, row } = formOn(page, route)
+  await row('LANDSLIPTIME').click()
+  const sheet = page.locator('.van-popup:visible')
+  const years = sheet.locator('.van-picker-column').first()
+  const year = years.locator('.van-picker-column__item--selected')
+  const now = await year.innerText()
+  await drag(page, years, [0, 100])
+  await expect(year).not.toHaveText(now)
+  for (const part of [form, sheet]) {
+    const { x, width } = (await part.boundingBox())!
+    expect([x, width]).toEqual([400, 480])
+  }
+})
+
+test('an examiner signs a sheet', async ({ page, app, server }) => {
+  const examiner = server.accounts.find(({ account }) => account === 'kaoping')!
+  const { id, idCard } = server.store.rows('examinee').find(({ name }) => name === '何静')!
+  server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
+  await app.signIn('examiner')
+  await app.open('pages/appraisal/detail/Operat', { id })
+  await page.getByRole('button', { name: '考评员签字' }).click()
+  await drag(page, page.locator('.van-signature canvas'), [80, 30], [-60, 20], [40, -40])
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(page.getByAltText('已签字')).toBeVisible()
+})
+
+test('a row by which a list was pulled does not open; pressed, it does', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/messageBoard/messageBoardList')
+  const row = page.locator('.page:not([inert])').getByRole('listitem').first()
+  await expect(row).toBeVisible()
+  await drag(page, row, [0, 40])
+  // A click would have opened it by now.
+  await page.waitForTimeout(300)
+  await expect(page).toHaveURL(/messageBoardList$/)
+  await row.click()
+  await expect(page).toHaveURL(/messageBoardDetail/)
+})
+
+test('the list under a map is pulled up, and left alone by who chooses from a menu', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/onCheck')
+  const list = page.frameLocator('.webview iframe').locator('.bottom-sheet')
+  const menu = list.locator('select').first()
+  await expect(menu).toBeVisible()
+  const top = async () => (await list.boundingBox())!.y
+  const half = await top()
+
+  // The browser draws the menu itself, and nobody hears where the button was let go.
+  const { x, y } = (await menu.boundingBox())!
+  const browser = await page.context().newCDPSession(page)
+  const mouse = (type: 'mousePressed' | 'mouseMoved', up: number) =>
+    browser.send('Input.dispatchMouseEvent', {
+      ...{ type, x: x + 20, y: y + 20 - up },
+      ...(type === 'mousePressed' && { button: 'left', buttons: 1, clickCount: 1 }),
+    })
+  await mouse('mousePressed', 0)
+  for (const up of [50, 100, 150]) await mouse('mouseMoved', up)
+  await page.waitForTimeout(300)
+  expect(await top()).toBe(half)
+  await page.mouse.up()
+
+  await drag(page, list.locator('.grip'), [0, -300])
+  await expect.poll(top).toBeLessThan(half - 200)
+})
