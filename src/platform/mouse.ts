@@ -7,7 +7,8 @@ const SLOP = 15
 
 export function mouseAsFinger(): void {
   if (!matchMedia('(pointer: fine)').matches) return
-  const silence = (is: boolean) => document.documentElement.toggleAttribute(SILENT, is)
+  const root = document.documentElement
+  const silence = (is: boolean) => root.toggleAttribute(SILENT, is)
   let pressed: PointerEvent | undefined
   let dragged = false
   const listen = <T extends keyof WindowEventMap>(name: T, hear: (event: WindowEventMap[T]) => void) =>
@@ -24,7 +25,7 @@ export function mouseAsFinger(): void {
   listen('pointermove', ({ buttons }) => {
     if (!pressed || buttons) return
     // It was let go over a menu of the browser, which tells nobody.
-    window.dispatchEvent(new MouseEvent('mouseup', pressed))
+    root.dispatchEvent(new MouseEvent('mouseup', pressed))
     pressed = undefined
   })
   listen('pointerup', ({ clientX, clientY }) => {
