@@ -888,6 +888,48 @@ test('the phone closes the app on the hill: the word that was typed and the phot
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
+test('a patrol that is deleted before it went up takes along what it said of the survey', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { form } = await patrolOnHill(page, app, server)
+  await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByText('调查表', { exact: true }).first().click()
+  await page.getByText('巡排查', { exact: true }).last().click()
+  await expect(page.getByText('待上传').first()).toBeVisible()
+  await page.getByRole('button', { name: '删除', exact: true }).first().click()
+  await page.getByRole('button', { name: '确定', exact: true }).click()
+  await said(page, '删除成功！')
+  await expect.poll(() => localRows(page, 'select * from mediaTable')).toEqual([])
+  expect((await keptValues(page, 'draft:')).join()).not.toContain('新村')
+})
+
+test('a check that is given up leaves no photo behind', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const { SJLYID: sjlyid, GUID } = server.store.rows('HC')[0]!
+  const open = () => app.open('pages/application/onCheck/checked/checked', { sjlyid, type: '3', GUID })
+  await open()
+  await page.route(CALLS, (call) => call.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await open()
+  await page.getByText('不通过', { exact: true }).click()
+  const photosOf = page.locator('.form-media section', { hasText: /照片/ })
+  await photosOf.getByRole('button', { name: '添加文件' }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/add.png')
+  const photos = () => localRows(page, 'select path from mediaTable').catch(() => [])
+  await expect.poll(photos).toHaveLength(1)
+  await page.goBack()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
+  await expect.poll(photos).toEqual([])
+})
+
 test('what a patrol says of the survey on a full phone waits with the point', async ({ page, app, server }) => {
   test.slow()
   const { form } = await patrolOnHill(page, app, server)
@@ -1049,7 +1091,6 @@ test('the network goes when a declaration has just arrived: the record goes up l
   const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID)).toMatchObject({ WXHS: '12' })
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, ISYHDCHANGE: 2, DECLAREGUID })
-  await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('一村')
 })

@@ -5,6 +5,7 @@ import { session } from '@/common/script/session'
 import { dropLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
+import { forgetOffer, leftUnder } from '@/record/form/draft'
 import { kindOf } from './kinds'
 import { notInStep } from './offline/beside'
 import { watchChanges } from './offline/downloaded'
@@ -68,5 +69,10 @@ export async function forgetPoint(point: Row): Promise<void> {
 export async function deleteWork(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
-  return dropWith([GUID, ...patrols], [drop(table, 'GUID', GUID), drop('tbl_xc_record', 'TASKGUID', GUID)])
+  const { isUnsent } = await import('./offline/waiting')
+  const unsent = await isUnsent('tbl_xc_record', GUID)
+  const done = await dropWith([GUID, ...patrols], [drop(table, 'GUID', GUID), drop('tbl_xc_record', 'TASKGUID', GUID)])
+  // What it said of the survey goes with it. Once it is on the server, that still waits for its declaration.
+  if (done && unsent) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
+  return done
 }

@@ -85,17 +85,18 @@ export async function countWaiting(): Promise<number> {
 }
 
 /**
- * Whether what was saved for it without a network has still to go up. It goes on on the phone until then, with a network
- * as well: written anew on the server, it would stand against the first.
+ * Whether what this person has saved for it without a network has still to go up. It goes on on the phone until then, with
+ * a network as well: written anew on the server, it would stand against the first.
  */
 export async function isUnsent(table: 'tbl_xc_record' | 'tbl_hc', of = ''): Promise<boolean> {
-  if (!of || session.mode !== 'online') return false
-  const from = tables.find((one) => one.table === table)!
-  await mediaTable()
+  if (!of) return false
   await database.batch(watchChanges(table))
-  const sql = `select 1 from ${table} t where t.${from.of} = ? and ${waits(from)} limit 1`
-  const found = await database.run({ sql, values: [of] })
-  return found.ok && found.rows.length > 0
+  const found = await database.run({
+    sql: `select ${beside(AUTHOR)} as author from ${table} t
+      where t.${tables.find((one) => one.table === table)!.of} = ? and ${notInStep} and not ${isUntouched(table)}`,
+    values: [of],
+  })
+  return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }
 
 export interface Waiting {

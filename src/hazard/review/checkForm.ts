@@ -91,7 +91,7 @@ export function checkStore(
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(there?.HCZT)] ?? ''
       return {
         record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME },
-        isNew: true,
+        isNew: !ISTG,
         key: GUID,
       }
     },

@@ -3,9 +3,10 @@
  * later, with one; its photos lie on the phone under a key of their own, which that draft names. The phone's own record
  * of the point knows nothing of them: it is shown with these words over it.
  */
-import { dropRows, moveLocalMedia, unsentMedia } from '@/components/m-video/localMedia'
-import type { Page, Row } from '@/platform/types'
+import { moveLocalMedia } from '@/components/m-video/localMedia'
+import type { Page } from '@/platform/types'
 import { goesOn } from '@/record/form/draft'
+import type { Typed } from '@/record/form/laidOver'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
 
@@ -23,9 +24,8 @@ interface Around {
 }
 export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Around) {
   const isHere = () => !!photos && form.onPhone() && !form.opened.value.isNew
-  const earlier = begunHere ? unsentMedia(photos) : Promise.resolve([])
-  const offer = async (fields: Row = {}, saved = false): Promise<boolean> =>
-    isHere() && !!(await form.offerTo(declared(), { fields, keptUnder: photos }, saved))
+  const offer = async (typed: Typed = { fields: {} }, saved = false): Promise<boolean> =>
+    isHere() && !!(await form.offerTo(declared(), { ...typed, keptUnder: photos }, saved))
 
   return {
     /** The phone's record, as the patrol has it. */
@@ -42,7 +42,7 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
         ...own,
         async save(record, saving) {
           if (!isHere()) return own.save(record, saving)
-          if (await offer(form.changed(), true)) return { ok: true, keys: [] }
+          if (await offer(form.typedSoFar(), true)) return { ok: true, keys: [] }
           // Without room for it there, it waits with the point.
           await moveLocalMedia(photos, String(record.GUID))
           return own.save(record, saving)
@@ -52,19 +52,15 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
     async toDeclaration(): Promise<void> {
       if (!isHere() || !begunHere) return
       await form.allCame()
-      if (!(await offer(form.changed()))) return
-      await form.forget(true)
+      if (!(await offer(form.typedSoFar()))) return
+      await form.end()
       goesOn(page)
       anew()
     },
-    /** The photos of this visit go, too. */
-    async forget(all?: boolean): Promise<boolean> {
-      const stays = await form.forget(all)
-      if (stays || !isHere()) return stays
-      const known = (await earlier).map(({ id }) => id)
-      await dropRows((await unsentMedia(photos)).filter(({ id }) => !known.includes(id)))
+    async forget(all?: boolean): Promise<void> {
+      await form.forget(all)
+      // Its photos may have been all that there was.
       await offer()
-      return false
     },
   }
 }

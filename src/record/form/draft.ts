@@ -18,8 +18,12 @@ export interface Draft extends Typed {
   at?: string
   /** On the server, but not bound to a record. */
   files?: Waiting[]
-  /** Words of it that were saved without a network: nobody is asked about these, and they stay when the rest is given up. */
-  saved?: { fields: Row; at?: string }
+  /** What of it was saved without a network: nobody is asked about that, and it stays when the rest is given up. */
+  saved?: Saved
+}
+export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
+  /** Where they lie on the phone. */
+  photos: string[]
 }
 /** Nothing was typed since that. */
 export const isSaved = ({ saved, at }: Draft): boolean => !!saved && saved.at === at
@@ -236,13 +240,16 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
       const there = await kept.get<Draft>(placeOf(record))
       const all = joined(there ?? { fields: {} }, more)
-      const { keptUnder, fields } = all
-      if (keptUnder && !(await unsentMedia(keptUnder)).length) delete all.keptUnder
+      const { fields, before, achieved } = all
+      const photos = all.keptUnder ? await unsentMedia(all.keptUnder) : []
+      if (!photos.length) delete all.keptUnder
       // An empty one would say that something is left to do.
       if (!all.keptUnder && !all.files?.length && !Object.keys(fields).length && !all.achieved)
         return !there || kept.remove(placeOf(record))
       const at = more.at ?? ((!Object.keys(more.fields).length && there?.at) || timeText())
-      return kept.set(placeOf(record), { ...all, at, ...(saved && { saved: { fields, at } }) })
+      const paths = [...photos.map(({ path }) => path), ...(all.files ?? []).map(({ kept }) => kept)]
+      if (saved) all.saved = { fields, before, achieved, at, photos: paths }
+      return kept.set(placeOf(record), { ...all, at })
     },
   }
 }

@@ -6,6 +6,7 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
+import type { WaitingFile } from '@/components/m-video/attachments'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { filesOf } from './files'
@@ -25,6 +26,7 @@ vi.mock('@/components/m-video/localMedia', () => ({
     dropLocalMedia: async (owner: string) => void photos.delete(owner),
     dropWaiting: async () => {},
     forgetUnsent: async () => {},
+    dropRows: async () => {},
     asWaiting: () => undefined,
   },
 }))
@@ -251,7 +253,7 @@ test('a new record on the phone that has only a photo so far is offered again', 
 })
 
 /** What is offered on a record that is there: its own draft was saved without a network, the other was only typed. */
-const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'saved' }, at: '1' } }
+const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'saved' }, at: '1', photos: [] } }
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
@@ -266,12 +268,14 @@ async function openRecord(answers: string[] = [], onPhone = false) {
   }
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
-  const typing = keepsTyping({
-    ...{ page, table: whole, form, files: filesOf(whole, form.record), store: () => store, onPhone: () => onPhone },
-  })
+  const files = filesOf(whole, form.record)
+  const held: WaitingFile[] = []
+  const list = { waiting: () => held.length, waitingOnline: () => held, bind: () => {} }
+  files.lists.set('', { ...list, resume: (files) => void held.push(...files) })
+  const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => onPhone })
   await typing.load()
   const { NAME, TEAM } = form.record
-  return { typing, form, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
+  return { typing, form, held, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
 }
 const lay = (drafts: { k?: object; hill?: object }) => {
   disk.clear()
@@ -294,10 +298,10 @@ test('what was saved without a network stays when what was typed over it is give
   lay({ k: SAVED })
   const type = async () => {
     const { form, typing } = await openRecord()
-    expect(typing.isSaved()).toBe(true)
+    expect(typing.isOverSaved()).toBe(false)
     Object.assign(form.record, { NAME: 'other', TEAM: 'other' })
     await typing.now()
-    expect(typing.isSaved()).toBe(false)
+    expect(typing.isOverSaved()).toBe(true)
     return typing
   }
   await (await type()).forget()
@@ -308,6 +312,24 @@ test('what was saved without a network stays when what was typed over it is give
   const typing = await type()
   typing.end()
   expect(disk.size, 'it is on the server').toBe(0)
+})
+
+test('a photo that was saved without a network stays, one that came since goes with the rest', async () => {
+  const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
+    WaitingFile,
+    WaitingFile,
+  ]
+  const draft = { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, files: [saved] }
+  lay({ k: draft })
+  const { typing, held } = await openRecord()
+  held.push(since)
+  await typing.forget()
+  expect((await openRecord()).held).toEqual([saved])
+  // The same when the phone has closed the app meanwhile.
+  lay({ k: { ...draft, at: '2', files: [saved, since] } })
+  expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
+  lay({ k: { ...draft, at: '2', files: [saved, since] } })
+  expect((await openRecord(['ok'])).held).toEqual([saved, since])
 })
 
 test('who leaves the question open finds his drafts as they were', async () => {

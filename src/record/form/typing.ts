@@ -4,6 +4,8 @@ import { keepTyped, tellFull, whenHidden } from '@/common/script/typed'
 import {
   asWaiting,
   dropLocalMedia,
+  dropRows,
+  dropWaiting,
   forgetUnsent,
   moveLocalMedia,
   takeOver,
@@ -67,14 +69,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** When the typed words became what they are. */
   let last = { words: '', at: '' }
   const wordsNow = () => JSON.stringify([form.typedSoFar()?.fields, files.waitingOnline().length])
+  const isSavedFile = ({ kept }: Waiting) => !!kept && !!saved?.photos.includes(kept)
   function describe(): Draft | undefined {
-    if (!keeping) return saved && { ...saved, files: files.waitingOnline(), saved }
+    if (!keeping) return saved && { ...saved, files: files.waitingOnline().filter(isSavedFile), saved }
     const typed = form.typedSoFar()
     const waiting = files.waitingOnline()
     const isNew = !!opened.value.isNew
     // On the phone the photos of a new record are kept under its key alone.
     const photos = isNew && onPhone() && files.waiting() > 0
-    if (!waiting.length && !typed && !photos) return undefined
+    if (!waiting.length && !typed && !photos && !saved) return undefined
     const words = wordsNow()
     if (words !== last.words) last = { words, at: timeText() }
     return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, at: last.at, saved }
@@ -127,8 +130,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** What is back in the form; false: nothing of it. Nothing: the person has not said, and all stays as it is. */
   async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(joined)
-    const hasFiles =
-      !!draft.files?.length || (opened.value.isNew ? onPhone() : (await unsentIn(placesOf(offers))).length > 0)
+    const photos = opened.value.isNew ? [] : await unsentIn(placesOf(offers))
+    const hasFiles = !!draft.files?.length || photos.length > 0 || (!!opened.value.isNew && onPhone())
+    // One that was taken since has not been saved.
+    if (isSaved(draft) && photos.some(({ path }) => !draft.saved!.photos.includes(path))) draft.at = ''
     const of = { ...record, ...draft.first, ...draft.fields }
     const left: Left = {
       name: nameIn(table, of),
@@ -137,12 +142,21 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       photos: hasFiles || files.hasPhotos(draft.fields),
     }
     // It has arrived after all.
-    if (!hasFiles && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
+    const isOver = !!draft.saved && !isSaved(draft)
+    if (!hasFiles && !isOver && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
     const restores = isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, left))
     if (restores === undefined || (!restores && !draft.saved)) return restores
-    const taken = restores ? draft : { ...draft.saved!, files: draft.files, saved: draft.saved }
+    const taken = restores ? draft : await savedIn(draft, placesOf(offers))
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(taken, choose)) && taken) || undefined
+  }
+  /** Without what came since: that is deleted. */
+  async function savedIn(draft: Draft, places: string[]): Promise<Draft> {
+    saved = draft.saved!
+    const { files = [] } = draft
+    await dropWaiting(files.filter((file) => !isSavedFile(file)))
+    await dropRows((await unsentIn(places)).filter(({ path }) => !saved!.photos.includes(path)))
+    return { ...saved, files: files.filter(isSavedFile), saved }
   }
   /** Those of new records that have become this one: the answer to their save was lost. */
   async function madeOf(left: Offer[], known: Offer[]): Promise<Offer[]> {
@@ -202,7 +216,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** The files may have been taken with a network and are needed without one, or the other way round. */
   async function resumeFiles(waited: Waiting[], places: string[]): Promise<void> {
     if (onPhone()) {
-      const owner = opened.value.key || form.id()
+      const owner = ownerOf()
       if (waited.length) await takeOver(waited, owner)
       for (const place of places) if (place !== owner) await moveLocalMedia(place, owner)
       return
@@ -216,14 +230,23 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await files.drop(offer.draft.fields, [])
     await forgetOffer(offer, ownKey())
   }
-  /** Nor what is in the form. true: what was `saved` stays, with the photos, unless `all` of it goes. */
-  async function forget(all = false): Promise<boolean> {
+  /** Nor what is in the form, unless it was `saved` before and not `all` of it is to go. */
+  async function forget(all = false): Promise<void> {
     if (all) saved = undefined
     keeping = false
-    if (!saved) await files.drop(record, files.waitingOnline())
+    await files.drop(
+      record,
+      files.waitingOnline().filter((file) => !isSavedFile(file)),
+    )
     await drafts?.now()
-    if (opened.value.isNew) await dropLocalMedia(form.id())
-    return !!saved
+    if (onPhone()) await dropRows((await unsentMedia(ownerOf())).filter(({ id }) => !known.includes(id)))
+    else if (opened.value.isNew) await dropLocalMedia(form.id())
+  }
+  const ownerOf = () => opened.value.key || form.id()
+  /** Files that lay on the phone for this record before the form was opened there, or saved last. */
+  let known: number[] = []
+  async function noteKnown(): Promise<void> {
+    known = onPhone() && !opened.value.isNew ? (await unsentMedia(ownerOf())).map(({ id }) => id) : []
   }
 
   /** `came`: told as soon as the record is there. */
@@ -235,11 +258,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await form.load(offers.find(isFree)?.draft.id || NewGuid())
     if (state.value !== 'ready') return
     came()
+    const noted = noteKnown()
     // Some records tell only now what they are called.
     if (name() !== before) offers = await offersNow()
     if (opened.value.isNew) offers = offers.filter(isFree)
     else if (drafts) offers = [...offers, ...(await madeOf(await drafts.ofNew(), offers))]
-    restored = form.locked() ? undefined : goOnWith(offers)
+    restored = form.locked() ? undefined : noted.then(() => goOnWith(offers))
     await restored
     mediaKey.value = opened.value.key ?? ''
   }
@@ -261,10 +285,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     forget,
     /** Neither is there anything left to keep, nor is it wanted. */
-    end() {
+    async end() {
       saved = undefined
       keeping = false
-      void drafts?.now().then(forgetResumed)
+      await Promise.all([drafts?.now(), noteKnown()])
+      await forgetResumed()
     },
     /** What is typed from here on is kept again. */
     goOn() {
@@ -272,8 +297,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       keepDraft()
     },
     isKeeping: () => keeping,
-    /** All that is in the form was saved without a network. */
-    isSaved: () => isSaved(describe() ?? { fields: {} }),
+    /** Something was saved without a network: whether there is anything else by now. */
+    isOverSaved: () => saved && !isSaved(describe()!),
+    /** Its person reads that it is saved, although it waits here. */
+    async setAside() {
+      const { fields, before, achieved, at, files = [] } = (keeping && describe()) || {}
+      if (!fields) return
+      saved = { fields, before, achieved, at, photos: files.flatMap(({ kept }) => kept ?? []) }
+      await drafts?.now()
+    },
     /** There is no room for it on the phone. */
     isLost: () => !!drafts?.isRefused(),
     restored: () => restored,
@@ -295,6 +327,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       await drafts?.moveTo(name(), opened.value.isNew ? form.id() : '')
       // The list of files is another one now.
       mediaKey.value = ''
+      await noteKnown()
       await nextTick()
       await resumeFiles(waiting, keptUnder ? [keptUnder] : [])
       mediaKey.value = opened.value.key ?? ''

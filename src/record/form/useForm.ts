@@ -106,8 +106,7 @@ export function useRecordForm(
   const unsaved = () =>
     typing.isKeeping() &&
     !staysDrafted() &&
-    !typing.isSaved() &&
-    (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0))
+    (typing.isOverSaved() ?? (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0)))
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
@@ -141,7 +140,7 @@ export function useRecordForm(
       await files.sendPhotos(store.photos, keys)
       store.stored?.()
       stored = true
-      typing.end()
+      void typing.end()
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
     }
     return outcome
@@ -174,10 +173,11 @@ export function useRecordForm(
   /** What people call the record. */
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, goOn, isLost } = typing
+  const { mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, end, setAside, goOn, isLost } =
+    typing
   const all = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, goOn, isLost },
+    ...{ mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, end, setAside, goOn, isLost },
     called,
     words,
     stranded,
