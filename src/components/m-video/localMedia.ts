@@ -75,13 +75,11 @@ export async function localMedia(owner: string): Promise<Row[]> {
 export const unsentMedia = async (owner: string): Promise<Row[]> =>
   owner ? (await localMedia(owner)).filter(({ sent }) => !sent) : []
 /** They wait for their record elsewhere. */
-export const forgetUnsent = (owner: string) =>
-  database.run({ sql: 'delete from mediaTable where unifiedcode = ? and sent is null', values: [owner] })
+export const forgetRows = (rows: Row[]) =>
+  database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 
 export async function dropRows(rows: Row[]): Promise<void> {
-  const gone = await database.batch(
-    rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })),
-  )
+  const gone = await forgetRows(rows)
   if (gone.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
 export async function dropLocalMedia(owner: string): Promise<void> {

@@ -18,6 +18,8 @@ export interface Draft extends Typed {
   at?: string
   /** On the server, but not bound to a record. */
   files?: Waiting[]
+  /** Where files lie that came with it onto the phone, for a record that may have others there. */
+  here?: string[]
   /** What of it was saved without a network: nobody is asked about that, and it stays when the rest is given up. */
   saved?: Saved
 }
@@ -43,6 +45,7 @@ export function joined(first: Draft, later: Draft): Draft {
       tries: [...one.tries, ...other.tries],
     },
     files: [...(first.files ?? []), ...(later.files ?? [])],
+    here: [...(first.here ?? []), ...(later.here ?? [])],
   }
 }
 /** Where photos of it may lie on the phone. */

@@ -25,9 +25,15 @@ vi.mock('@/components/m-video/localMedia', () => ({
     unsentMedia: async (owner: string) => photos.get(owner) ?? [],
     dropLocalMedia: async (owner: string) => void photos.delete(owner),
     dropWaiting: async () => {},
-    forgetUnsent: async () => {},
-    dropRows: async () => {},
-    asWaiting: () => undefined,
+    forgetRows: async () => {},
+    dropRows: async (rows: object[]) =>
+      photos.forEach((all, owner) =>
+        photos.set(
+          owner,
+          all.filter((one) => !rows.includes(one)),
+        ),
+      ),
+    asWaiting: ({ path }: Row) => ({ kept: path }),
   },
 }))
 const disk = vi.hoisted(() => new Map<string, string>())
@@ -272,10 +278,11 @@ async function openRecord(answers: string[] = [], onPhone = false) {
   const held: WaitingFile[] = []
   const list = { waiting: () => held.length, waitingOnline: () => held, bind: () => {} }
   files.lists.set('', { ...list, resume: (files) => void held.push(...files) })
-  const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => onPhone })
+  const place = { onPhone }
+  const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
   await typing.load()
   const { NAME, TEAM } = form.record
-  return { typing, form, held, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
+  return { typing, form, held, place, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
 }
 const lay = (drafts: { k?: object; hill?: object }) => {
   disk.clear()
@@ -345,4 +352,28 @@ test('who gives up a draft keeps the photos of the record that it has become', a
   lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another' } })
   expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
   expect([photos.has('k'), photos.has('another')]).toEqual([true, false])
+})
+
+test.each([
+  ['declined', ['cancel', 'ok']],
+  ['restored and given up', ['ok']],
+])('on the phone a photo goes with the draft that is %s, and those of the record stay', async (_, answers) => {
+  const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
+  photos.set('k', [old!, since!])
+  lay({ k: { ...TYPED, here: ['since'] } })
+  const { typing } = await openRecord(answers, true)
+  await typing.forget()
+  expect(photos.get('k')).toEqual([old])
+})
+
+test('a form that goes on with a network takes along what came since, and leaves the rest to the upload', async () => {
+  const old = { id: 0, path: 'old' }
+  photos.set('k', [old])
+  lay({})
+  const { typing, held, place } = await openRecord([], true)
+  photos.set('k', [old, { id: 1, path: 'since' }])
+  await typing.filesChanged()
+  place.onPhone = false
+  await typing.follow([], 'k')
+  expect(held).toEqual([{ kept: 'since' }])
 })

@@ -6,7 +6,7 @@ import {
   dropLocalMedia,
   dropRows,
   dropWaiting,
-  forgetUnsent,
+  forgetRows,
   moveLocalMedia,
   takeOver,
   unsentMedia,
@@ -80,7 +80,15 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     if (!waiting.length && !typed && !photos && !saved) return undefined
     const words = wordsNow()
     if (words !== last.words) last = { words, at: timeText() }
-    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, at: last.at, saved }
+    return {
+      ...(isNew && { id: form.id() }),
+      fields: {},
+      ...typed,
+      files: waiting,
+      ...(came.length && { here: came }),
+      at: last.at,
+      saved,
+    }
   }
   const offered = table.drafts !== 'returned' && !!store().keptAs
   const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
@@ -205,30 +213,34 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await drafts?.begin(name(), isNew ? form.id() : '', places)
     await forgetResumed()
   }
-  /** Where the phone's table still has files that are in the lists of the form. */
-  let resumed: string[] = []
+  /** Files that the phone's table still has, and the lists of the form as well. */
+  let resumed: Row[] = []
   /** They are noted in the draft, or with their record: a full phone has only that table until then. */
   async function forgetResumed(): Promise<void> {
     if (drafts?.isRefused()) return
-    await Promise.all(resumed.map(forgetUnsent))
+    if (resumed.length) await forgetRows(resumed)
     resumed = []
   }
-  /** The files may have been taken with a network and are needed without one, or the other way round. */
-  async function resumeFiles(waited: Waiting[], places: string[]): Promise<void> {
+  /**
+   * The files may have been taken with a network and are needed without one, or the other way round. `others`: of the
+   * record as it was saved on the phone; they go with its upload.
+   */
+  async function resumeFiles(waited: Waiting[], places: string[], others: number[] = []): Promise<void> {
     if (onPhone()) {
       const owner = ownerOf()
       if (waited.length) await takeOver(waited, owner)
       for (const place of places) if (place !== owner) await moveLocalMedia(place, owner)
       return
     }
-    const there = await unsentIn(places)
-    files.resume([...waited, ...there.map(asWaiting)])
-    if (there.length) resumed = places
+    resumed = (await unsentIn(places)).filter(({ id }) => !others.includes(id))
+    files.resume([...waited, ...resumed.map(asWaiting)])
   }
   /** The person does not want this draft any more. */
   async function forgetThat(offer: Offer) {
     await files.drop(offer.draft.fields, [])
     await forgetOffer(offer, ownKey())
+    const { here = [] } = offer.draft
+    if (here.length) await dropRows((await unsentMedia(ownerOf())).filter(({ path }) => here.includes(path)))
   }
   /** Nor what is in the form, unless it was `saved` before and not `all` of it is to go. */
   async function forget(all = false): Promise<void> {
@@ -245,8 +257,19 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   const ownerOf = () => opened.value.key || form.id()
   /** Files that lay on the phone for this record before the form was opened there, or saved last. */
   let known: number[] = []
-  async function noteKnown(): Promise<void> {
-    known = onPhone() && !opened.value.isNew ? (await unsentMedia(ownerOf())).map(({ id }) => id) : []
+  /** Where those lie that came since. */
+  let came: string[] = []
+  /** `offers`: some may have come with a draft. */
+  async function noteKnown(offers: Offer[] = []): Promise<void> {
+    const here = offers.flatMap(({ draft }) => draft.here ?? [])
+    // What lies under the key of a new record is all its own.
+    const others = onPhone() && !(opened.value.isNew && ownerOf() === form.id()) ? await unsentMedia(ownerOf()) : []
+    known = others.filter(({ path }) => !here.includes(path)).map(({ id }) => id)
+    await noteCame()
+  }
+  async function noteCame(): Promise<void> {
+    const all = onPhone() ? await unsentMedia(ownerOf()) : []
+    came = all.filter(({ id }) => !known.includes(id)).map(({ path }) => path)
   }
 
   /** `came`: told as soon as the record is there. */
@@ -258,12 +281,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await form.load(offers.find(isFree)?.draft.id || NewGuid())
     if (state.value !== 'ready') return
     came()
-    const noted = noteKnown()
     // Some records tell only now what they are called.
     if (name() !== before) offers = await offersNow()
     if (opened.value.isNew) offers = offers.filter(isFree)
     else if (drafts) offers = [...offers, ...(await madeOf(await drafts.ofNew(), offers))]
-    restored = form.locked() ? undefined : noted.then(() => goOnWith(offers))
+    restored = form.locked() ? undefined : noteKnown(offers).then(() => goOnWith(offers))
     await restored
     mediaKey.value = opened.value.key ?? ''
   }
@@ -281,6 +303,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       await load(came)
     },
     keepDraft,
+    async filesChanged() {
+      keepDraft()
+      if (!onPhone()) return
+      await noteCame()
+      keepDraft()
+    },
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     forget,
@@ -327,9 +355,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       await drafts?.moveTo(name(), opened.value.isNew ? form.id() : '')
       // The list of files is another one now.
       mediaKey.value = ''
+      const others = known
       await noteKnown()
       await nextTick()
-      await resumeFiles(waiting, keptUnder ? [keptUnder] : [])
+      await resumeFiles(waiting, keptUnder ? [keptUnder] : [], others)
       mediaKey.value = opened.value.key ?? ''
       await drafts?.now()
       await forgetResumed()

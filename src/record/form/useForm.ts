@@ -204,7 +204,7 @@ export function useRecordForm(
     },
     allCame: () => Promise.all(coming),
     filesChanged() {
-      keepDraft()
+      void typing.filesChanged()
       if (onPhone()) photographed?.()
     },
     /** Whoever draws the files says where they are. */
