@@ -84,3 +84,20 @@ test('the list under a map is pulled up, and left alone by who chooses from a me
   await drag(page, list.locator('.grip'), [0, -300])
   await expect.poll(top).toBeLessThan(half - 200)
 })
+
+test('who clicks everything twice answers no question that he has not read, and stays on the next page', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('county')
+  await app.open('pages/application/application')
+  const { x, y, width, height } = (await page.getByRole('button', { name: '审批', exact: true }).boundingBox())!
+  const at = [x + width / 2, y + height / 2] as const
+  await page.mouse.click(...at)
+  // By then the list is there.
+  await expect(page.locator('.page:not([inert])').getByRole('article').first()).toBeVisible()
+  await page.mouse.down({ clickCount: 2 })
+  await page.mouse.up({ clickCount: 2 })
+  await page.waitForTimeout(600)
+  await expect(page).toHaveURL(/AuditList$/)
+})

@@ -21,7 +21,9 @@ function measure() {
   // On a wide screen the app has a part of the window.
   const width = document.body.clientWidth
   tallest.set(width, Math.max(height, tallest.get(width) ?? 0))
-  const keyboardOpen = typing() && height < tallest.get(width)! - 120
+  // Beside a mouse there is a keyboard that takes no room: the window was made lower, or its page larger.
+  const isSoft = !matchMedia('(pointer: fine)').matches
+  const keyboardOpen = isSoft && typing() && height < tallest.get(width)! - 120
   if (height === info.height && width === info.width && keyboardOpen === info.keyboardOpen) return
   Object.assign(info, { width, height, keyboardOpen, unit: width / 750 })
   document.documentElement.style.setProperty('--window-height', `${height}px`)
