@@ -255,6 +255,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     else if (opened.value.isNew) await dropLocalMedia(form.id())
   }
   const ownerOf = () => opened.value.key || form.id()
+  /** What lies there on the phone may be of others, too. Nobody waits for the tables where it can't be. */
+  const isShared = () => onPhone() && !(opened.value.isNew && ownerOf() === form.id())
   /** Files that lay on the phone for this record before the form was opened there, or saved last. */
   let known: number[] = []
   /** Where those lie that came since. */
@@ -262,13 +264,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** `offers`: some may have come with a draft. */
   async function noteKnown(offers: Offer[] = []): Promise<void> {
     const here = offers.flatMap(({ draft }) => draft.here ?? [])
-    // What lies under the key of a new record is all its own.
-    const others = onPhone() && !(opened.value.isNew && ownerOf() === form.id()) ? await unsentMedia(ownerOf()) : []
-    known = others.filter(({ path }) => !here.includes(path)).map(({ id }) => id)
+    const all = isShared() ? await unsentMedia(ownerOf()) : []
+    known = all.filter(({ path }) => !here.includes(path)).map(({ id }) => id)
     await noteCame()
   }
   async function noteCame(): Promise<void> {
-    const all = onPhone() ? await unsentMedia(ownerOf()) : []
+    const all = isShared() ? await unsentMedia(ownerOf()) : []
     came = all.filter(({ id }) => !known.includes(id)).map(({ path }) => path)
   }
 
@@ -305,7 +306,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     keepDraft,
     async filesChanged() {
       keepDraft()
-      if (!onPhone()) return
+      if (!isShared()) return
       await noteCame()
       keepDraft()
     },
