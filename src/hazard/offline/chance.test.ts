@@ -838,6 +838,16 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
+  // All that is left of a draft has arrived, and its photo lies on the phone under the key of the record.
+  [
+    false,
+    true,
+    [
+      { does: 'saves', fault: { call: 1, ends: 'request lost' }, goesOn: false },
+      { does: 'network', isThere: false },
+      { does: 'photographs' },
+    ],
+  ],
 ]
 test('whatever crosses, each photo gets to its record, once', async () => {
   const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })

@@ -153,7 +153,13 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const isOver = !!draft.saved && !isSaved(draft)
     if (!hasFiles && !isOver && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
     const restores = isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, left))
-    if (restores === undefined || (!restores && !draft.saved)) return restores
+    if (restores === undefined) return undefined
+    if (!restores && !draft.saved) {
+      // What lies there under the key of the record would go up with it.
+      const here = (await unsentMedia(ownerOf())).filter(({ path }) => draft.here?.includes(path))
+      if (here.length) await dropRows(here)
+      return false
+    }
     const taken = restores ? draft : await savedIn(draft, placesOf(offers))
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(taken, choose)) && taken) || undefined
@@ -239,8 +245,6 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   async function forgetThat(offer: Offer) {
     await files.drop(offer.draft.fields, [])
     await forgetOffer(offer, ownKey())
-    const { here = [] } = offer.draft
-    if (here.length) await dropRows((await unsentMedia(ownerOf())).filter(({ path }) => here.includes(path)))
   }
   /** Nor what is in the form, unless it was `saved` before and not `all` of it is to go. */
   async function forget(all = false): Promise<void> {
