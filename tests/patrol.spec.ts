@@ -807,6 +807,13 @@ test('what a patrol says of the survey without a network is in sight there and n
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
 })
 
+/** The word of the hill and its photo are in the survey of the declaration, once. */
+async function isDeclared(server: StandIn, task: { GUID: string }) {
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
+  expect(declared.VILLAGE).toBe('新村')
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
+}
 /** A change is filled in without a network, with a word in the survey. */
 async function patrolOnHill(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
@@ -882,10 +889,7 @@ test('the phone closes the app on the hill: the word that was typed and the phot
   await expect(villageOn(page)).toHaveValue('新村')
   await form.save.click()
   await savedIsSaid(page)
-  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
-  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
-  expect(declared.VILLAGE).toBe('新村')
-  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
+  await isDeclared(server, task)
 })
 
 test('a patrol that is deleted before it went up takes along what it said of the survey', async ({
@@ -953,10 +957,7 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   await form.fill('WXHS', '12')
   await submitAll(page)
   await said(page, '提交成功！')
-  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
-  const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
-  expect(declared.VILLAGE).toBe('新村')
-  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
+  await isDeclared(server, task)
 })
 
 test('who gives up a visit when the network is back keeps what he has saved on the phone before', async ({

@@ -90,7 +90,8 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
-const placeOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
+/** For comparing; nothing: it has no place. */
+export const placeOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
 const isAt = (there: Row, sent: Row) => !!placeOf(sent) && placeOf(there) === placeOf(sent)
 /** Whether the point of that code is the one that was sent: the server may give the keys, and others may add to it. */
 function isSent(there: Row, sent: Row): boolean {

@@ -7,6 +7,8 @@ import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import { keepBeside, readBeside, TRIED } from './beside'
 
+export const SAVED_HERE = '已保存在手机上，有网络后请上传！'
+
 /**
  * The row as it lies there from now on; nothing: it was not written. `loaded`: the row that it changes; `tried`: what
  * was sent in vain, in the columns of the table.

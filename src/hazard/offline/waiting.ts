@@ -99,6 +99,10 @@ export async function isUnsent(table: 'tbl_xc_record' | 'tbl_hc', of = ''): Prom
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }
 
+/** The same, asked with a network: without one everything goes on there. */
+export const goesOnHere = async (...work: Parameters<typeof isUnsent>): Promise<boolean> =>
+  session.mode === 'online' && isUnsent(...work)
+
 export interface Waiting {
   /** Name of somebody else who wrote it. */
   author?: string

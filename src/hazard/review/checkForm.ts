@@ -11,7 +11,7 @@ import type { Row } from '@/platform/types'
 import { answered, refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
 import { accepted } from '@/common/script/request'
-import { saveOnPhone } from '../offline/saveOnPhone'
+import { SAVED_HERE, saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'
 const REFUSED = '不通过'
@@ -37,7 +37,7 @@ export const checkForm: FormTable = {
 }
 const checkWords = (online: boolean): SaveWords => ({
   busy: online ? '提交中...' : '保存中...',
-  done: online ? '提交成功！' : '已保存在手机上，有网络后请上传！',
+  done: online ? '提交成功！' : SAVED_HERE,
   doneAt: 'bottom',
   marked: true,
   failed: '提交失败！',

@@ -270,10 +270,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const here = offers.flatMap(({ draft }) => draft.here ?? [])
     const all = isShared() ? await unsentMedia(ownerOf()) : []
     known = all.filter(({ path }) => !here.includes(path)).map(({ id }) => id)
-    await noteCame()
+    came = all.flatMap(({ path }) => (here.includes(path) ? path : []))
   }
   async function noteCame(): Promise<void> {
-    const all = isShared() ? await unsentMedia(ownerOf()) : []
+    const all = await unsentMedia(ownerOf())
     came = all.filter(({ id }) => !known.includes(id)).map(({ path }) => path)
   }
 

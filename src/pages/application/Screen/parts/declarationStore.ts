@@ -83,9 +83,8 @@ export function placeTyped(record: Row, isNew = false): Row {
 }
 
 /** As the server takes it. */
-export function declarationToSave(record: Row, isNew?: boolean): Row {
-  const fields = Object.entries({ ...record, ...placeTyped(record, isNew) })
-  const body = Object.fromEntries(fields.filter(([field]) => field !== 'place' && !/^orz/.test(field)))
+export function declarationToSave(record: Row): Row {
+  const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
 const withDegrees = (record: Row): Row => ({
@@ -142,7 +141,7 @@ export function declarationStore(
     async save(record, { opened, made, sentAs }) {
       const placed = placeTyped(record, !UNIFIEDCODE)
       await sentAs(placed)
-      const body = { ...declarationToSave(record, !UNIFIEDCODE), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
+      const body = { ...declarationToSave({ ...record, ...placed }), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)

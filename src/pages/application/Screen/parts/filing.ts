@@ -9,6 +9,7 @@ import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { PatrolRecord } from '@/core/records'
+import { placeOf } from '@/hazard/records'
 import type { Row } from '@/platform/types'
 import { keyInPages } from '@/record/form/search'
 import { answered, unsent, type Found, type Outcome, type Way } from '@/record/form/store'
@@ -68,9 +69,6 @@ async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<bo
   const { RealName, userName } = session.user()
   return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
 }
-/** Codes are given anew until a point is approved: two new ones may have the same. */
-const placeOf = ({ LONGITUDE, LATITUDE }: Row) => [LONGITUDE, LATITUDE].map((degree) => Number(degree ?? 0)).join()
-
 /** Makes both, unless an earlier try has: then each form goes on with what is there. */
 const makeBoth =
   ({ record, application, filed, reached }: Patrol) =>
@@ -83,7 +81,8 @@ const makeBoth =
       const task = await taskOf(data, application!)
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
-      if (placeOf((found as Found).record) !== placeOf(declarationToSave(data, true))) return false
+      // Codes are given anew until a point is approved: two new ones may have the same.
+      if (placeOf((found as Found).record) !== placeOf({ ...data, ...placeTyped(data, true) })) return false
       const isTheirs = await isColleagues(task, filed.record)
       if (isTheirs !== false) return isTheirs && false
       reached({ XC_RECORDGUID: task.XCRECORDGUID })
@@ -102,7 +101,7 @@ const makeBoth =
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
             ...application!,
-            DeclareDto: declarationToSave(declared, true),
+            DeclareDto: declarationToSave({ ...declared, ...placed }),
           }
           const reply = await screenApi.SaveEntity_XZ(hazardToken(), body)
           return answered(
