@@ -22,6 +22,7 @@ const REPORT = `${APP}/disasterreport/adddisaster`
 const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 const ofList = ({ F_DCXMID, UNIFIEDCODE }: Row) => ({ sjly: '3', sjlyid: F_DCXMID, UNIFIEDCODE, origin: 'st' })
+const CALLS = /\/(api|settings)/
 const drafts = async (page: Page) => (await keptValues(page, 'draft:')).join()
 const isKept = (page: Page, text: string) => expect.poll(() => drafts(page)).toContain(text)
 /** What is typed there, for a reader as for a writer. */
@@ -100,14 +101,8 @@ test('where a colleague has changed the same since, the person chooses, and a pl
   expect(record).toMatchObject({ VILLAGE: '青龙村', TEAM: '三组' })
 })
 
-test('a survey has one draft on the server and on the phone, and a save in either place ends it', async ({
-  page,
-  app,
-  server,
-}) => {
-  const { record, form } = await surveyBegun(page, app, server)
-  await isKept(page, '白果村')
-  // It lies on the phone as well, and there is no network.
+/** The record lies on the phone as well, and there is no network. */
+async function openOnHill(page: Page, app: App, record: Row) {
   const columns = (await localRows(page, 'pragma table_info(tbl_landslip_history)')).map(({ name }) => name)
   const row: Row = { ...record, ISUPLOAD: '2', DATASTATUS: '1' }
   const fields = Object.keys(row).filter((field) => field !== 'id' && columns.includes(field))
@@ -117,14 +112,49 @@ test('a survey has one draft on the server and on the phone, and a save in eithe
     sql,
     fields.map((field) => row[field]),
   )
-  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await page.route(CALLS, (route) => route.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' })
+}
+
+test('a survey has one draft on the server and on the phone, and a save in either place ends it', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { record, form } = await surveyBegun(page, app, server)
+  await isKept(page, '白果村')
+  await openOnHill(page, app, record)
   await tap(page, '恢复')
   await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
   await form.save.click()
   await expect(page.getByText('编辑成功！')).toBeVisible()
   await expect.poll(() => drafts(page)).not.toContain('白果村')
+})
+
+test('a photo from the hill comes back at home with the word beside it, and goes to the server with it', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { record, form } = await surveyBegun(page, app, server)
+  const photo = form.form.getByRole('button', { name: '后缘.png' })
+  await isKept(page, '白果村')
+  await openOnHill(page, app, record)
+  await tap(page, '恢复')
+  await form.addPhoto()
+  await expect(photo).toBeVisible()
+
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open(LANDSLIP, ofList(record))
+  await tap(page, '恢复')
+  await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
+  await form.section('多媒体').click()
+  await expect(photo).toBeVisible()
+  await form.save.click()
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
+  await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
 })
 
 test('what was typed into a survey that a colleague has deleted since is offered, and does not bring it back', async ({
@@ -276,7 +306,7 @@ test('a survey that was begun on the hill without a project is offered in one, a
 }) => {
   const form = formOn(page, LANDSLIP)
   await app.open(LANDSLIP)
-  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await page.route(CALLS, (route) => route.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open(LANDSLIP)
   await form.fill('DISASTERUNITNAME', '路边滑坡')

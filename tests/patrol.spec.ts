@@ -878,7 +878,7 @@ test('the phone closes the app on the hill: the word that was typed and the phot
   test.slow()
   const { task, form } = await patrolOnHill(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
-  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*keptUnder|keptUnder.*新村/)
+  await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*_doc|_doc.*新村/)
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open(ROUTE, { ...task, type: 'xpc' })

@@ -44,16 +44,23 @@ export const mediaRow = (
 /** The type under which survey records have theirs, whatever their kind. */
 export const SURVEY = 'landslip'
 
-/** Files that were taken for the server and waited for their record now belong to one on the phone. */
-export async function takeOver(waited: WaitingFile[], owner: string): Promise<boolean> {
+/** Where a file lies. On a full phone it may have no place, but a key on the server. */
+export const nameOf = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
+
+/** Files of this record: some are in the table already, others were taken for the server and waited for it. */
+export async function takeOver(rows: Row[], waited: WaitingFile[], owner: string): Promise<void> {
+  if (!rows.length && !waited.length) return
   await mediaTable()
-  const rows = waited
-    .filter(({ kept, fileKey }) => kept || fileKey)
-    .map(({ group = '', name, ext, kept = '', fileKey }) => {
-      const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
-      return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })
-    })
-  return (await database.batch(rows)).ok
+  const known = rows.map(nameOf)
+  await database.batch([
+    ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [owner, id] })),
+    ...waited
+      .filter((file) => nameOf(file) && !known.includes(nameOf(file)))
+      .map(({ group = '', name, ext, kept = '', fileKey }) => {
+        const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
+        return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })
+      }),
+  ])
 }
 /** The other way: as files that wait for their record on the server. */
 export const asWaiting = (row: Row): WaitingFile => ({
@@ -71,14 +78,22 @@ export async function localMedia(owner: string): Promise<Row[]> {
   return found.ok ? found.rows : []
 }
 
-/** What of them the server has not got. Without a key there is nothing, and nobody waits for the tables. */
-export const unsentMedia = async (owner: string): Promise<Row[]> =>
-  owner ? (await localMedia(owner)).filter(({ sent }) => !sent) : []
+/** What of these the server has not got, whatever their record is called by now. Without any, nobody waits for the tables. */
+export async function unsentAt(places: string[] = []): Promise<Row[]> {
+  if (!places.length) return []
+  const found = await database.run({
+    sql: `select * from mediaTable where sent is null
+      and coalesce(nullif(path, ''), fileKey) in (select value from json_each(?))`,
+    values: [JSON.stringify(places)],
+  })
+  return found.ok ? found.rows : []
+}
 /** They wait for their record elsewhere. */
 export const forgetRows = (rows: Row[]) =>
   database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 
 export async function dropRows(rows: Row[]): Promise<void> {
+  if (!rows.length) return
   const gone = await forgetRows(rows)
   if (gone.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }

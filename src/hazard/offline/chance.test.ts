@@ -224,7 +224,7 @@ const { plan } = await import('@/hazard/offline/dataSet')
 const { storeRow } = await import('@/hazard/offline/storeRow')
 const { takeAlong } = await import('@/hazard/offline/takeAlong')
 const { createUpload } = await import('@/hazard/offline/upload')
-const { countWaiting } = await import('@/hazard/offline/waiting')
+const { countWaiting, isUnsent } = await import('@/hazard/offline/waiting')
 const { kindOf } = await import('@/hazard/kinds')
 const { patrolStore } = await import('@/hazard/review/patrolStore')
 const { openedByPage } = await import('@/hazard/survey/opening')
@@ -585,10 +585,10 @@ const Files = {
         const media = { ...(await files.keep(photo, 'media')), fileName: photo.name }
         await database.batch([mediaRow(CATEGORIES[1]!, mediaKey.value, SURVEY, media), authored(mediaKey.value)])
         await load()
-        filesChanged()
+        filesChanged([media.path], true)
       }
     } else {
-      const { load, add, bind, waiting, resume } = useAttachments(filesChanged)
+      const { load, add, bind, waiting, resume } = useAttachments(() => filesChanged())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
       withFiles('', { ...list, bind: (key, only) => void bind(key, only) })
@@ -616,7 +616,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   async function open() {
     if (app) return
     // What waits on the phone is taken up there.
-    world.isOffline ||= (await countWaiting()) > 0
+    world.isOffline ||= await isUnsent('tbl_xc_record', 't')
     const store = (online: boolean) => ({
       ...patrol.store(online, false),
       ...(!online && { takeAlong: ({ record }: OpenedForm) => onPhone(record!) }),

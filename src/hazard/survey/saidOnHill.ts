@@ -25,7 +25,7 @@ interface Around {
 export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Around) {
   const isHere = () => !!photos && form.onPhone() && !form.opened.value.isNew
   const offer = async (typed: Typed = { fields: {} }, saved = false): Promise<boolean> =>
-    isHere() && !!(await form.offerTo(declared(), { ...typed, keptUnder: photos }, saved))
+    isHere() && !!(await form.offerTo(declared(), typed, saved))
 
   return {
     /** The phone's record, as the patrol has it. */

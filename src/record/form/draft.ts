@@ -1,7 +1,7 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
-import { dropLocalMedia, dropWaiting, unsentMedia } from '@/components/m-video/localMedia'
+import { dropRows, dropWaiting, nameOf, unsentAt } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
@@ -10,15 +10,13 @@ import type { Typed } from './laidOver'
 import { achievedBefore, type Achieved } from './saving'
 
 export interface Draft extends Typed {
-  /** Key of a new record: photos are kept under it. */
+  /** Key of a new record. */
   id?: string
-  /** The photos lie on the phone under this key, which is not that of its record. */
-  keptUnder?: string
   /** When something was typed last. */
   at?: string
-  /** On the server, but not bound to a record. */
+  /** Its photos that wait for the server. */
   files?: Waiting[]
-  /** Where files lie that came with it onto the phone, for a record that may have others there. */
+  /** Where those lie that the phone's table has, whatever the key of their record is by now. */
   here?: string[]
   /** What of it was saved without a network: nobody is asked about that, and it stays when the rest is given up. */
   saved?: Saved
@@ -27,8 +25,25 @@ export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'a
   /** Where they lie on the phone. */
   photos: string[]
 }
-/** Nothing was typed since that. */
-export const isSaved = ({ saved, at }: Draft): boolean => !!saved && saved.at === at
+/** Where they lie. */
+export const photosOf = ({ files = [], here = [] }: Draft): string[] => [...files.map(nameOf), ...here]
+/** Nothing was typed since that, and no photo was taken. */
+export const isSaved = (draft: Draft): boolean =>
+  !!draft.saved && draft.saved.at === draft.at && photosOf(draft).every((photo) => draft.saved!.photos.includes(photo))
+/** That alone. */
+export const savedIn = ({ saved, files = [], here = [] }: Draft): Draft | undefined =>
+  saved && {
+    ...saved,
+    files: files.filter((file) => saved.photos.includes(nameOf(file))),
+    here: here.filter((photo) => saved.photos.includes(photo)),
+    saved,
+  }
+/** Nobody wants its photos any more, but for those that were `saved`. */
+export async function dropPhotos({ files = [], here = [] }: Draft, saved?: Saved): Promise<void> {
+  const isLeft = (photo: string) => !saved?.photos.includes(photo)
+  await dropWaiting(files.filter((file) => isLeft(nameOf(file))))
+  await dropRows(await unsentAt(here.filter(isLeft)))
+}
 /** What was left of one record in two places. `later`: over the words of the other. */
 export function joined(first: Draft, later: Draft): Draft {
   // What had been there before the earlier words.
@@ -48,8 +63,6 @@ export function joined(first: Draft, later: Draft): Draft {
     here: [...(first.here ?? []), ...(later.here ?? [])],
   }
 }
-/** Where photos of it may lie on the phone. */
-export const photosOf = ({ keptUnder, id }: Draft): string => keptUnder ?? id ?? ''
 
 /** "今天 16:05", "3月17日 16:05". */
 export function whenTyped(at: string): string {
@@ -141,11 +154,9 @@ async function offersAt(places: string[]): Promise<Offer[]> {
   )
 }
 
-/** Deletes a draft that nobody wants any more, with its files. `key`: what lies under it belongs to a record. */
-export async function forgetOffer({ place, draft }: Offer, key = ''): Promise<void> {
-  await dropWaiting(draft.files ?? [])
-  const photos = photosOf(draft)
-  if (photos && photos !== key) await dropLocalMedia(photos)
+/** Deletes a draft that nobody wants any more, with its photos. */
+export async function forgetOffer({ place, draft }: Offer): Promise<void> {
+  await dropPhotos(draft)
   // Nor does a form that was left during its save write it anew.
   writers.delete(place)
   await kept.remove(place)
@@ -243,15 +254,14 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
       const there = await kept.get<Draft>(placeOf(record))
       const all = joined(there ?? { fields: {} }, more)
+      // He may have deleted some.
+      all.here = (await unsentAt(all.here)).map(nameOf)
       const { fields, before, achieved } = all
-      const photos = all.keptUnder ? await unsentMedia(all.keptUnder) : []
-      if (!photos.length) delete all.keptUnder
+      const photos = photosOf(all)
       // An empty one would say that something is left to do.
-      if (!all.keptUnder && !all.files?.length && !Object.keys(fields).length && !all.achieved)
-        return !there || kept.remove(placeOf(record))
+      if (!photos.length && !Object.keys(fields).length && !achieved) return !there || kept.remove(placeOf(record))
       const at = more.at ?? ((!Object.keys(more.fields).length && there?.at) || timeText())
-      const paths = [...photos.map(({ path }) => path), ...(all.files ?? []).map(({ kept }) => kept)]
-      if (saved) all.saved = { fields, before, achieved, at, photos: paths }
+      if (saved) all.saved = { fields, before, achieved, at, photos }
       return kept.set(placeOf(record), { ...all, at })
     },
   }

@@ -63,7 +63,6 @@ export function filesOf(table: FormTable, record: Row) {
       await this.sendPhotos(as, [key], earlier)
     },
     /** Nobody wants them any more. */
-    drop: (from: Row, waiting: Waiting[]) =>
-      dropWaiting([...photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' })), ...waiting]),
+    drop: (from: Row) => dropWaiting(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
   }
 }

@@ -20,22 +20,25 @@ vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/common/script/typed', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
 /** Photos on the phone, by the key of their record. */
 const photos = vi.hoisted(() => new Map<string, object[]>())
-vi.mock('@/components/m-video/localMedia', () => ({
-  ...{
-    unsentMedia: async (owner: string) => photos.get(owner) ?? [],
-    dropLocalMedia: async (owner: string) => void photos.delete(owner),
-    dropWaiting: async () => {},
-    forgetRows: async () => {},
-    dropRows: async (rows: object[]) =>
-      photos.forEach((all, owner) =>
-        photos.set(
-          owner,
-          all.filter((one) => !rows.includes(one)),
-        ),
+vi.mock('@/components/m-video/localMedia', () => {
+  const forget = async (rows: object[]) =>
+    photos.forEach((all, owner) =>
+      photos.set(
+        owner,
+        all.filter((one) => !rows.includes(one)),
       ),
+    )
+  return {
+    nameOf: ({ kept, path = kept }: Row) => path,
+    unsentAt: async (places: string[] = []) =>
+      [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
+    takeOver: async () => {},
+    dropWaiting: async () => {},
+    forgetRows: forget,
+    dropRows: forget,
     asWaiting: ({ path }: Row) => ({ kept: path }),
-  },
-}))
+  }
+})
 const disk = vi.hoisted(() => new Map<string, string>())
 vi.mock('@/platform/kept', () => {
   const kept = {
@@ -253,6 +256,7 @@ test('a new record on the phone that has only a photo so far is offered again', 
   }
   const { id, typing } = await open()
   photos.set(id, [{ path: 'p' }])
+  typing.filesChanged(['p'], true)
   await typing.now()
   expect((await open()).id).toBe(id)
   expect(dialog).toHaveBeenCalledTimes(1)
@@ -348,22 +352,39 @@ test('who leaves the question open finds his drafts as they were', async () => {
 })
 
 test('who gives up a draft keeps the photos of the record that it has become', async () => {
-  for (const key of ['k', 'another']) photos.set(key, [{ path: 'p' }])
-  lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another' } })
+  for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
+  lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
   expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
-  expect([photos.has('k'), photos.has('another')]).toEqual([true, false])
+  expect([photos.get('k'), photos.get('another')]).toEqual([[{ path: 'k' }], []])
 })
 
 test.each([
   ['declined', ['cancel', 'ok']],
   ['restored and given up', ['ok']],
-])('on the phone a photo goes with the draft that is %s, and those of the record stay', async (_, answers) => {
+])('a photo of the phone goes with the draft that is %s, and those of the record stay', async (_, answers) => {
   const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
-  photos.set('k', [old!, since!])
-  lay({ k: { ...TYPED, here: ['since'] } })
-  const { typing } = await openRecord(answers, true)
-  await typing.forget()
-  expect(photos.get('k')).toEqual([old])
+  for (const onPhone of [true, false]) {
+    photos.set('k', [old!, since!])
+    lay({ k: { ...TYPED, here: ['since'] } })
+    const { typing } = await openRecord([...answers], onPhone)
+    await typing.forget()
+    expect(photos.get('k'), onPhone ? 'without a network' : 'with one').toEqual([old])
+  }
+})
+
+test('a photo that was taken without a network comes back with the words, also with one', async () => {
+  photos.clear()
+  photos.set('patrol', [{ path: 'since' }])
+  lay({ k: { ...TYPED, here: ['since', 'gone up'] } })
+  expect(await openRecord(['ok'])).toMatchObject({ shown: ['there', 'typed'], held: [{ kept: 'since' }] })
+})
+
+test('a photo that was taken after all was saved is asked about', async () => {
+  photos.set('k', [{ path: 'saved' }, { path: 'since' }])
+  const here = ['saved', 'since']
+  lay({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
+  expect(await openRecord(['cancel', 'ok'])).toMatchObject({ asked: 2, held: [{ kept: 'saved' }] })
+  expect(photos.get('k'), 'none of them waits for an upload').toEqual([])
 })
 
 test('a form that goes on with a network takes along what came since, and leaves the rest to the upload', async () => {
@@ -372,8 +393,8 @@ test('a form that goes on with a network takes along what came since, and leaves
   lay({})
   const { typing, held, place } = await openRecord([], true)
   photos.set('k', [old, { id: 1, path: 'since' }])
-  await typing.filesChanged()
+  typing.filesChanged(['since'], true)
   place.onPhone = false
-  await typing.follow([], 'k')
+  await typing.follow([])
   expect(held).toEqual([{ kept: 'since' }])
 })

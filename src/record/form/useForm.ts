@@ -82,13 +82,12 @@ export function useRecordForm(
   async function move(next: FormStore): Promise<boolean> {
     await typing.restored()
     const waiting = files.waitingOnline()
-    const keptUnder = onPhone() ? (opened.value.key ?? '') : ''
     const isOpen = state.value === 'ready'
     if (!isOpen) form.openFrom(next)
     else if (!(await form.moveTo(next))) return false
     store = next
     takeWords()
-    if (isOpen) await typing.follow(waiting, keptUnder)
+    if (isOpen) await typing.follow(waiting)
     else await load()
     return true
   }
@@ -203,8 +202,8 @@ export function useRecordForm(
       void work.finally(() => coming.delete(work))
     },
     allCame: () => Promise.all(coming),
-    filesChanged() {
-      void typing.filesChanged()
+    filesChanged(...photos: Parameters<typeof typing.filesChanged>) {
+      typing.filesChanged(...photos)
       if (onPhone()) photographed?.()
     },
     /** Whoever draws the files says where they are. */

@@ -9,7 +9,16 @@ import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
 import { begunAsNew, filedAt } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
-import { askAnew, asksToRestore, forgetOffer, leftUnder, moveUnder, type Left, type Offer } from '@/record/form/draft'
+import {
+  askAnew,
+  asksToRestore,
+  forgetOffer,
+  leftUnder,
+  moveUnder,
+  photosOf,
+  type Left,
+  type Offer,
+} from '@/record/form/draft'
 import { achievedBefore, isUnanswered, nothing } from '@/record/form/saving'
 import type { Filed, Part } from './filing'
 
@@ -38,7 +47,7 @@ export function leftOf(left: Offer[], name = ''): Left {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
     sent: drafts.some(({ achieved }) => isUnanswered(achievedBefore(achieved))),
-    photos: drafts.some(({ files, keptUnder }) => !!files?.length || !!keptUnder),
+    photos: drafts.some((draft) => photosOf(draft).length > 0),
   }
 }
 
