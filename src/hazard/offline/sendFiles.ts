@@ -14,25 +14,36 @@ async function readNodes(): Promise<(category: string) => string> {
   return (category) => groupFor(category, nodes)!.nodeID
 }
 
-/** Sends what a row has of files and binds them to each of its records on the server. */
+/**
+ * Sends what a row has of files and binds them to each of its records on the server. What can't go holds up no other one,
+ * and is named in the end.
+ */
 export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   const waiting = await ask('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
   if (!waiting.length) return
   const nodeOf = await readNodes()
+  const stays: string[] = []
   for (const { id, path, fileName, ext, name, fileKey } of waiting) {
     const node = nodeOf(name)
     let key: string | undefined = fileKey
     if (!key) {
-      if (!(await files.read(path))) throw new Trouble(`文件已不在手机上：${fileName}`)
+      if (!(await files.read(path))) {
+        stays.push(`文件已不在手机上：${fileName}`)
+        continue
+      }
       const sent = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
-      if (sent.tooLarge) throw new Trouble(`文件超过服务器允许的大小：${fileName}`)
-      if (!sent.key) throw noAnswer()
+      if (sent.tooLarge) {
+        stays.push(`文件超过服务器允许的大小：${fileName}`)
+        continue
+      }
+      if (!sent.key) throw noAnswer(...stays)
       key = sent.key
       await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [key, id] })
     }
     const bindings = owners.map((owner) => bindingOf(key, node, owner))
-    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
+    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer(...stays)
     await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkSent()
   }
+  if (stays.length) throw new Trouble(stays.join('；'))
 }

@@ -10,6 +10,7 @@ const there = vi.hoisted(() => ({
   check: null as Row | null,
   AUDITSTATUS: '',
   ranges: [] as Row[],
+  files: [] as string[],
   lost: false,
 }))
 const answer = (Result: unknown) => ({ Success: true, Result })
@@ -17,7 +18,20 @@ const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, me
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
-vi.mock('@/platform/files', () => ({ files: {} }))
+vi.mock('@/platform/files', () => ({ files: { read: async (path: string) => path !== 'gone' && new Blob(['1']) } }))
+vi.mock('@/components/m-video/mediaServer', () => ({
+  credentials: () => ({}),
+  groupFor: () => ({ nodeID: 'n' }),
+  bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
+  uploadFile: async ({ name }: Row) =>
+    name === 'film' ? { tooLarge: true } : there.lost && name === 'unheard' ? {} : { key: name },
+}))
+vi.mock('@/common/script/constructionentry', () => ({
+  constructionentry: {
+    getMediaNodelist: async () => ({ fileNodeDTOs: [{ nodeID: 'n' }] }),
+    getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => ({ success: there.files.push(...bindings) }),
+  },
+}))
 vi.mock('@/common/script/session', () => ({
   session: { userId: () => who.id, user: () => ({ RealName: who.name }), hazard: () => ({ token: 't' }) },
 }))
@@ -38,6 +52,9 @@ vi.mock('@/common/hazard/hcApi', () => ({
 }))
 vi.mock('@/common/hazard/screenApi', () => ({
   screenApi: { GetFormData: async (_: string, GUID: string) => answer({ GUID, AUDITSTATUS: there.AUDITSTATUS }) },
+}))
+vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => answer({}) },
 }))
 vi.mock('@/common/hazard/hazardApi', () => ({
   hazardApi: { getBuzinesGuid: async () => answer({ type: 1 }) },
@@ -81,7 +98,7 @@ const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
 
 beforeEach(async () => {
-  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], lost: false })
+  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: creationOf(name, DTO, true) })
@@ -403,6 +420,33 @@ it('photos that are taken in a form from before the upload belong to the record 
   await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }))
   await upload()
   expect((await localMedia('his')).map(({ path }) => path)).toEqual(['p'])
+})
+
+it('what can never go up stays with its record and says why, and holds up no other file and no range', async () => {
+  await countWaiting()
+  const photo = (owner: string, path: string) =>
+    mediaRow(CATEGORIES[1]!, owner, SURVEY, { path, ext: 'jpg', fileName: path })
+  const surveys = kindOf('滑坡')!.localTable
+  await database.batch([
+    insertion(surveys, { GUID: 'u', UNIFIEDCODE: 'c', ISUPLOAD: '2' }),
+    markDownloaded(surveys, 'u'),
+    insertion(RANGES, { GUID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', BOUNDARY: '[1]', ISUPLOAD: '1' }),
+    ...['film', 'gone', '1', 'unheard', '2'].map((name) => photo('u', name)),
+    ...['film', '3'].map((name) => photo('x', name)),
+  ])
+  // The server has its own key for this one.
+  there.patrol = { GUID: 'hers', TASKGUID: 't' }
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
+
+  const reasons = ['文件超过服务器允许的大小：film', '文件超过服务器允许的大小：film；文件已不在手机上：gone']
+  there.lost = true
+  expect((await upload()).troubles).toContain(`${reasons[1]}；服务器没有应答`)
+  there.lost = false
+  expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
+  expect(there.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
+  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
+  const waiting = await findWaiting()
+  expect(['t', 'c'].map((of) => waiting.get(of)?.reason)).toEqual(reasons)
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

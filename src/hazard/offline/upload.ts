@@ -170,7 +170,8 @@ export function createUpload() {
     return { record, goes: !refusal && (changesIn(record, base).length > 0 || !row.known) }
   }
 
-  async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
+  /** `arrived` hears its key once the record is there: only its files are left. */
+  async function sendRow({ from, guid, changed, author }: Item, arrived: (key: string) => void): Promise<void> {
     const { table } = from
     const own = await readRow(table, guid)
     const came = await readBeside<Row>(CAME, guid)
@@ -205,6 +206,7 @@ export function createUpload() {
         ...markRow(from, now, isChanged ? '3' : '2'),
       ])
     }
+    arrived(key)
     if (from.filesOf) await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean))
     await note(dropBeside(key, REASON, HALF))
   }
@@ -233,16 +235,17 @@ export function createUpload() {
       if (now.state === 'stopping' || latest.now !== now) return 'stopped'
       const { from, guid, of, title } = item
       now.title = title
+      let there = ''
       try {
         if (from.after?.some((table) => stuck.has(`${table} ${of}`))) throw new Trouble('等它的调查表上传后才能上传')
-        await sendRow(item)
+        await sendRow(item, (key) => (there = key))
         now.sent++
       } catch (error) {
         if (!(error instanceof Trouble)) throw error
         const { reason, lost } = error
-        stuck.add(placeOf(item))
+        if (!there) stuck.add(placeOf(item))
         now.troubles.push({ title, reason })
-        if (!lost) await note(keepBeside(REASON, guid, reason))
+        if (!lost) await note(keepBeside(REASON, there || guid, reason))
         else if (!(await isServerThere())) return 'lost'
       }
     }
