@@ -1,9 +1,12 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { post, waitingFiles } from './outbox'
+import { post, sendOutbox, waitingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
+/** What lies in the folder of a photo that is gone; nothing: the phone shows no files right now. */
+const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
+const told = vi.hoisted(() => vi.fn())
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
@@ -12,24 +15,43 @@ vi.stubGlobal('localStorage', {
 vi.mock('./session', () => ({ session: { mode: 'online', userId: () => '12' } }))
 vi.mock('./hazardToken', () => ({ hazardToken: () => 't' }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
-vi.mock('@/platform/messages', () => ({ messages: {} }))
+vi.mock('@/platform/messages', () => ({
+  messages: { toast: () => {}, dialog: ({ text }: Row) => told(text) },
+}))
 vi.mock('@/platform/files', () => ({
   files: {
     remove: async () => true,
+    list: async (folder: string) => (phone.files && folder === '_doc' ? ['waiting'] : (phone.files ?? [])),
     async upload(_: string, { name }: Row, { Guid }: Row) {
+      if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
       return { statusCode: 200, data: {} }
     },
   },
 }))
 
+const photo = (name: string) => ({ path: `_doc/waiting/${name}`, name, ext: 'jpg' })
+const of = (owner: string, ...names: string[]) =>
+  names.map((name) => ({ file: photo(name), owner, moduleId: '', typeCode: '' }))
+
 test('the photos of a saved record go up, also when they have taken the last room of the phone', async () => {
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
-  const photo = (name: string) => ({ path: `_doc/waiting/${name}`, name, ext: 'jpg' })
-  await post(['1', '2'].map((name) => ({ file: photo(name), owner: 'a', moduleId: '', typeCode: '' })))
+  await post(of('a', '1', '2'))
   await vi.waitFor(() => expect(sent).toEqual(['1 of a', '2 of a']))
   full.mockRestore()
   await vi.waitFor(async () => expect(await waitingFiles()).toBe(0))
+})
+
+test('a photo that is gone is told once; a phone that shows no files, or a weak line, has lost none', async () => {
+  await post(of('b', 'gone', '3'))
+  await vi.waitFor(() => expect(sent).toContain('3 of b'))
+  phone.files = ['gone']
+  await sendOutbox()
+  expect([await waitingFiles(), told.mock.calls]).toEqual([1, []])
+  phone.files = []
+  await sendOutbox()
+  await sendOutbox()
+  expect([await waitingFiles(), told.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })

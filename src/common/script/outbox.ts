@@ -8,6 +8,7 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
+import { isLost, tellLost } from './lostFiles'
 import { session } from './session'
 import { untilDone } from './untilDone'
 
@@ -27,13 +28,14 @@ export interface Parcel {
 
 const place = () => `outbox:${session.userId()}:`
 
-/** 'refused': the server will never take it. */
-async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused'> {
+/** 'refused': the server will never take it; 'lost': it is nowhere any more. */
+async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const url = `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia`
   const local = { ...file, type: '', size: 0 }
   const reply = await files.upload(url, local, form, { Authorization: hazardToken() })
   if (reply?.statusCode === 413) return 'refused'
+  if (!reply && (await isLost(file.path))) return 'lost'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }
 
@@ -43,6 +45,7 @@ const outbox = untilDone(async (tries) => {
   const mine = place()
   const keys = await kept.keys(mine)
   let left = 0
+  const lost: KeptFile[] = []
   for (const key of keys) {
     const parcel = await kept.get<Parcel>(key)
     if (!parcel || mine !== place()) continue
@@ -51,10 +54,13 @@ const outbox = untilDone(async (tries) => {
       left++
       continue
     }
+    // Another window of the app may have sent it.
+    if (outcome === 'lost' && (await kept.get(key))) lost.push(parcel.file)
     if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${parcel.file.name}`)
     await kept.remove(key)
     await files.remove(parcel.file.path)
   }
+  tellLost(messages, lost)
   if (left && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return left ? 'left' : 'done'
 })

@@ -3,6 +3,7 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
+import { isLost, tellLost } from '@/common/script/lostFiles'
 import { session } from '@/common/script/session'
 import { LOST_OTHERWISE, untilSent } from '@/common/script/untilSent'
 import { NewGuid } from '@/core/ids'
@@ -93,21 +94,13 @@ async function dropCopies(sent: WaitingFile[], own: string): Promise<void> {
   for (const file of sent) if (!needed.some((one) => one.kept === file.kept)) dropCopy(file)
 }
 
-/** A phone that shows no files at all right now has not lost them. */
-async function isLost({ fileKey, kept: path }: WaitingFile): Promise<boolean> {
-  if (fileKey || !path) return !fileKey
-  const end = path.lastIndexOf('/')
-  const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
-  return !isThere && (await files.list('_doc')).length > 0
-}
 /** What of a note can still be sent. Its person hears of the rest once. */
 async function sendable(place: string, noted: WaitingFile[], says: Messages): Promise<WaitingFile[]> {
-  const losses = await Promise.all(noted.map(isLost))
+  const losses = await Promise.all(noted.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isLost(path))))
   const lost = noted.filter((_, n) => losses[n])
   if (!lost.length) return noted
   const left = noted.filter((_, n) => !losses[n])
-  const text = `附件没有上传，文件已不在手机上：${lost.map(({ name }) => name).join('、')}。需要时请重新添加。`
-  if (await write(place, left)) void says.dialog({ title: '提示', text, cancel: false })
+  if (await write(place, left)) tellLost(says, lost)
   return left
 }
 
