@@ -203,6 +203,19 @@ test('files that cannot be taken are named, the others stay', async ({ page, ser
   await expect(group(page, '视频').getByText('文件太大')).toBeVisible()
 })
 
+test('whoever has left the form hears all the same that his film was too large', async ({ page, server }) => {
+  const arrive = server.hold('UplodaFile', { status: 413 })
+  await page.goto(`${harness}#/m/list`)
+  await press(page, '新增')
+  await pick(page, group(page, '视频'), [], [film])
+  await expect.poll(() => server.calls('UplodaFile').length).toBe(1)
+  await press(page, '保存')
+  await expect(tab(page).getByText('新增')).toBeVisible()
+  arrive()
+  await says(page, '文件超过服务器允许的大小：滑坡.mp4')
+  await press(page, '知道了')
+})
+
 test('a long press offers to delete; a record key that comes late keeps what waits', async ({ page, server }) => {
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')

@@ -4,9 +4,12 @@ import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { bindLeft, useAttachments } from './attachments'
 
-const line = vi.hoisted(() => ({ isGood: false, refuses: '', asked: 0, bound: [] as string[] }))
+const line = vi.hoisted(() => ({ isGood: false, refuses: '', asked: 0, sent: [] as string[], bound: [] as string[] }))
 /** Copies on the phone; nothing: it cannot read any right now. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
+/** He reads it when the test says so. */
+const reads = vi.hoisted(() => vi.fn())
+vi.mock('@/common/script/cutOff', () => ({ tellsAnywhere: () => reads }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))
@@ -27,8 +30,12 @@ vi.mock('@/platform/messages', () => ({
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   groupFor: () => undefined,
-  uploadFile: async ({ path, name }: Row) =>
-    line.isGood && name !== line.refuses && (path.startsWith('tmp/') || phone.files?.has(path)) ? { key: name } : {},
+  async uploadFile({ path, name }: Row) {
+    const isThere = path.startsWith('tmp/') || phone.files?.has(path)
+    if (!line.isGood || !isThere || name === line.refuses) return {}
+    line.sent.push(name)
+    return name.startsWith('film') ? { tooLarge: true } : { key: name }
+  },
   bindingOf: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
@@ -49,7 +56,8 @@ vi.stubGlobal('localStorage', {
   setItem: (key: string, text: string) => web.set(key, text),
 })
 const told = vi.fn()
-const says = { toast: () => {}, dialog: ({ text }: Row) => told(text) } as unknown as Messages
+const toast = vi.fn()
+const says = { toast, dialog: ({ text }: Row) => told(text) } as unknown as Messages
 const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
 /** One save, which may have made several records. */
 async function save(name: string, ...owners: string[]) {
@@ -60,9 +68,9 @@ async function save(name: string, ...owners: string[]) {
   return media
 }
 beforeEach(async () => {
-  Object.assign(line, { isGood: false, asked: 0, bound: [] })
+  Object.assign(line, { isGood: false, asked: 0, sent: [], bound: [] })
   phone.files = new Set()
-  told.mockClear()
+  for (const heard of [told, toast, reads]) heard.mockReset()
   await kept.clear('')
 })
 
@@ -163,4 +171,37 @@ test('what is nowhere any more is told once and holds up nothing; a phone that r
   await bindLeft(says)
   expect(line.bound.at(-1)).toBe('a 3')
   expect(await kept.keys()).toEqual([])
+})
+
+test('a film that is too large stays while its record is not saved, and goes with the save', async () => {
+  line.isGood = true
+  const media = useAttachments(() => {}, says)
+  await media.load('')
+  media.add('n', ['film', '1'].map(photo))
+  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/film' }, { fileKey: '1' }]))
+  expect(toast).toHaveBeenCalledWith(expect.stringContaining('film'), expect.anything())
+  expect(phone.files).toContain('_doc/waiting/film')
+  await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
+  expect([line.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
+  expect(reads).not.toHaveBeenCalled()
+})
+
+test('a film that is refused after its records were saved stays until its person has read of it, once', async () => {
+  await save('film 2', 'a', 'b')
+  line.isGood = true
+  // The phone closes the app before, or somebody else holds it.
+  reads.mockResolvedValue(false)
+  await bindLeft(says)
+  expect(phone.files).toContain('_doc/waiting/film 2')
+
+  let hasRead = (_: boolean) => {}
+  reads.mockReset().mockReturnValue(new Promise((read) => (hasRead = read)))
+  line.sent = []
+  const going = bindLeft(says)
+  await vi.waitFor(() => expect(reads).toHaveBeenCalledWith(expect.stringContaining('film 2'), true))
+  expect([...phone.files!]).toEqual(['_doc/waiting/film 2'])
+  hasRead(true)
+  await going
+  expect([line.sent, [...phone.files!], await kept.keys()]).toEqual([['film 2'], [], []])
+  expect(told).not.toHaveBeenCalled()
 })

@@ -3,6 +3,7 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
+import { tellsAnywhere } from '@/common/script/cutOff'
 import { isLost, tellLost } from '@/common/script/lostFiles'
 import { session } from '@/common/script/session'
 import { LOST_OTHERWISE, untilSent } from '@/common/script/untilSent'
@@ -161,6 +162,9 @@ export function useAttachments(
   const bound = new Set<Attachment>()
   /** On their way to a record, however long that takes. */
   const taken = new Set<Attachment>()
+  const tell = tellsAnywhere()
+  /** Those of a saved record that are too large, until their person has read it. */
+  const telling: Promise<unknown>[] = []
   let shown = ''
 
   async function load(owner: string) {
@@ -194,10 +198,18 @@ export function useAttachments(
     notes.forEach((note) => note())
   }
 
-  const drop = (file: Attachment) => {
+  const drop = async (file: Attachment) => {
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
-    void strike(file).then(() => dropCopy(file))
+    await strike(file)
+    dropCopy(file)
+  }
+
+  function tellTooLarge(file: Attachment) {
+    const text = `文件超过服务器允许的大小：${file.name}`
+    // Whoever has saved may have left the page.
+    if (taken.has(file)) telling.push(tell(text, true).then((read) => (read ? drop(file) : undefined)))
+    else page.toast(text, top)
   }
 
   /** Brings one file onto the server and learns its record there. What has been reached is not done twice. */
@@ -214,7 +226,7 @@ export function useAttachments(
       const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
-        if (sent.tooLarge) page.toast(`文件超过服务器允许的大小：${file.name}`, top)
+        if (sent.tooLarge) tellTooLarge(file)
         else tellFailed()
         return false
       }
@@ -270,7 +282,7 @@ export function useAttachments(
     removed.push(file.bussinessGuid)
     const done = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
     page.toast(done.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
-    if (done.success) drop(file)
+    if (done.success) await drop(file)
   }
 
   /**
@@ -283,12 +295,16 @@ export function useAttachments(
     place = placeOf(owner) + NOTE + NewGuid(),
     asks = true,
   ): Promise<boolean> {
-    const mine = added.filter((file) => !taken.has(file) && only(file))
+    const isMine = (file: Attachment) => !taken.has(file) && only(file)
+    // He has read that they are too large.
+    for (const file of added) if (file.state === 'refused' && isMine(file)) void drop(file)
+    let mine = added.filter(isMine)
     if (!mine.length && !removed.length) return true
     // One save may have made several records, and all of them take the files.
     queueMicrotask(() => mine.forEach((file) => taken.add(file)))
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
-    const left = () => mine.filter((f) => added.includes(f) && f.state !== 'refused' && !isDeleted(f))
+    const here = () => mine.filter((f) => added.includes(f) && !isDeleted(f))
+    const left = () => here().filter((f) => f.state !== 'refused')
     const send = async () => {
       await uploads
       for (const file of left()) if (file.state === 'failed') await enqueue(file)
@@ -307,23 +323,24 @@ export function useAttachments(
       })
       return updated.success && sent.length === left().length
     }
-    const note = () => void (mine.length && write(place, described(left())))
+    const note = () => write(place, described(here()))
     notes.add(note)
     underway.add(place)
     note()
     /** All that is still to do stands in the note. */
     const noted = () => left().length > 0 && left().every((file) => file.kept || file.fileKey)
     const done = await (asks ? untilSent(send, () => (noted() ? LATER() : LOST_OTHERWISE())) : send())
+    // The phone may close the app before he has read what was refused.
+    if (done) mine = mine.filter(({ state }) => state === 'refused')
+    await note()
+    await Promise.all(telling)
     notes.delete(note)
     underway.delete(place)
-    if (!done && noted()) {
-      note()
-      return false
-    }
-    if (mine.length) await kept.remove(place)
+    if (done || noted()) return done
+    await kept.remove(place)
     // The next save takes what did not get there.
-    if (!done) mine.forEach((file) => taken.delete(file))
-    return done
+    mine.forEach((file) => taken.delete(file))
+    return false
   }
 
   /** Files that belong to no record yet. */

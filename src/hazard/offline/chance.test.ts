@@ -44,8 +44,9 @@ const world = vi.hoisted(() => ({
   files: new Set<string>(),
   /** They hear that another app comes to the front. */
   hidden: new Set<() => void>(),
-  /** What he has been asked. */
+  /** What he has been asked, and told. */
   asked: [] as string[],
+  told: [] as string[],
 }))
 const call = vi.hoisted(
   () =>
@@ -125,6 +126,8 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
 }))
 
 // ---- photos, and what else lies on the phone
+/** The server takes none. */
+const isFilm = vi.hoisted(() => (name: string) => name.startsWith('film'))
 /** The phone has written what it was told to. */
 const written = vi.hoisted(() => async () => {
   for (let turns = 3; turns; turns--) await new Promise((over) => setImmediate(over))
@@ -159,7 +162,8 @@ vi.mock('@/platform/files', () => {
       remove: async (path: string) => !world.isClosed && world.files.delete(path),
       async upload(_: string, { path, name }: LocalFile) {
         const reply = isThere(path) ? await uploads(name) : undefined
-        return reply && { statusCode: Array.isArray(reply.Result) ? 200 : 500, data: reply.Result }
+        const statusCode = isFilm(name) ? 413 : Array.isArray(reply?.Result) ? 200 : 500
+        return reply && { statusCode, data: reply.Result }
       },
     },
   }
@@ -199,7 +203,10 @@ vi.mock('@/platform/kept', () => {
   }
   return { kept, keepWriting }
 })
-const says = vi.hoisted(() => ({ toast: () => undefined, loading: () => () => undefined }))
+const says = vi.hoisted(() => ({
+  toast: (text: string) => void world.told.push(text),
+  loading: () => () => undefined,
+}))
 vi.mock('@/platform/messages', () => ({
   messages: { ...says, dialog: async ({ text }: Row) => (world.asked.push(text), 'cancel') },
 }))
@@ -208,7 +215,11 @@ vi.mock('@/platform/pages', async (original) => ({
   usePage: () => ({ ...says, ref: { route: 'x' }, dialog: async () => 'ok' }),
 }))
 vi.mock('@/common/script/typed', () => ({ whenHidden: (hears: () => void) => void world.hidden.add(hears) }))
-vi.mock('@/common/script/cutOff', () => ({ isCutOff: () => false }))
+vi.mock('@/common/script/cutOff', () => ({
+  isCutOff: () => false,
+  // A closed app waits for ever for him to read it.
+  tellsAnywhere: () => async (text: string) => !world.isClosed && !!world.told.push(text),
+}))
 
 const { database } = await import('@/platform/db')
 const { authored, EXTRA, localRecords } = await import('@/common/script/db/localRecords')
@@ -322,7 +333,7 @@ const TABLES = ['tbl_hazardbasicinfo_history', 'tbl_task_assignment', 'mediaTabl
 const goodLine = () => ({ fault: undefined, during: undefined, isDown: false, isClosed: false })
 async function begin(ownKeys: boolean) {
   Object.assign(world, goodLine(), { rows: [], ownKeys, keys: 0, calls: 0, isOffline: false })
-  Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [] })
+  Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [], told: [] })
   for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
 }
 /** He acts on a line that fails as told; then it is back, and the app too. `ends`: what was open has closed with it. */
@@ -534,7 +545,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
 
 // ---- his photos
 type PhotoStep =
-  | { does: 'photographs'; fault?: Fault }
+  | { does: 'photographs'; what?: 'film'; fault?: Fault }
   | { does: 'writes'; value: string }
   /** `goesOn`: on the phone, when nobody answers. */
   | { does: 'saves'; fault?: Fault; goesOn: boolean }
@@ -544,8 +555,9 @@ type PhotoStep =
   /** The phone closes the app, and it starts anew. */
   | { does: 'starts'; fault?: Fault }
   | { does: 'uploads'; fault?: Fault }
+const film = fc.constantFrom(undefined, undefined, undefined, 'film')
 const photoStep = fc.oneof(
-  { weight: 4, arbitrary: does('photographs', { fault: faultIn(1) }) },
+  { weight: 4, arbitrary: does('photographs', { what: film, fault: faultIn(1) }) },
   { weight: 1, arbitrary: does('writes', { value: own.value }) },
   { weight: 4, arbitrary: does('saves', { fault: faultIn(3), goesOn: fc.boolean() }) },
   { weight: 2, arbitrary: does('network', { isThere: fc.boolean() }) },
@@ -598,6 +610,8 @@ const Files = {
   },
 }
 
+/** No two have the same place on the phone. */
+let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
   const onPhone = async (record: Row) => {
@@ -683,7 +697,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     if (['photographs', 'writes', 'saves'].includes(step.does)) await open()
     switch (step.does) {
       case 'photographs': {
-        const name = `p${taken.length}`
+        const name = `${step.what ?? 'p'}${++shots}`
         taken.push(name)
         await acts(step.fault, () => photograph({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 }))
         break
@@ -725,13 +739,17 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     expect(await save(false), 'on a good line it is saved').toMatchObject({ ok: true })
     world.isOffline = false
   }
-  expect(await upload(), 'it gets through').toEqual(through)
-  const arrived = taken.map((name) => `${name} of ${there()?.GUID}`)
+  const end = await upload()
+  const local = await database.run({ sql: 'select path, fileName, sent from mediaTable' })
+  const stays = (local.ok ? local.rows : []).filter(({ fileName }) => isFilm(fileName))
+  const why = stays.map(({ fileName }) => `文件超过服务器允许的大小：${fileName}`).join('；')
+  expect(end, 'it gets through').toEqual(why ? { state: 'done', troubles: [why] } : through)
+  for (const name of taken.filter(isFilm)) expect(`${world.told}${why}`, 'he hears of each film').toContain(name)
+  const arrived = taken.filter((name) => !isFilm(name)).map((name) => `${name} of ${there()?.GUID}`)
   expect(Object.values(world.bound).sort(), 'each photo is at its record, once').toEqual(arrived.sort())
   expect([...world.kept.keys()], 'no draft and no note is left').toEqual([])
-  const local = await database.run({ sql: 'select path, sent from mediaTable' })
-  for (const { path, sent } of local.ok ? local.rows : []) {
-    expect(sent, 'no photo of the phone waits').toBeTruthy()
+  for (const { path, fileName, sent } of local.ok ? local.rows : []) {
+    expect(!!sent, 'no photo of the phone waits').toBe(!isFilm(fileName))
     world.files.delete(path)
   }
   expect([...world.files], 'no file is left').toEqual([])
