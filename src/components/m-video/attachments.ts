@@ -305,16 +305,18 @@ export function useAttachments(
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
     const here = () => mine.filter((f) => added.includes(f) && !isDeleted(f))
     const left = () => here().filter((f) => f.state !== 'refused')
+    const isOver = () => !left().length && !removed.length
     const send = async () => {
       await uploads
       for (const file of left()) if (file.state === 'failed') await enqueue(file)
+      if (isOver()) return true
       const sent = left().filter((f) => f.fileKey)
       const as = credentials()
       const related = await constructionentry.getAddBusinessInfoAll(
         as,
         sent.map((f) => binding(f, null)),
       )
-      if (!related.success) return !left().length && !removed.length
+      if (!related.success) return isOver()
       for (const file of sent) bound.add(file)
       await dropCopies(sent, place)
       const updated = await constructionentry.getUpdataSaveMedia(as, {

@@ -866,6 +866,17 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'photographs' },
     ],
   ],
+  // All that was left for the server is a film that it does not take.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', what: 'film', fault: { call: 0, ends: 'request lost' } },
+      { does: 'saves', fault: { call: 2, ends: 'request lost' }, goesOn: false },
+      { does: 'saves', goesOn: false },
+      { does: 'starts', fault: { call: 2, ends: 'request lost' } },
+    ],
+  ],
 ]
 test('whatever crosses, each photo gets to its record, once', async () => {
   const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })
