@@ -661,7 +661,11 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await openCheck()
   await expect(page.getByText('这次核查已保存在手机上，还没有上传。')).toBeVisible()
   await expect(page.getByPlaceholder('请输入')).toHaveValue('位置不对')
-  await app.open('pages/user/offlineData/offlineData')
+  await page.getByPlaceholder('请输入').fill('位置不对，差80米')
+  await page.getByRole('button', { name: '去上传', exact: true }).click()
+  await said(page, '请先保存，再上传')
+  await page.getByPlaceholder('请输入').fill('位置不对')
+  await page.getByRole('button', { name: '去上传', exact: true }).click()
   // Stored, but nobody hears of it: the next upload finds it.
   await page.route(
     /AuditHcGL/,
@@ -847,11 +851,18 @@ test('who forgot the upload is told so where he goes on, and goes on with all th
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('又宽了')
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  // It would go up with the old words.
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByRole('dialog').getByText(/请先在“巡排查”中打开并保存，再上传/)).toBeVisible()
+  expect(saves(server)).toEqual([])
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await expect(page.getByText(/还没有上传/)).toBeVisible()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('又宽了')
+  await page.getByRole('button', { name: '去上传', exact: true }).click()
+  await said(page, '请先保存，再上传')
   await tab(page, '隐患点变更').click()
   await expect(page.getByText(/请先上传这次巡查/)).toBeVisible()
   await tab(page, '调查表').click()

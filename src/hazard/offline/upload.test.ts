@@ -1,4 +1,6 @@
+import 'fake-indexeddb/auto'
 import { beforeEach, expect, it, vi } from 'vitest'
+import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import type { Stays } from '@/record/choices'
 import type { Saving } from '@/record/form/store'
@@ -105,6 +107,7 @@ beforeEach(async () => {
   }
   for (const table of ['local_extra', 'local_downloads']) await database.run({ sql: `drop table if exists ${table}` })
   await database.run({ sql: EXTRA })
+  await kept.clear('')
 })
 
 /** Runs an upload to its end; questions are told and answered one after the other. */
@@ -202,6 +205,41 @@ it('leaves a patrol that is under approval as it is until it is refused there, a
   there.AUDITSTATUS = '2'
   expect(await upload(choose('mine'))).toMatchObject({ sent: 1, troubles: [] })
   expect(there.patrol).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID: '' })
+})
+
+const words = { fields: { XCINFO: '裂缝加宽' }, at: '2026-03-17 19:00:00' }
+const done = { TASKGUID: 't', XCINFO: '无变化', ISYHDCHANGE: 1 }
+it.each([
+  ['over it', '12:patrol:t', words, null, ['请先在“巡排查”中打开并保存，再上传']],
+  ['into a record that was begun before it', '12:patrol:t:new:y', words, null, ['请先在“巡排查”中打开并保存，再上传']],
+  ['and set aside by a save', '12:patrol:t', { ...words, saved: { ...words, photos: [] } }, null, []],
+  ['into the survey, which waits for its declaration', '12:survey:LANDSLIP:history:t', words, null, []],
+  ['by somebody else', '77:patrol:t', words, null, []],
+  ['while a colleague has finished the task, which opens no more', '12:patrol:t', words, { ...done, GUID: 'his' }, []],
+])('a patrol waits for what was typed %s only where its person can save that', async (_, at, draft, his, reasons) => {
+  await kept.set(`draft:${at}`, draft)
+  there.patrol = his
+  await localRecords.save(PATROLS, { ...done, GUID: 'x' })
+  if (!his) await localRecords.save(PATROLS, { ...done, GUID: 'x2', TASKGUID: 't2' })
+  const { sent, troubles } = await upload()
+  expect(troubles).toEqual(reasons.map((reason) => expect.stringContaining(reason)))
+  expect(sent).toBe(his ? 1 : 2 - reasons.length)
+  expect(there.patrol).toMatchObject({ XCINFO: '无变化' })
+})
+
+it('whoever uploads for a colleague leaves what that one has still to save, a patrol as well as a check', async () => {
+  Object.assign(who, { id: '77', name: '周伟' })
+  await localRecords.save(PATROLS, { ...done, GUID: 'x' })
+  await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
+  for (const at of ['patrol:t', 'check:check']) await kept.set(`draft:77:${at}`, words)
+  Object.assign(who, { id: '12', name: '何敏' })
+  const { sent, troubles } = await upload((question) => 'yes' in question && question.answer(true))
+  expect(sent).toBe(0)
+  expect(troubles.toSorted()).toEqual([
+    expect.stringContaining('请周伟先在“巡排查”中'),
+    expect.stringContaining('请周伟先在“核查”中'),
+  ])
+  expect(there).toMatchObject({ patrol: null, check: null })
 })
 
 it('asks before it sends what somebody else has written, who keeps it whoever adds to it', async () => {

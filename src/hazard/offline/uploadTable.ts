@@ -4,6 +4,7 @@
  */
 import type { Row } from '@/platform/types'
 import type { FieldWords } from '@/record/choices'
+import { isTyped } from '@/record/form/draft'
 
 /** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
 export class Trouble extends Error {
@@ -45,6 +46,15 @@ export interface Sending {
   ask: Ask
   /** What the person reads about it at the end of the run. */
   tell(text: string): void
+}
+
+/**
+ * What its writer has typed over a row since he saved it: once the row is up, no page may offer that again. `list`: where
+ * the form is opened.
+ */
+export async function waitForSave({ author }: Sending, form: string, record: string, list: string): Promise<void> {
+  if (await isTyped(form, record, author?.id))
+    throw new Trouble(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
 }
 
 /** What the server has of a row. */

@@ -131,6 +131,13 @@ export async function isDrafted(forms: string[], record: string): Promise<boolea
   const places = (await Promise.all(forms.map((form) => kept.keys(mine() + form)))).flat()
   return places.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
 }
+/** Whether a form holds words of that record which no save has taken. `who`: who has typed them. */
+export async function isTyped(form: string, record: string, who = session.userId()): Promise<boolean> {
+  const place = `draft:${who}:${form}:${record}`
+  const places = [place, ...(await kept.keys(place + NEW))]
+  const drafts = await Promise.all(places.map((place) => kept.get<Draft>(place)))
+  return drafts.some((draft) => draft && !isSaved(draft) && Object.keys(draft.fields).length > 0)
+}
 
 /** A draft and where it lies. */
 export interface Offer {

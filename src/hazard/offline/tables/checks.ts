@@ -6,8 +6,9 @@ import { accepted } from '@/common/script/request'
 import { decided } from '@/core/review'
 import { firstStands } from '@/core/unheard'
 import type { Row } from '@/platform/types'
+import { checkForm } from '../../review/checkForm'
 import { readBeside, TRIED } from '../beside'
-import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
+import { noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
 
 export default {
   table: 'tbl_hc',
@@ -17,11 +18,15 @@ export default {
   shown: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /** The server gives only what is still to be checked. '': our result is there, its answer was lost. */
-  async find({ own, came }) {
+  async find(sending) {
+    const { own, came } = sending
     const open = await user.getHCDataSet(hazardToken(), own.GUID)
     if (!open?.Success) throw noAnswer()
     const rows = Object.values(open.Result ?? {}).flat()
-    if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) return { key: own.GUID }
+    if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) {
+      await waitForSave(sending, checkForm.name!, own.GUID, '核查')
+      return { key: own.GUID }
+    }
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
     const sent = [...tried, came].filter((one) => one?.HCYJ) as Row[]
     if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }

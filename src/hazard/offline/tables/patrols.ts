@@ -4,12 +4,13 @@ import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
 import { user } from '@/common/script/user'
+import { UNCHANGED } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { wordsOf } from '@/record/form/words'
-import { patrolForm } from '../../review/patrolForm'
+import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
 import { patrolToSave } from '../../review/patrolStore'
 import { ask } from '../beside'
-import { DELETED_THERE, mayGo, noAnswer, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { DELETED_THERE, mayGo, noAnswer, Trouble, waitForSave, type Sending, type UploadTable } from '../uploadTable'
 
 /** The record of its own key, or whichever answers the task. */
 async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
@@ -32,8 +33,12 @@ export default {
   words: async () => wordsOf(patrolForm),
 
   async refuses(row) {
-    const held = await patrolHeldBy(hazardToken(), (await readTheirs(row))?.DECLAREGUID)
+    const { ISYHDCHANGE, DECLAREGUID } = (await readTheirs(row)) ?? {}
+    const held = await patrolHeldBy(hazardToken(), DECLAREGUID)
     if (held === undefined) throw noAnswer()
+    // A task that a colleague has finished meanwhile opens no more.
+    const isDone = held || (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID)
+    if (!isDone) await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
     // An approval that still runs may refuse: then this patrol can go up.
     return held === DECIDED ? held + mayGo('的“巡排查”') : held || undefined
   },
