@@ -1,5 +1,6 @@
 /* Points that a project hands out for patrols. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
+import { isDeclared } from '@/core/review'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
 import { PAGE, buttons, conditions, open, paging, withAll, type State, type WorkList } from './worklist'
@@ -111,7 +112,7 @@ export const screen: WorkList = {
         ['状态：', r.STATUS],
         ['下发时间：', r.TASKTIME],
       ],
-      main: r.XCRECORDGUID ? '提交' : '巡查',
+      main: !r.XCRECORDGUID ? '巡查' : isDeclared(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
       buttons: buttons(
         [
           true,

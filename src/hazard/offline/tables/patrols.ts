@@ -4,7 +4,7 @@ import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { UNCHANGED } from '@/core/review'
+import { isDeclared, UNCHANGED } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { wordsOf } from '@/record/form/words'
 import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
@@ -49,12 +49,13 @@ export default {
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
-  async sends(key, merged, _, theirs) {
+  async sends(key, merged, { tell }, theirs) {
     // What the server's record declares does not go with another answer.
     const record = patrolToSave(merged, () => '', theirs)
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
+    if (isDeclared(record.ISYHDCHANGE)) tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const given = reply.Result.resultdata
     const GUID = key || (typeof given === 'string' && given) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
