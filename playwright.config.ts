@@ -1,16 +1,12 @@
-import { execSync } from 'node:child_process'
 import { availableParallelism } from 'node:os'
 import { defineConfig } from '@playwright/test'
-
-const chromium =
-  process.env.CHROMIUM ??
-  execSync('command -v chromium || command -v google-chrome || true', { encoding: 'utf8' }).trim()
+import { findBrowser } from './tools/browser.js'
 
 export default defineConfig({
   testDir: 'tests',
   globalSetup: './tests/setup.ts',
   fullyParallel: true,
-  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.min(6, availableParallelism()),
+  workers: process.env.TEST_WORKERS ? Number(process.env.TEST_WORKERS) : Math.ceil(availableParallelism() / 2),
   retries: process.env.CI ? 2 : 0,
   timeout: 90_000,
   expect: { timeout: 20_000 },
@@ -27,7 +23,7 @@ export default defineConfig({
     trace: 'off',
     screenshot: 'only-on-failure',
     launchOptions: {
-      executablePath: chromium,
+      executablePath: findBrowser(),
       args: [
         '--disable-quic',
         '--disable-background-networking',

@@ -154,6 +154,9 @@ test('the network goes while the hub is open: it leads to the patrols on the pho
 
   await top(page).getByRole('button', { name: '恢复在线' }).click()
   await expect(top(page).getByRole('button', { name: '值班表' })).toBeVisible()
+  // A call of the hub that is still under way would bring the question before the tap.
+  await expect(top(page).getByRole('button', { name: '我的待办' })).toHaveText(/\d$/)
+  await expect(top(page).getByRole('heading', { name: '最新预警' })).toBeVisible()
   server.fail('/api/', { status: 502 })
   await tile.click()
   await question.getByRole('button', { name: '稍后再说' }).click()

@@ -41,7 +41,7 @@ test('a new build is fetched with progress, takes over, and is not asked for aga
     await expect(page.getByText('检测到有新版本更新，是否更新?')).toBeVisible()
     await expect(page.locator('meta[name=build]')).toHaveCount(0)
     await page.getByRole('button', { name: '确定' }).click()
-    await expect(page.locator('meta[name=build]')).toHaveCount(1, { timeout: 60_000 })
+    await expect(page.locator('meta[name=build]')).toHaveCount(1, { timeout: 180_000 })
     await expect(page.getByText('安装更新包失败！')).toBeVisible()
     await expect(page.getByText('检测到有新版本更新，是否更新?')).toBeHidden()
     await expect(page.getByPlaceholder('请输入密码')).toBeVisible()

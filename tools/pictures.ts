@@ -2,11 +2,11 @@
  * Draws every icon and picture of the app: `npx tsx tools/pictures.ts`, then commit public/.
  * Names and places are addressed by pages and by the web pages of the map, so they stay as they are.
  */
-import { execSync } from 'node:child_process'
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
 import { chromium } from '@playwright/test'
 import UPNG from 'upng-js'
+import { findBrowser } from './browser.js'
 
 const root = resolve(import.meta.dirname, '..')
 
@@ -319,9 +319,7 @@ function png({ points, width, height }: { points: string; width: number; height:
   return Buffer.from(UPNG.encode([raw.buffer], width, height, 64))
 }
 
-const executablePath =
-  process.env.CHROMIUM ?? execSync('command -v chromium || command -v google-chrome', { encoding: 'utf8' }).trim()
-const browser = await chromium.launch({ executablePath })
+const browser = await chromium.launch({ executablePath: findBrowser() })
 try {
   const page = await browser.newPage()
   const rendered = await page.evaluate(

@@ -2,6 +2,7 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
+import { findBrowser } from './browser.js'
 import { install, root } from './install.js'
 
 const reports = join(root, 'test-results')
@@ -15,9 +16,11 @@ const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' })
 
 /** Debian's browser and a Chinese font; a line that says what is missing where we may not install. */
 function browser() {
-  const chromium = () => process.env.CHROMIUM || output('sh', ['-c', 'command -v chromium || command -v google-chrome'])
-  const font = () => output('sh', ['-c', 'fc-list :lang=zh family'])
-  const missing = [...(chromium() ? [] : ['chromium']), ...(font() ? [] : ['fonts-wqy-microhei', 'fontconfig'])]
+  const font = output('sh', ['-c', 'fc-list :lang=zh family'])
+  const missing = [
+    ...(findBrowser() ? [] : ['chromium-headless-shell']),
+    ...(font ? [] : ['fonts-wqy-microhei', 'fontconfig']),
+  ]
   if (!missing.length) return true
   const sudo =
     process.getuid?.() === 0 ? [] : output('sh', ['-c', 'sudo -n true 2>/dev/null && echo yes']) ? ['sudo'] : undefined
@@ -29,9 +32,11 @@ function browser() {
     }
     apt('update')
     apt('install', '-y', '--no-install-recommends', ...missing)
+    // An older Debian has no package of that name.
+    if (!findBrowser()) apt('install', '-y', '--no-install-recommends', 'chromium', ...missing.slice(1))
   }
-  if (chromium()) return true
-  console.log('Browser tests need a browser: sudo apt-get install chromium fonts-wqy-microhei')
+  if (findBrowser()) return true
+  console.log('Browser tests need a browser: sudo apt-get install chromium-headless-shell fonts-wqy-microhei')
   return false
 }
 

@@ -1,6 +1,7 @@
 /*
  * Runs deploy/nginx.conf in front of the stand-in with a certificate of its own, and signs in through it with the dummies
- * that a deployed app holds. Needs nginx, openssl and a built client: node tools/build.js && npx tsx tools/tryDeployment.ts
+ * that a deployed app holds. Needs nginx, openssl, chromium (its headless shell shows no PDF) and a built client:
+ * node tools/build.js && npx tsx tools/tryDeployment.ts
  */
 import { execFileSync, spawn } from 'node:child_process'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
@@ -13,6 +14,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import { createServer } from '../backend/server'
 import { settings } from '../backend/settings'
 import config from '../playwright.config'
+import { findBrowser } from './browser.js'
 
 const root = join(import.meta.dirname, '..')
 const folder = mkdtempSync(join(tmpdir(), 'qelvora-'))
@@ -50,7 +52,7 @@ execFileSync('openssl', ['req', ...certificate, '-keyout', `${folder}/own.key`, 
 })
 
 const nginx = spawn('nginx', ['-p', folder, '-c', join(folder, 'nginx.conf')], { stdio: 'inherit' })
-const browser = await chromium.launch(config.use!.launchOptions)
+const browser = await chromium.launch({ ...config.use!.launchOptions, executablePath: findBrowser(true) })
 try {
   const page = await (await browser.newContext({ ignoreHTTPSErrors: true })).newPage()
   const origin = `https://localhost:${secure}`
