@@ -49,7 +49,7 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
     // The page itself is the first.
     expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
-    expect.soft(await kilobytes(page, first)).toBeLessThan(70)
+    expect.soft(await kilobytes(page, first)).toBeLessThan(68)
 
     await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
     await page.getByPlaceholder('请输入密码').fill('demo@2024')

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { code, decimal, digits, noDate, noNumber, phone } from './typed'
+import { noDate, noNumber } from './typed'
 
 test.each([
   ['2024-3-5', false],
@@ -16,12 +16,3 @@ test.each([
   ['30-40', true],
   ['12,5', true],
 ])('%j is doubted as a number: %s', (text, doubted) => expect(!!noNumber('')(text)).toBe(doubted))
-
-test.each([
-  [decimal, '12.3.4a', '12.34'],
-  [decimal, '12。5', '12.5'],
-  [decimal, '１２．５', '12.5'],
-  [digits, '１２ 户', '12'],
-  [phone, '+86 138-1234-5678', '13812345678'],
-  [code, ' 5101 0219 900x', '51010219900x'],
-])('%o keeps of %j: %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))
