@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { noDate, noNumber } from './typed'
+import { noDate, noDegrees, noNumber } from './typed'
 
 test.each([
   ['2024-3-5', false],
@@ -16,3 +16,17 @@ test.each([
   ['30-40', true],
   ['12,5', true],
 ])('%j is doubted as a number: %s', (text, doubted) => expect(!!noNumber('')(text)).toBe(doubted))
+
+test.each([
+  ['31.06', 90, false],
+  ['北纬31°3′36″', 90, false],
+  ['３１．０６', 90, false],
+  ['', 90, false],
+  ['103.675571', 90, true],
+  ['103.675571', 180, false],
+  ['31.06, 103.675571', 180, true],
+  // Where the maps take it for none.
+  ['0', 180, true],
+] as const)('%j is doubted as degrees up to %d: %s', (text, most, doubted) =>
+  expect(!!noDegrees(most)(text)).toBe(doubted),
+)

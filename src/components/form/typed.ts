@@ -1,5 +1,6 @@
 /* What is said of a text that stays as it was written. It needs the calendar, which the sign-in does without: keeps.ts. */
 import { localDate } from '@/core/dates'
+import { readDegrees } from '@/core/degrees'
 
 /** Rows of two or three numbers ask for them here. */
 export { decimal, digits, typedText } from './keeps'
@@ -13,3 +14,6 @@ export const noDate = (value: unknown) =>
 /** `then`: what becomes of it. */
 export const noNumber = (then: string) => (value: unknown) =>
   quoted(value, (text) => !Number.isNaN(Number(text)), `不是数字，${then}`)
+/** `most`: 180 for a longitude, 90 for a latitude. To the maps 0 is none. */
+export const noDegrees = (most: 180 | 90) => (value: unknown) =>
+  quoted(value, (text) => !!readDegrees(text, most), `不是${most === 180 ? '经度' : '纬度'}，地图上不会显示此点`)

@@ -1,4 +1,5 @@
 /* What survey forms have beyond other forms: their own rows, and the traits in which kinds differ. */
+import { noDegrees } from '@/components/form/typed'
 import { own, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -25,8 +26,8 @@ export const unifiedCode = own(UnifiedCodeRow, '统一编号', 'UNIFIEDCODE', {
   placeholder: '点击获取统一编号',
 })
 export const town = own(TownRow, '乡镇', 'TOWNNAME', { star: true, when: (form) => form.online })
-export const longitude = own(PositionRow, '经度', 'LONGITUDE', star)
-export const latitude = own(PositionRow, '纬度', 'LATITUDE', star)
+export const longitude = own(PositionRow, '经度', 'LONGITUDE', { ...star, doubt: noDegrees(180) })
+export const latitude = own(PositionRow, '纬度', 'LATITUDE', { ...star, doubt: noDegrees(90) })
 export const reason = own(ReasonRow, '新增原因', 'ZHDADDREASON')
 export const otherReason = own(OtherReasonRow, '其他新增原因', 'ZHDADDREASON', {
   when: (form) => !!form.flags.otherReason,

@@ -1,3 +1,4 @@
+import { noDegrees } from '@/components/form/typed'
 import { date, long, multiline, shown, text, type FormTable } from '@/record/form/table'
 
 const typed = { placeholder: '请输入' }
@@ -18,8 +19,8 @@ export const pointForm: FormTable = {
         shown('联系人', 'CONTACTPEOPLENAME'),
         text('合作单位', 'CONTACTDEPTNAME', typed),
         long('位置', 'LOCATION', typed),
-        text('经度', 'LONGITUDE', typed),
-        text('纬度', 'LATITUDE', typed),
+        text('经度', 'LONGITUDE', { ...typed, doubt: noDegrees(180) }),
+        text('纬度', 'LATITUDE', { ...typed, doubt: noDegrees(90) }),
         multiline('地质特性', 'GEOFEATURE', typed),
         date('上报时间', 'SETDATE', { placeholder: '请选择' }),
       ],
