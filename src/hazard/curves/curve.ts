@@ -1,6 +1,6 @@
 /* Readings as curves: each value under its own time, and a gap where there is none. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { noNumber } from '@/components/form/typed'
+import { noNumber } from '@/components/form/doubts'
 import { localDate } from '@/core/dates'
 import type { Row } from '@/platform/types'
 

@@ -1,5 +1,5 @@
 /* What survey forms have beyond other forms: their own rows, and the traits in which kinds differ. */
-import { noDegrees } from '@/components/form/typed'
+import { noDegrees } from '@/components/form/doubts'
 import { own, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'

@@ -1,4 +1,4 @@
-import { noDegrees } from '@/components/form/typed'
+import { noDegrees } from '@/components/form/doubts'
 import { date, long, multiline, shown, text, type FormTable } from '@/record/form/table'
 
 const typed = { placeholder: '请输入' }
