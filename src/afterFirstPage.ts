@@ -12,7 +12,6 @@ import { fetchMapsAhead } from './hazard/map/ahead'
 import { startLocalTables } from './localTables'
 import { installMembers } from './members'
 import { bus } from './platform/bus'
-import { ignoreSecondClicks } from './platform/doubleClick'
 import { messages } from './platform/messages'
 import { mouseAsFinger } from './platform/mouse'
 import { pages } from './platform/pages'
@@ -77,7 +76,6 @@ interface Style {
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
-  ignoreSecondClicks()
   mouseAsFinger()
   takeOverHere()
   watchOtherWindows()

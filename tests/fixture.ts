@@ -2,7 +2,7 @@
  * What browser tests start from. Each test worker has a stand-in server of its own, back at its seed before each test.
  * A test fails when the app throws or the framework warns, unless the test says which message it expects.
  */
-import { test as base, type Page } from '@playwright/test'
+import { expect, test as base, type Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { createServer, type StandIn } from '../backend/server'
@@ -85,7 +85,10 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
   ],
 })
 
-export { expect } from '@playwright/test'
+export { expect }
+
+/** What has just come hears nothing for a moment: whoever drags or taps at a place waits for it, as a hand does. */
+export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
 /** The page stack of a test ground, whose routes are its own. */
 export interface GroundPages {

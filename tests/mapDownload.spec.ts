@@ -76,7 +76,9 @@ test('tiles come onto the phone once and lie under every map when the network is
 
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)
-  await view(page).getByRole('button', { name: '图层切换' }).click()
+  await view(page).getByRole('button', { name: '图层切换' }).dblclick()
+  // By then the second tap would have closed it.
+  await page.waitForTimeout(500)
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
   // The whole country was seen before the network went; its one tile, on which there is no such river yet, must not hide

@@ -4,7 +4,7 @@ import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
 import type { EditorOptions } from '../src/map/editor/options'
 import type { addMark, mapTool } from '../src/map/kit/mapTool'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 
 interface Harness {
   map: ReturnType<VectorEditor['getMap']>
@@ -390,6 +390,7 @@ test('a tapped marker hands back what it stands for; overlays are ticked once', 
 test('the list sheet follows the finger and tells gestures apart', async ({ page }) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(() => (window as unknown as Ground).m.sheet())
+  await hears(page)
   const session = await page.context().newCDPSession(page)
   const touch = (type: string, points: { x: number; y: number }[]) =>
     session.send('Input.dispatchTouchEvent', { type: type as 'touchStart', touchPoints: points })

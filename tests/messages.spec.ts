@@ -1,5 +1,5 @@
 import type { Messages, Page as OwnPage, Route } from '../src/platform/types'
-import { expect, test, type GroundPages } from './fixture'
+import { expect, hears, test, type GroundPages } from './fixture'
 
 declare const t: { log: string[]; pages: GroundPages; messages: Messages }
 declare const page_b: { page: OwnPage }
@@ -37,8 +37,29 @@ test('a sheet gives the index; a tap beside it gives nothing', async ({ page }) 
   expect(await first).toBe(1)
   const second = choose()
   await page.getByRole('dialog').waitFor()
+  await hears(page)
   await page.mouse.click(100, 60)
   expect(await second).toBeUndefined()
+})
+
+test('who taps everything twice answers no question that he has not read, and hits nothing beneath it', async ({
+  page,
+}) => {
+  const told = () => page.evaluate(() => t.log)
+  await page.evaluate(() => {
+    document.querySelector('.pages')!.addEventListener('click', () => t.log.push('hit'))
+    for (const text of ['一', '二'])
+      void t.messages.dialog({ title: '', text }).then((it) => t.log.push(`${text} ${it}`))
+  })
+  await page.getByRole('button', { name: '确定' }).dblclick()
+  await hears(page)
+  const next = page.getByRole('alertdialog')
+  await expect(next).toHaveText(/二/)
+  expect(await told()).toEqual(['一 ok'])
+  await page.getByRole('button', { name: '取消' }).dblclick()
+  await hears(page)
+  await expect(next).toBeHidden()
+  expect(await told()).toEqual(['一 ok', '二 cancel'])
 })
 
 test('the indicator stays until the last call is done', async ({ page }) => {

@@ -1,12 +1,13 @@
 /* On a computer, with a mouse. */
 import type { Locator, Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 import { formOn } from './forms'
 
 test.use({ isMobile: false, hasTouch: false, viewport: { width: 1280, height: 800 } })
 
 /** From the middle of what is shown there, with the button held down. */
 async function drag(page: Page, what: Locator, ...ways: [right: number, down: number][]) {
+  await hears(page)
   const { x, y, width, height } = (await what.boundingBox())!
   const [left, above] = [x + width / 2, y + height / 2]
   await page.mouse.move(left, above)
@@ -85,19 +86,10 @@ test('the list under a map is pulled up, and left alone by who chooses from a me
   await expect.poll(top).toBeLessThan(half - 200)
 })
 
-test('who clicks everything twice answers no question that he has not read, and stays on the next page', async ({
-  page,
-  app,
-}) => {
-  await app.signIn('county')
-  await app.open('pages/application/application')
-  const { x, y, width, height } = (await page.getByRole('button', { name: '审批', exact: true }).boundingBox())!
-  const at = [x + width / 2, y + height / 2] as const
-  await page.mouse.click(...at)
-  // By then the list is there.
-  await expect(page.locator('.page:not([inert])').getByRole('article').first()).toBeVisible()
-  await page.mouse.down({ clickCount: 2 })
-  await page.mouse.up({ clickCount: 2 })
-  await page.waitForTimeout(600)
-  await expect(page).toHaveURL(/AuditList$/)
+test('a page that was opened by a double click has no words marked', async ({ page, app }) => {
+  await app.signIn('examiner')
+  await app.open('pages/index')
+  await page.getByRole('button', { name: /第1场/ }).dblclick()
+  await expect(page.getByRole('button', { name: '接受', exact: true }).first()).toBeVisible()
+  expect(await page.evaluate(() => getSelection()!.toString())).toBe('')
 })

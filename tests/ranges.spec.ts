@@ -7,7 +7,7 @@ import type { BridgeFrame } from '../src/platform/types'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import { shared } from '../backend/settings'
-import { expect, test as base, type App } from './fixture'
+import { expect, hears, test as base, type App } from './fixture'
 import { keptValues, localRows } from './forms'
 import { makePhone, type Phone } from './killed'
 
@@ -172,6 +172,7 @@ test('a shape of two corners is not dropped without a word, and one with enough 
   await draw(page, TRIANGLE.slice(0, 2))
   await button(page, '保存').click()
   await page.getByRole('button', { name: '继续画图' }).click()
+  await hears(page)
   await page.touchscreen.tap(200, 450)
   await button(page, '线').click()
   await expect.poll(() => drawn(frame)).toBe(1)

@@ -1,6 +1,6 @@
 import type { Page, Route } from '@playwright/test'
 import type { Bus, Row } from '../src/platform/types'
-import { expect, test, type GroundPages } from './fixture'
+import { expect, hears, test, type GroundPages } from './fixture'
 import { keptValues, formOn, giveCode, localRows } from './forms'
 
 const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
@@ -108,6 +108,28 @@ test('a position that no map can show is told, also before it is sent, and sent 
     await expect(form(page)).toHaveCount(0, { timeout: 2000 })
   }).toPass()
   expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
+})
+
+test('quick taps turn a date row by row, and a photo that was tapped twice is looked at', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(FORM, { sjly: '' })
+  await row(page, 'LANDSLIPTIME').tap()
+  const years = page.locator('.van-picker-column:visible').first()
+  const year = years.locator('.van-picker-column__item--selected')
+  const now = Number(await year.innerText())
+  await hears(page)
+  const { x, y, width, height } = (await years.boundingBox())!
+  for (let taps = 0; taps < 3; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2 - 44)
+  await expect(year).toHaveText(String(now - 3))
+  await page.getByRole('button', { name: '取消' }).tap()
+
+  await addPhoto(page)
+  const photo = (await form(page).locator('.tile:not(.add) img').first().boundingBox())!
+  await hears(page)
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(photo.x + 20, photo.y + 20)
+  // By then a tap would have closed it.
+  await page.waitForTimeout(700)
+  await expect(page.locator('.van-image-preview').first()).toBeVisible()
 })
 
 test('what a colleague saved while the form was open stays, except where both wrote', async ({ page, app, server }) => {

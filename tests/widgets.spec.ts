@@ -51,7 +51,7 @@ test.describe('paged list', () => {
     await open(page, 'pieces')
     await page.evaluate(() => (window as any).t.pages.push('w/list'))
     await expect(rows(page)).toHaveCount(10)
-    await page.getByText('培训类型').click()
+    await page.getByText('培训类型').dblclick()
     await page.getByRole('menuitem', { name: '复训' }).click()
     await expect(page.getByText('共搜索到 250 条结果')).toBeVisible()
 

@@ -1,6 +1,5 @@
 /* How a local web page starts inside its web-view. */
 import { createApp, type Component, type Plugin } from 'vue'
-import { ignoreSecondClicks } from '@/platform/doubleClick'
 import { mouseAsFinger } from '@/platform/mouse'
 import type { BridgeFrame } from '@/platform/types'
 import { webKit } from '@/webkit'
@@ -13,7 +12,6 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
   if (!bridge) throw new Error('This page opens inside the app only')
   const app = createApp(page, { bridge }).use(webKit)
   for (const script of scripts) app.use(script)
-  ignoreSecondClicks()
   mouseAsFinger()
   return app.mount('#app')
 }

@@ -255,8 +255,11 @@ export interface FrameBridge {
   open(path: string, title: string, value: object): void
   /** Opens another local web page in the same web-view. */
   load(path: string): void
-  /** Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed. */
-  overlay(close: () => void): () => void
+  /**
+   * Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed.
+   * What only waits for the back press `covers` nothing.
+   */
+  overlay(close: () => void, covers?: boolean): () => void
   /** The web page stays, unseen, until this work has ended, even when its web-view is closed meanwhile. */
   finish(work: Promise<unknown>): void
   /** A call of the web page got no answer: the app hears of it as of its own. */

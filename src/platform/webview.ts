@@ -94,8 +94,8 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       },
       // Following a link would add a step to the history, and the next back press would end there.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
-      overlay(close) {
-        const closed = overlay(close, view.owner)
+      overlay(close, covers) {
+        const closed = overlay(close, view.owner, covers)
         open.push(closed)
         return closed
       },

@@ -26,7 +26,7 @@ export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device
     progress.value = { percent: 0, done: 0, all, missing: 0 }
     const sleep = device.awake()
     // The first back press ends the run, the next one leaves.
-    const unguard = overlay(() => (stopped = true))
+    const unguard = overlay(() => (stopped = true), false)
     ended = () => {
       sleep()
       unguard()

@@ -82,6 +82,8 @@ export const openPages = (): readonly PageRef[] => stack
 /** What is drawn over the pages, brought along by the modules that need it. */
 export const layers = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
+/** How often something has come into sight. */
+export const arrivals = ref(0)
 const closing: ((page: Entry) => void)[] = []
 /** For what belongs to a page without standing in it. */
 export const onClosed = (f: (page: Entry) => void) => void closing.push(f)
@@ -152,7 +154,11 @@ export function opened(entry: Entry) {
   entry.up = true
   entry.size = size()
   tell(entry, 'load', entry.query)
-  if (entry === top()) show(entry)
+  if (entry === top()) {
+    // A cheap phone may be busy so long with drawing it that the second tap is heard only now.
+    arrivals.value++
+    show(entry)
+  }
   void nextTick(() => tell(entry, 'ready'))
 }
 
@@ -205,6 +211,7 @@ function place(entry: Entry) {
 let leaving: Entry | undefined
 
 function change(next: Entry[], byAddress = false) {
+  arrivals.value++
   const was = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
@@ -287,17 +294,21 @@ const overlays: { close: () => void; over?: Entry }[] = []
 
 /**
  * What lies open over a page, or over all of them, is closed by the next back press, the newest first.
- * Returns what to call when it has closed.
+ * Returns what to call when it has closed. What only waits for the back press, such as a drawing, `covers` nothing.
  */
-export function overlay(close: () => void, over?: Entry): () => void {
+export function overlay(close: () => void, over?: Entry, covers = true): () => void {
   // A framed web page has no back key of its own.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return bridge.overlay(close)
   const it = { close, over }
   overlays.push(it)
+  if (covers) arrivals.value++
   return () => {
     const at = overlays.indexOf(it)
-    if (at >= 0) overlays.splice(at, 1)
+    if (at < 0) return
+    overlays.splice(at, 1)
+    // What lay beneath is back.
+    if (covers) arrivals.value++
   }
 }
 
