@@ -13,6 +13,7 @@ import { startLocalTables } from './localTables'
 import { installMembers } from './members'
 import { bus } from './platform/bus'
 import { messages } from './platform/messages'
+import { answerByKey } from './platform/messages/keys'
 import { mouseAsFinger } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
@@ -77,6 +78,7 @@ interface Style {
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
   mouseAsFinger()
+  answerByKey()
   takeOverHere()
   watchOtherWindows()
   // What a sign-out does is there without a network, too: nothing is left to the next person.

@@ -55,11 +55,61 @@ test('who taps everything twice answers no question that he has not read, and hi
   await hears(page)
   const next = page.getByRole('alertdialog')
   await expect(next).toHaveText(/二/)
+  await expect(next).toBeFocused()
   expect(await told()).toEqual(['一 ok'])
   await page.getByRole('button', { name: '取消' }).dblclick()
   await hears(page)
   await expect(next).toBeHidden()
   expect(await told()).toEqual(['一 ok', '二 cancel'])
+})
+
+test('a key answers the question that was read, and nothing else', async ({ page }) => {
+  const { keyboard } = page
+  const question = page.getByRole('alertdialog')
+  const ask = async (ok?: string) => {
+    await page.evaluate((ok) => {
+      void t.messages.dialog({ title: '', text: '确定吗', ok }).then((it) => t.log.push(it))
+    }, ok)
+    await expect(question).toBeVisible()
+  }
+  const told = () => page.evaluate(() => t.log.splice(0))
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
+  await page.getByRole('button', { name: '保存' }).focus()
+  await told()
+
+  // The key that has pressed the button is still held down.
+  await keyboard.down('Enter')
+  await ask()
+  await keyboard.down('Enter')
+  await expect(question).toBeVisible()
+  await keyboard.up('Enter')
+  expect(await told()).toEqual(['b button 1 保存'])
+  await keyboard.press('Enter')
+  await expect(question).toBeHidden()
+  expect(await told()).toEqual(['ok'])
+
+  await ask('删除')
+  await keyboard.press('Enter')
+  await expect(question).toBeVisible()
+  await keyboard.press('Escape')
+  await expect(question).toBeHidden()
+  expect(await told()).toEqual(['cancel'])
+
+  // One of its buttons that was chosen with the keyboard.
+  await ask()
+  await keyboard.press('Tab')
+  await keyboard.press('Enter')
+  await expect(question).toBeHidden()
+  expect(await told()).toEqual(['cancel'])
+
+  const field = page.getByLabel('b 输入')
+  await field.focus()
+  await keyboard.type('ab')
+  await ask()
+  for (const key of ['Enter', 'Escape', 'c']) await keyboard.press(key)
+  await expect(field).toHaveValue('abc')
+  await expect(question).toBeVisible()
 })
 
 test('the indicator stays until the last call is done', async ({ page }) => {

@@ -93,3 +93,13 @@ test('a page that was opened by a double click has no words marked', async ({ pa
   await expect(page.getByRole('button', { name: '接受', exact: true }).first()).toBeVisible()
   expect(await page.evaluate(() => getSelection()!.toString())).toBe('')
 })
+
+test('a question is answered with a key', async ({ page, app }) => {
+  await app.signIn('examiner')
+  await app.open('pages/index')
+  await page.getByRole('button', { name: /第1场/ }).click()
+  await page.getByRole('button', { name: '接受', exact: true }).first().click()
+  await expect(page.getByRole('alertdialog')).toBeVisible()
+  await page.keyboard.press('Enter')
+  await expect(page.getByText('已接受考评任务')).toBeVisible()
+})

@@ -1,6 +1,7 @@
 /* What inputs make of what is typed, pasted, or written by an input method. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { formOn } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const caret = (box: Locator) => box.evaluate((input: HTMLInputElement) => input.selectionStart)
@@ -67,4 +68,20 @@ test('an input method writes undisturbed, and what it leaves is kept', async ({ 
   }
   await keyboard.send('Input.insertText', { text: '5101 0219 9003 0712 3X8' })
   await expect(identity).toHaveValue('51010219900307123X')
+})
+
+test('a word that ends with Enter leaves its field only with the next one', async ({ page, app, context }) => {
+  const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
+  await app.signIn('field')
+  await app.open(route, { sjly: '' })
+  const village = formOn(page, route).row('VILLAGE').locator('input')
+  await village.focus()
+  const keyboard = await context.newCDPSession(page)
+  await keyboard.send('Input.imeSetComposition', { text: 'baiguo', selectionStart: 6, selectionEnd: 6 })
+  await page.keyboard.press('Enter')
+  await expect(village).toBeFocused()
+  await keyboard.send('Input.insertText', { text: '白果村' })
+  await page.keyboard.press('Enter')
+  await expect(village).not.toBeFocused()
+  await expect(village).toHaveValue('白果村')
 })

@@ -138,7 +138,7 @@ export function editFeatureName(e: EditorState, feature: Feature) {
     writeName(e, feature, name)
   })
   input.addEventListener('keydown', (event) => {
-    if (event.key === 'Enter') input.blur()
+    if (event.key === 'Enter' && !event.isComposing) input.blur()
   })
   input.focus()
 }
