@@ -34,6 +34,33 @@ test('rows outlive a reload, and a batch cut off by it leaves all or nothing', a
   expect([1, 20001]).toContain(n)
 })
 
+test.describe('right after the app was closed', () => {
+  // The worker that stands for the former app is none of its own.
+  test.use({ bypassCSP: true })
+
+  test('a file that is still held for moments costs no row', async ({ page }) => {
+    expect(await run(page, note)).toMatchObject({ ok: true })
+    await page.addInitScript(() => {
+      async function hold() {
+        const root = await navigator.storage.getDirectory()
+        const folder = await (await root.getDirectoryHandle('.database')).getDirectoryHandle('.opaque')
+        const file = (await folder.values().next()).value as FileSystemFileHandle
+        for (const end = Date.now() + 2000; Date.now() < end;)
+          await file.createSyncAccessHandle().then(
+            (held) => held.close(),
+            () => undefined,
+          )
+      }
+      new Worker(URL.createObjectURL(new Blob([`(${hold})()`])))
+    })
+    // It has to be let go in the very moment.
+    for (let starts = 6; starts; starts--) {
+      await page.reload()
+      expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
+    }
+  })
+})
+
 test('regions and code lists without a network', async ({ page }) => {
   const names = (condition: string, values: string[]) =>
     page.evaluate(

@@ -40,8 +40,14 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   for (let tries = 0; ; tries++) {
     try {
-      // The library's types lack the last option: without it a second try gets the first one's error.
-      const options = { directory: '.database', initialCapacity: 4, forceReinitIfPreviouslyFailed: true }
+      const options = {
+        directory: '.database',
+        initialCapacity: 4,
+        // Otherwise a try that fails deletes the whole database.
+        preserveOnInitFailure: true,
+        // The library's types lack this: without it a second try gets the first one's error.
+        forceReinitIfPreviouslyFailed: true,
+      }
       return await sqlite3.installOpfsSAHPoolVfs(options)
     } catch (e) {
       if ((e as Error).name !== 'NoModificationAllowedError' || tries >= 40) throw e
