@@ -25,12 +25,14 @@ async function openEditor(page: Page, options: Given) {
   await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
 }
 const exported = (page: Page) => page.evaluate(() => (window as unknown as Ground).mapCtlExt.getFeatrues())
-/** Screen position of a place on the map. */
-const at = (page: Page, position: [number, number]) =>
-  page.evaluate((place) => {
+/** Screen position of a place on the map, once that hears a tap. */
+async function at(page: Page, position: [number, number]) {
+  await hears(page)
+  return page.evaluate((place) => {
     const [x, y] = (window as unknown as Ground).map.getPixelFromCoordinate(place) as [number, number]
     return [x, y + 48] as [number, number]
   }, position)
+}
 
 const SQUARE: DrawFeature = {
   FeatureName: '甲',

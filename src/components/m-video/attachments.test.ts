@@ -181,9 +181,11 @@ test('a film that is too large stays while its record is not saved, and goes wit
   await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/film' }, { fileKey: '1' }]))
   expect(toast).toHaveBeenCalledWith(expect.stringContaining('film'), expect.anything())
   expect(phone.files).toContain('_doc/waiting/film')
+  // Whoever has missed the toast reads it once more.
+  reads.mockResolvedValue(true)
   await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
   expect([line.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
-  expect(reads).not.toHaveBeenCalled()
+  expect(reads).toHaveBeenCalledTimes(1)
 })
 
 test('a film that is refused after its records were saved stays until its person has read of it, once', async () => {

@@ -295,13 +295,15 @@ export function useAttachments(
     place = placeOf(owner) + NOTE + NewGuid(),
     asks = true,
   ): Promise<boolean> {
-    const isMine = (file: Attachment) => !taken.has(file) && only(file)
-    // He has read that they are too large.
-    for (const file of added) if (file.state === 'refused' && isMine(file)) void drop(file)
-    let mine = added.filter(isMine)
+    let mine = added.filter((file) => !taken.has(file) && only(file))
     if (!mine.length && !removed.length) return true
     // One save may have made several records, and all of them take the files.
-    queueMicrotask(() => mine.forEach((file) => taken.add(file)))
+    queueMicrotask(() => {
+      const refused = mine.filter((file) => file.state === 'refused' && !taken.has(file))
+      mine.forEach((file) => taken.add(file))
+      // It was said in passing, and the record is saved without them.
+      refused.forEach(tellTooLarge)
+    })
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
     const here = () => mine.filter((f) => added.includes(f) && !isDeleted(f))
     const left = () => here().filter((f) => f.state !== 'refused')

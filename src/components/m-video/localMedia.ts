@@ -15,7 +15,7 @@ export const CATEGORIES = [
 
 /**
  * The table comes with the first need of it. `fileKey`: the file is on the media server; `sent`: so is its record, and
- * 'small' once that has made the phone's copy smaller.
+ * 'small' once that has made the phone's copy smaller; 'refused': the server will never take it.
  */
 export const mediaTable = () =>
   database.run({

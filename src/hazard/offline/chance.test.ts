@@ -666,10 +666,13 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     if (outcome.ok) await leave()
     return outcome
   }
-  const upload = () =>
-    send(() => {
+  async function upload() {
+    const end = await send(() => {
       throw new Error('nobody else has written')
     })
+    world.told.push(...end.troubles)
+    return end
+  }
   /** What waits for a better network goes up by itself. */
   async function start() {
     if (world.isOffline) return
@@ -739,17 +742,15 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     expect(await save(false), 'on a good line it is saved').toMatchObject({ ok: true })
     world.isOffline = false
   }
-  const end = await upload()
-  const local = await database.run({ sql: 'select path, fileName, sent from mediaTable' })
-  const stays = (local.ok ? local.rows : []).filter(({ fileName }) => isFilm(fileName))
-  const why = stays.map(({ fileName }) => `文件超过服务器允许的大小：${fileName}`).join('；')
-  expect(end, 'it gets through').toEqual(why ? { state: 'done', troubles: [why] } : through)
-  for (const name of taken.filter(isFilm)) expect(`${world.told}${why}`, 'he hears of each film').toContain(name)
+  const { state, troubles } = await upload()
+  expect([state, troubles.filter((text) => !text.includes('film'))], 'it gets through').toEqual(['done', []])
+  for (const name of taken.filter(isFilm)) expect(`${world.told}`, 'he hears of each film').toContain(name)
   const arrived = taken.filter((name) => !isFilm(name)).map((name) => `${name} of ${there()?.GUID}`)
   expect(Object.values(world.bound).sort(), 'each photo is at its record, once').toEqual(arrived.sort())
   expect([...world.kept.keys()], 'no draft and no note is left').toEqual([])
-  for (const { path, fileName, sent } of local.ok ? local.rows : []) {
-    expect(!!sent, 'no photo of the phone waits').toBe(!isFilm(fileName))
+  const local = await database.run({ sql: 'select path, sent from mediaTable' })
+  for (const { path, sent } of local.ok ? local.rows : []) {
+    expect(sent, 'no photo of the phone waits').toBeTruthy()
     world.files.delete(path)
   }
   expect([...world.files], 'no file is left').toEqual([])

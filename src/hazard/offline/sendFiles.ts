@@ -1,10 +1,12 @@
 import { constructionentry } from '@/common/script/constructionentry'
+import { fileKindOf } from '@/components/m-video/kinds'
 import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
+import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { ask, note } from './beside'
 import { shrinkSent } from './smallCopies'
-import { noAnswer, Trouble } from './uploadTable'
+import { Incomplete, noAnswer } from './uploadTable'
 
 /** Finds the server's group for a category of the phone. */
 async function readNodes(): Promise<(category: string) => string> {
@@ -23,6 +25,10 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   if (!waiting.length) return
   const nodeOf = await readNodes()
   const stays: string[] = []
+  const refused: Statement[] = []
+  // On a bad line the photos get through before a film.
+  const isPhoto = ({ ext }: Row) => fileKindOf(ext) === 'picture'
+  waiting.sort((one, other) => Number(isPhoto(other)) - Number(isPhoto(one)))
   for (const { id, path, fileName, ext, name, fileKey } of waiting) {
     const node = nodeOf(name)
     let key: string | undefined = fileKey
@@ -33,17 +39,20 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
       }
       const sent = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
       if (sent.tooLarge) {
+        refused.push({ sql: `update mediaTable set sent = 'refused' where id = ?`, values: [id] })
         stays.push(`文件超过服务器允许的大小：${fileName}`)
         continue
       }
-      if (!sent.key) throw noAnswer(...stays)
+      if (!sent.key) throw noAnswer()
       key = sent.key
       await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [key, id] })
     }
     const bindings = owners.map((owner) => bindingOf(key, node, owner))
-    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer(...stays)
+    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
     await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
     void shrinkSent()
   }
-  if (stays.length) throw new Trouble(stays.join('；'))
+  // They wait no more, or their patrol could never be handed in.
+  await note(...refused)
+  if (stays.length) throw new Incomplete(stays.join('；'))
 }

@@ -478,13 +478,13 @@ it('what can never go up stays with its record and says why, and holds up no oth
 
   const reasons = ['文件超过服务器允许的大小：film', '文件超过服务器允许的大小：film；文件已不在手机上：gone']
   there.lost = true
-  expect((await upload()).troubles).toContain(`${reasons[1]}；服务器没有应答`)
+  expect((await upload()).troubles).toContain('服务器没有应答')
   there.lost = false
   expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
   expect(there.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
-  const waiting = await findWaiting()
-  expect(['t', 'c'].map((of) => waiting.get(of)?.reason)).toEqual(reasons)
+  // A patrol whose film the server will never take can be handed in.
+  expect([...(await findWaiting()).keys()]).toEqual(['c'])
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

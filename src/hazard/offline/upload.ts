@@ -19,7 +19,7 @@ import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
 import { rangesMoved } from './drawnRanges'
 import { sendFiles } from './sendFiles'
-import { Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
+import { Incomplete, Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
 /** All records that the last save of a row made: its files belong to each. */
@@ -170,8 +170,7 @@ export function createUpload() {
     return { record, goes: !refusal && (changesIn(record, base).length > 0 || !row.known) }
   }
 
-  /** `arrived` hears its key once the record is there: only its files are left. */
-  async function sendRow({ from, guid, changed, author }: Item, arrived: (key: string) => void): Promise<void> {
+  async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
     const { table } = from
     const own = await readRow(table, guid)
     const came = await readBeside<Row>(CAME, guid)
@@ -206,8 +205,11 @@ export function createUpload() {
         ...markRow(from, now, isChanged ? '3' : '2'),
       ])
     }
-    arrived(key)
-    if (from.filesOf) await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean))
+    if (from.filesOf)
+      await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean)).catch((error) => {
+        if (!(error instanceof Incomplete)) throw error
+        now.troubles.push({ title: now.title, reason: error.reason })
+      })
     await note(dropBeside(key, REASON, HALF))
   }
 
@@ -235,17 +237,16 @@ export function createUpload() {
       if (now.state === 'stopping' || latest.now !== now) return 'stopped'
       const { from, guid, of, title } = item
       now.title = title
-      let there = ''
       try {
         if (from.after?.some((table) => stuck.has(`${table} ${of}`))) throw new Trouble('等它的调查表上传后才能上传')
-        await sendRow(item, (key) => (there = key))
+        await sendRow(item)
         now.sent++
       } catch (error) {
         if (!(error instanceof Trouble)) throw error
         const { reason, lost } = error
-        if (!there) stuck.add(placeOf(item))
+        stuck.add(placeOf(item))
         now.troubles.push({ title, reason })
-        if (!lost) await note(keepBeside(REASON, there || guid, reason))
+        if (!lost) await note(keepBeside(REASON, guid, reason))
         else if (!(await isServerThere())) return 'lost'
       }
     }

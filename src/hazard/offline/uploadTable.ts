@@ -15,8 +15,9 @@ export class Trouble extends Error {
     super(reason)
   }
 }
-/** `before`: what was known until then. */
-export const noAnswer = (...before: string[]) => new Trouble([...before, '服务器没有应答'].join('；'), true)
+/** All of it is there but for files that can never go. */
+export class Incomplete extends Trouble {}
+export const noAnswer = () => new Trouble('服务器没有应答', true)
 export const REFUSED = '服务器没有保存这条记录'
 export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
 /** Said with what may never go up. `list`: not the one that comes first there. */
