@@ -155,6 +155,7 @@ test('a shape gets another look, and smooth corners that do not multiply', async
       const [px, py] = map.getPixelFromCoordinate(corner) as [number, number]
       return [px, py + 48] as const
     })
+    await hears(page)
     await page.mouse.move(x, y)
     await page.mouse.down()
     await page.mouse.move(x + shift, y + shift, { steps: 5 })

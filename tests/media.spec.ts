@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 
 const harness = '/tests/harness/media.html'
 type Picked = { name: string; mimeType: string; buffer: Buffer }
@@ -43,6 +43,7 @@ const album = ['从相册选择']
 /** Keeps a finger on something until what it brings about is there. */
 async function hold(page: Page, on: Locator, until: Locator | number, andThen = 0) {
   await on.scrollIntoViewIfNeeded()
+  await hears(page)
   const { x, y, width, height } = (await on.boundingBox())!
   await page.mouse.move(x + width / 2, y + height / 2)
   await page.mouse.down()

@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 
 const open = (page: Page, name: string) => page.goto(`/tests/harness/widgets.html#/w/${name}`)
 /* eslint-disable @typescript-eslint/no-explicit-any -- what the test page hangs on its window */
@@ -84,6 +84,7 @@ test.describe('paged list', () => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await asked(page)
+    await hears(page)
     const touch = await page.context().newCDPSession(page)
     const at = (y: number) => [{ x: 180, y }]
     await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(300) })
