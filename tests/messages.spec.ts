@@ -85,6 +85,10 @@ test('a key answers the question that was read, and nothing else', async ({ page
   await expect(question).toBeVisible()
   await keyboard.up('Enter')
   expect(await told()).toEqual(['b button 1 保存'])
+  // Nor does the second half of a double press answer.
+  await keyboard.press('Enter')
+  await expect(question).toBeVisible()
+  await page.waitForTimeout(400)
   await keyboard.press('Enter')
   await expect(question).toBeHidden()
   expect(await told()).toEqual(['ok'])

@@ -132,6 +132,23 @@ test('quick taps turn a date row by row, and a photo that was tapped twice is lo
   await expect(page.locator('.van-image-preview').first()).toBeVisible()
 })
 
+test('a section that is tapped twice opens, and nothing in it', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(FORM, { sjly: '' })
+  const title = form(page).getByRole('button', { name: '稳定性', exact: true })
+  await title.evaluate((title) => title.scrollIntoView({ block: 'center' }))
+  await hears(page)
+  const { x, y, width, height } = (await title.boundingBox())!
+  for (let taps = 0; taps < 2; taps++) {
+    await page.touchscreen.tap(x + width / 2, y + height / 2)
+    await page.waitForTimeout(150)
+  }
+  await expect(title).toHaveAttribute('aria-expanded', 'true')
+  // By then a list to choose from would have come up.
+  await page.waitForTimeout(500)
+  await expect(page.getByRole('dialog')).toHaveCount(0)
+})
+
 test('what a colleague saved while the form was open stays, except where both wrote', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')

@@ -17,14 +17,19 @@ function takeFocus() {
   box.focus()
 }
 
+/** When Enter was pressed last. */
+let entered = -Infinity
 function hear(event: KeyboardEvent) {
-  const { key, repeat, target } = event
+  const { key, repeat, target, timeStamp } = event
+  // The second half of a double press is meant for what the first one has hit.
+  const isSecond = key === 'Enter' && timeStamp - entered < 350
+  if (key === 'Enter') entered = timeStamp
   const asked = question.value
   if (!asked || (key !== 'Enter' && key !== 'Escape') || isWriting(document)) return
   // One of its buttons hears that by itself.
   if (key === 'Enter' && !repeat && (target as Element).closest('.messages button')) return
   event.preventDefault()
-  if (repeat) return
+  if (repeat || isSecond) return
   if (key === 'Escape') pressBack('key')
   // Any other word on the button is to be read first.
   else if (!asked.items && (asked.ok || '确定') === '确定') asked.answer('ok')
