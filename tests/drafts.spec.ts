@@ -104,7 +104,7 @@ test('where a colleague has changed the same since, the person chooses, and a pl
 /** The record lies on the phone as well, and there is no network. */
 async function openOnHill(page: Page, app: App, record: Row) {
   const columns = (await localRows(page, 'pragma table_info(tbl_landslip_history)')).map(({ name }) => name)
-  const row: Row = { ...record, ISUPLOAD: '2', DATASTATUS: '1' }
+  const row: Row = { ISUPLOAD: '2', DATASTATUS: '1', ...record }
   const fields = Object.keys(row).filter((field) => field !== 'id' && columns.includes(field))
   const sql = `insert into tbl_landslip_history (${fields.join()}) values (${fields.map(() => '?').join()})`
   await localRows(
@@ -155,6 +155,26 @@ test('a photo from the hill comes back at home with the word beside it, and goes
   await form.save.click()
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([record.F_DCXMID])
   await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
+})
+
+test('what is typed over a new survey of the phone is offered when that has gone up', async ({ page, app, server }) => {
+  const UNIFIEDCODE = '510181010901'
+  const fresh = { GUID: 'hill', F_DCXMID: '', SJLYID: '', UNIFIEDCODE, DISASTERUNITNAME: '山上的滑坡' }
+  await app.open('pages/index')
+  await openOnHill(page, app, { ...server.store.rows('DCXM_LANDSLIP')[0], ...fresh, ISUPLOAD: '1' })
+  const form = formOn(page, LANDSLIP)
+  await form.fill('TEAM', '三组')
+  await isKept(page, '三组')
+
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open(`pages/user/offlineData/offlineData`)
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await expect(page.getByText('全部上传完成。')).toBeVisible()
+  const there = server.store.rows('DCXM_LANDSLIP').find((row) => row.UNIFIEDCODE === UNIFIEDCODE)!
+  await app.open(LANDSLIP, ofList(there))
+  await tap(page, '恢复')
+  await expect(typed(form, 'TEAM')).toHaveValue('三组')
 })
 
 test('what was typed into a survey that a colleague has deleted since is offered, and does not bring it back', async ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { openedByHost, openedByPage, type HostSettings, type Opening } from './opening'
+import { openedByHost, openedByPage, surveyNames, type HostSettings, type Opening } from './opening'
 
 const P = '510181010001'
 const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
@@ -96,3 +96,9 @@ test.each<[string, HostSettings, boolean, Opening]>([
     { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
 ])('embedded: %s', (_, host, online, opening) => expect(openedByHost(host, online)).toEqual(opening))
+
+test('what was typed into a new survey of the phone is found again once that has gone up', () => {
+  const survey = { UNIFIEDCODE: P, SJLY: '3' }
+  const [typed] = surveyNames(survey, { UNIFIEDCODE: P }, true)
+  expect(surveyNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, false)).toContain(typed)
+})
