@@ -63,6 +63,22 @@ test('who taps everything twice answers no question that he has not read, and hi
   expect(await told()).toEqual(['一 ok', '二 cancel'])
 })
 
+test('a tap beside the last one is meant, and heard at once', async ({ page }) => {
+  await page.evaluate(() => {
+    for (const text of ['一', '二'])
+      void t.messages.dialog({ title: '', text }).then((it) => t.log.push(`${text} ${it}`))
+  })
+  await hears(page)
+  const question = page.getByRole('alertdialog')
+  const { x, y, width, height } = (await question.boundingBox())!
+  const tap = (part: number) => page.touchscreen.tap(x + width * part, y + height - 20)
+  await tap(0.75)
+  await expect(question).toHaveText(/二/)
+  await tap(0.25)
+  await expect(question).toBeHidden({ timeout: 2000 })
+  expect(await page.evaluate(() => t.log)).toEqual(['一 ok', '二 cancel'])
+})
+
 test('a key answers the question that was read, and nothing else', async ({ page }) => {
   const { keyboard } = page
   const question = page.getByRole('alertdialog')
