@@ -55,8 +55,11 @@ const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config.globalProperties
 
 /** An answer of another page, as if that page had sent it. */
-export const answer = (page: Page, event: string, payload: unknown) =>
-  page.evaluate(`(${members})().$eventHub.emit(${JSON.stringify(event)}, ${JSON.stringify(payload)})`)
+export async function answer(page: Page, event: string, payload: unknown) {
+  // They come after the first page.
+  await page.waitForFunction(`!!(${members})().$eventHub`)
+  await page.evaluate(`(${members})().$eventHub.emit(${JSON.stringify(event)}, ${JSON.stringify(payload)})`)
+}
 
 /** What the page with the codes answers. */
 export const giveCode = (page: Page, UNIFIEDCODE: string) =>
