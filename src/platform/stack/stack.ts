@@ -299,7 +299,7 @@ const overlays: { close: () => void; over?: Entry }[] = []
 export function overlay(close: () => void, over?: Entry, covers = true): () => void {
   // A framed web page has no back key of its own.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
-  if (bridge) return bridge.overlay(close)
+  if (bridge) return bridge.overlay(close, covers)
   const it = { close, over }
   overlays.push(it)
   if (covers) arrivals.value++

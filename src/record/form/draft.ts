@@ -25,13 +25,14 @@ export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'a
   /** Where they lie on the phone. */
   photos: string[]
 }
+type Photos = Pick<Draft, 'files' | 'here'>
 /** Where they lie. */
-export const photosOf = ({ files = [], here = [] }: Draft): string[] => [...files.map(nameOf), ...here]
+export const photosOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(nameOf), ...here]
 /** Nothing was typed since that, and no photo was taken. */
 export const isSaved = (draft: Draft): boolean =>
   !!draft.saved && draft.saved.at === draft.at && photosOf(draft).every((photo) => draft.saved!.photos.includes(photo))
 /** That alone. */
-export const savedIn = ({ saved, files = [], here = [] }: Draft): Draft | undefined =>
+export const savedIn = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
     files: files.filter((file) => saved.photos.includes(nameOf(file))),
@@ -39,7 +40,7 @@ export const savedIn = ({ saved, files = [], here = [] }: Draft): Draft | undefi
     saved,
   }
 /** Nobody wants its photos any more, but for those that were `saved`. */
-export async function dropPhotos({ files = [], here = [] }: Draft, saved?: Saved): Promise<void> {
+export async function dropPhotos({ files = [], here = [] }: Photos, saved?: Saved): Promise<void> {
   const isLeft = (photo: string) => !saved?.photos.includes(photo)
   await dropWaiting(files.filter((file) => isLeft(nameOf(file))))
   await dropRows(await unsentAt(here.filter(isLeft)))

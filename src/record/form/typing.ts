@@ -59,7 +59,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   const wordsNow = () => JSON.stringify(form.typedSoFar()?.fields)
   function describe(): Draft | undefined {
     const waiting = files.waitingOnline()
-    if (!keeping) return savedIn({ fields: {}, files: waiting, here, saved })
+    if (!keeping) return savedIn({ files: waiting, here, saved })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
     // Photos alone go up with a record that the phone has.
@@ -175,7 +175,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     if (all) saved = undefined
     keeping = false
     await files.drop(record)
-    await dropPhotos({ fields: {}, files: files.waitingOnline(), here }, saved)
+    await dropPhotos({ files: files.waitingOnline(), here }, saved)
     await drafts?.now()
   }
 
