@@ -542,7 +542,8 @@ test("a new point that has not arrived is not taken for a colleague's of the sam
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[1]!.GUID).XCINFO).toBe('裂缝加宽')
 })
 
-test('a new point that "has not changed" can be corrected, and goes to its approval', async ({ page, app, server }) => {
+/** The patrol of a point that nobody has known, which "has not changed", and its row in the list. */
+async function newPoint(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
   const save = await saverOf(server, 'diaocha')
   const point = { ...server.store.rows('LANDSLIP')[0]!, GUID: undefined }
@@ -555,11 +556,28 @@ test('a new point that "has not changed" can be corrected, and goes to its appro
 
   const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
   Object.assign(survey, { ...declaration, GUID: survey.GUID, SJLY: '2', SJLYID: DECLAREGUID })
+  const openList = () => app.open('pages/application/Screen/Screen', { projectGUID: 'p1' })
+  await openList()
+  const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: '新滑坡' }).first()
+  return {
+    XC_RECORDGUID,
+    DECLAREGUID,
+    row,
+    openList,
+    edit: () => row.getByRole('button', { name: '编辑', exact: true }).click(),
+    async handIn() {
+      await row.getByRole('button', { name: '提交', exact: true }).click()
+      await page.getByRole('button', { name: '确定', exact: true }).click()
+      await said(page, '提交成功！')
+      expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
+      expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe('A')
+    },
+  }
+}
 
-  await app.open('pages/application/Screen/Screen', { projectGUID: 'p1' })
-  const list = page.locator('.webview iframe').contentFrame()
-  const row = list.locator('.row', { hasText: '新滑坡' }).first()
-  await row.getByRole('button', { name: '编辑', exact: true }).click()
+test('a new point that "has not changed" can be corrected, and goes to its approval', async ({ page, app, server }) => {
+  const { XC_RECORDGUID, DECLAREGUID, edit, handIn } = await newPoint(page, app, server)
+  await edit()
   const { form, ...patrol } = formOn(page, ROUTE)
   await expect(patrol.row('ISYHDCHANGE')).toContainText('无变化')
   await tab(page, '隐患点变更').click()
@@ -569,12 +587,50 @@ test('a new point that "has not changed" can be corrected, and goes to its appro
   await savedIsSaid(page)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS).toBe('5')
   expect(find(server, 'XC_RECORD', 'GUID', XC_RECORDGUID)).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID })
+  await handIn()
+})
 
-  await row.getByRole('button', { name: '提交', exact: true }).click()
-  await page.getByRole('button', { name: '确定', exact: true }).click()
-  await said(page, '提交成功！')
-  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
-  expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe('A')
+test('a new point whose patrol went on on the phone is still to be handed in, and goes to its approval', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { row, openList, edit, handIn } = await newPoint(page, app, server)
+  await edit()
+  const form = formOn(page, ROUTE)
+  await form.fill('XCINFO', '新裂缝，已立警示牌')
+  await surveyIsThere(page)
+  await page.route(CALLS, (route) => route.abort())
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  await expect(row).toContainText('已巡查')
+
+  await page.unroute(CALLS)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  await expect(page.getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
+  await openList()
+  await handIn()
+})
+
+test('who fills in a change has answered that there is one', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  // Begun in the to-do page, where the question has no star.
+  const said = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '裂缝加宽', ISYHDCHANGE: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, DECLAREGUID: '', ...said }
+  server.store.rows('XC_RECORD').push(record)
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
+  const form = formOn(page, ROUTE)
+  await tab(page, '隐患点变更').click()
+  await form.fill('WXHS', '12')
+  await surveyIsThere(page)
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(record).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: find(server, 'DECLARE', 'WXHS', '12').GUID })
 })
 
 test('the network goes while a new point is saved: its forms stay in sight, and all of them go on later', async ({

@@ -1,5 +1,6 @@
 /* Codes that patrols, declarations, approvals and checks hand to each other. The app and its web maps both read them. */
 import { letters, numbered } from './options'
+import type { PatrolRecord } from './records'
 
 /** `HCZT`: how far a check on site has come. */
 export const checkStates = numbered('待核查 核查通过 核查不通过')
@@ -12,6 +13,9 @@ export const CHANGED = '2'
 export const WRITTEN_OFF = '3'
 /** What such a patrol declares of its point has a form of its own. */
 export const isDeclared = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
+/** Nothing else has to be filed for such a patrol: its save ends its task. A new point is declared whatever was found. */
+export const endsTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
+  String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID
 export const UNDECLARED = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
 /** What was decided, as it is quoted. */

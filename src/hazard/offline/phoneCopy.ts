@@ -4,7 +4,7 @@
  */
 import { inTurn, localRecords, planTaken } from '@/common/script/db/localRecords'
 import type { DataSet } from '@/common/hazard/downloadApi'
-import { UNCHANGED } from '@/core/review'
+import { endsTask } from '@/core/review'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -63,10 +63,17 @@ export const renewRanges = (ranges: Row[]): Promise<void> =>
     await storeNew({ 灾害点范围: ranges.filter((range) => !isHere(range)) })
   })
 
+const CHECKS = { table: 'tbl_hc', of: 'GUID' }
+export const renewCheck = (result: Row): Promise<void> =>
+  inTurn(async () => {
+    const there = await localRecords.find(CHECKS.table, 'GUID', result.GUID)
+    if (there && !(await hasNews(CHECKS.table, there))) await renew(CHECKS, there, result)
+  })
+
 const PATROLS = { table: 'tbl_xc_record', of: 'TASKGUID' }
 const TASKS = { table: 'tbl_task_assignment', of: 'GUID' }
-/** The phone lists a task as patrolled when nothing else has to be filed for it. */
-export const statusAfter = ({ ISYHDCHANGE }: Row) => (String(ISYHDCHANGE) === UNCHANGED ? '已巡查' : '待巡查')
+/** How the phone lists the task of such a patrol. */
+export const statusAfter = (record: Row) => (endsTask(record) ? '已巡查' : '待巡查')
 
 /** With the state of its task; where only that is on the phone, the patrol goes there too. */
 export const renewPatrol = (record: Row): Promise<void> =>

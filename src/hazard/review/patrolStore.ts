@@ -7,7 +7,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
+import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
@@ -59,6 +59,21 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
   const fits = answer === before || there !== text(came.DECLAREGUID)
   const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (fits ? there : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
+}
+/**
+ * What goes to the server, at once or from the phone. A new point stays declared whatever its patrol says of a change, but
+ * for a write-off; only the server knows whether it is new. `there`: the record before. Nothing: no answer.
+ */
+export async function patrolToSend(
+  record: Row,
+  declareGuid: PatrolKeys['declareGuid'],
+  there: Row = {},
+): Promise<Row | undefined> {
+  const body = patrolToSave(record, declareGuid, there)
+  const DECLAREGUID = record.DECLAREGUID || there.DECLAREGUID
+  if (!DECLAREGUID || body.DECLAREGUID || text(body.ISYHDCHANGE) === WRITTEN_OFF) return body
+  const isNew = await declaresNew(hazardToken(), DECLAREGUID)
+  return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
 const leftOf = ({ ISYHDCHANGE, DECLAREGUID }: Row) => (isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined)
 
@@ -125,12 +140,8 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   async function send(record: Row, { opened, made, sentAs }: Saving): Promise<Outcome> {
-    const body = patrolToSave(record, declareGuid, opened.record)
-    if (text(body.ISYHDCHANGE) === UNCHANGED) {
-      const isNew = await declaresNew(hazardToken(), record.DECLAREGUID)
-      if (isNew === undefined) return unsent
-      if (isNew) body.DECLAREGUID = record.DECLAREGUID
-    }
+    const body = await patrolToSend(record, declareGuid, opened.record)
+    if (!body) return unsent
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)

@@ -1,6 +1,6 @@
 /* What of a patrol lies on this phone and not on the server: as long as it does, the patrol is not handed in. */
 import { session } from '@/common/script/session'
-import { UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { endsTask, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { isDrafted, leftUnder, type Shared } from '@/record/form/draft'
@@ -44,11 +44,10 @@ export async function begunAsNew(patrol: Row, point?: Row | null): Promise<Begun
 }
 
 /** The forms that count, by what the patrol has found; a new point is declared whatever that is. */
-function formsOf({ ISYHDCHANGE, DECLAREGUID }: Row): string[] {
+function formsOf(patrol: Row): string[] {
   const { record, change, writeOff, survey } = formNames
-  const answer = text(ISYHDCHANGE)
-  if (answer === WRITTEN_OFF) return [record, writeOff]
-  return answer === UNCHANGED && !DECLAREGUID ? [record] : [record, change, survey]
+  if (text(patrol.ISYHDCHANGE) === WRITTEN_OFF) return [record, writeOff]
+  return endsTask(patrol) ? [record] : [record, change, survey]
 }
 
 /** Why it can't be handed in yet. `declared`: what goes to its approval with it. */

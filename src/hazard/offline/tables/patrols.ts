@@ -4,12 +4,13 @@ import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { isDeclared, UNCHANGED } from '@/core/review'
+import { endsTask } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { wordsOf } from '@/record/form/words'
 import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
-import { patrolToSave } from '../../review/patrolStore'
-import { ask } from '../beside'
+import { patrolToSend } from '../../review/patrolStore'
+import { ask, note } from '../beside'
+import { statusAfter } from '../phoneCopy'
 import { DELETED_THERE, mayGo, noAnswer, Trouble, waitForSave, type Sending, type UploadTable } from '../uploadTable'
 
 /** The record of its own key, or whichever answers the task. */
@@ -33,12 +34,12 @@ export default {
   words: async () => wordsOf(patrolForm),
 
   async refuses(row) {
-    const { ISYHDCHANGE, DECLAREGUID } = (await readTheirs(row)) ?? {}
-    const held = await patrolHeldBy(hazardToken(), DECLAREGUID)
+    const theirs = (await readTheirs(row)) ?? {}
+    const held = await patrolHeldBy(hazardToken(), theirs.DECLAREGUID)
     if (held === undefined) throw noAnswer()
     // A task that a colleague has finished meanwhile opens no more.
-    const isDone = held || (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID)
-    if (!isDone) await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
+    if (!held && !endsTask(theirs))
+      await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
     // An approval that still runs may refuse: then this patrol can go up.
     return held === DECIDED ? held + mayGo('的“巡排查”') : held || undefined
   },
@@ -51,11 +52,15 @@ export default {
 
   async sends(key, merged, { tell }, theirs) {
     // What the server's record declares does not go with another answer.
-    const record = patrolToSave(merged, () => '', theirs)
+    const record = await patrolToSend(merged, () => '', theirs)
+    if (!record) throw noAnswer()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
-    if (isDeclared(record.ISYHDCHANGE)) tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
+    // The phone took a new point that has not changed for one that is done.
+    const task = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
+    await note({ sql: task, values: [statusAfter(record), record.TASKGUID] })
+    if (!endsTask(record)) tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const given = reply.Result.resultdata
     const GUID = key || (typeof given === 'string' && given) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
