@@ -99,4 +99,5 @@ const following = untilDone(async () => {
   for (const place of await kept.keys(placeOf(''))) left = (await takeUp(place)) || left
   return left ? 'left' : 'done'
 })
-export const moveRanges = following.now
+/** Ends when all that is noted by now was taken up. */
+export const moveRanges = following.next

@@ -2,7 +2,16 @@ import { rangeLayers } from '@/core/ranges'
 import { changedStatus } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
-import { newShapes, onlineBody, planSave, readBoundary, type LoadedRange, type RangeHandover } from './ranges'
+import { memoryDatabase } from '@/platform/db.memory'
+import {
+  localStore,
+  newShapes,
+  onlineBody,
+  planSave,
+  readBoundary,
+  type LoadedRange,
+  type RangeHandover,
+} from './ranges'
 
 const handover = (Type: string | number): RangeHandover => ({
   userInfo: {},
@@ -26,6 +35,19 @@ it.each([
     BOUNDARY: '[]',
     ...own,
   })
+})
+
+it('of several ranges on the phone the one of the record that is opened is shown, and drawn on', async () => {
+  const database = await memoryDatabase()
+  const [layer] = rangeLayers
+  const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
+  const row = `insert into tbl_spatialinfo_history values (null, ?, ?, ?, '[]')`
+  const rows = ['of the point', 'source-record'].map((id) => ['510181010001', layer!.SPATIALNAME, id])
+  await database.batch([
+    { sql: `create table tbl_spatialinfo_history (${columns})` },
+    ...rows.map((values) => ({ sql: row, values })),
+  ])
+  expect(await localStore(handover('2'), database).load(layer!)).toMatchObject([{ row: { SJLYID: 'source-record' } }])
 })
 
 it.each([

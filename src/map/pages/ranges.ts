@@ -141,10 +141,9 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = h.rowData
   const stored = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer) {
-    const found = await db.queryAll(`SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY id`, [
-      UNIFIEDCODE,
-      SPATIALNAME,
-    ])
+    // The phone may have that of the point and one that a patrol has declared: first the one of the record that is opened.
+    const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
+    const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, h.Code])
     // One row a layer; a damaged one stays as it is beside its successor.
     return found.ok
       ? (found.rows as RangeRow[])

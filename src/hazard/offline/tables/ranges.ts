@@ -1,5 +1,6 @@
 /* What was drawn for a point, one row a layer. */
 import { textOf } from '@/common/script/db/db'
+import { moveRanges } from '@/common/hazard/newCode'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
@@ -60,6 +61,8 @@ export default {
   }),
 
   async find({ own, came, known }) {
+    // What the server has of it may be on its way to another code of its point, and would be sent over this one.
+    await moveRanges()
     const { keyName } = await sourceOf(own)
     const key = known ? textOf(own[keyName]) : ''
     // An earlier try may have got there, and more was drawn since.
