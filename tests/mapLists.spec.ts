@@ -197,6 +197,12 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()
+  // Nor is there a tab for it beside what is to be checked.
+  await button(page, '详情').click()
+  const details = page.locator('[data-route$="examine/examine"]')
+  await expect(details.getByRole('tab', { name: '调查表' })).toBeVisible()
+  await expect(details.getByRole('tab', { name: '核查', exact: true })).toHaveCount(0)
+  await page.goBack()
   await search('li')
   await expect(rows(page)).toHaveCount(1)
   await expect(rows(page)).toContainText('二号滑坡')

@@ -8,9 +8,10 @@ import { names } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
 import { decided } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { answered, refused, type FormStore, type Outcome, type Saving } from '@/record/form/store'
+import { answered, refused, type FormStore, type Outcome, type Saving, type Sent } from '@/record/form/store'
 import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
 import { accepted } from '@/common/script/request'
+import { renewCheck } from '../offline/phoneCopy'
 import { SAVED_HERE, saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'
@@ -60,22 +61,27 @@ export function checkStore(
 ): FormStore {
   const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
 
-  async function send(record: Row): Promise<Outcome> {
-    const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
-    return answered(reply, () => ({ keys: [GUID] }), accepted(reply))
-  }
-  /** The server lists what is still to be checked. */
-  async function find(): Promise<string | false | undefined> {
-    const open = await user.getHCDataSet(hazardToken(), GUID)
-    if (!open?.Success) return undefined
-    const left = Object.values(open.Result ?? {}).flat()
-    return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && GUID
-  }
   /** As the phone's table has it. */
   const onPhone = ({ ISTG, OPTION }: Row): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
     HCZT: ISTG === PASSED ? '2' : '3',
     HCYJ: OPTION,
   })
+  /** It is there. Nobody waits for the disk. */
+  function isIn(record: Row): string {
+    void renewCheck({ GUID, ...onPhone(record), HCDATE: timeText() })
+    return GUID
+  }
+  async function send(record: Row): Promise<Outcome> {
+    const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
+    return answered(reply, () => ({ keys: [isIn(record)] }), accepted(reply))
+  }
+  /** The server lists what is still to be checked. */
+  async function find({ data }: Sent): Promise<string | false | undefined> {
+    const open = await user.getHCDataSet(hazardToken(), GUID)
+    if (!open?.Success) return undefined
+    const left = Object.values(open.Result ?? {}).flat()
+    return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && isIn(data)
+  }
   async function keep(record: Row, { tried }: Saving): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()

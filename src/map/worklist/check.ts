@@ -138,7 +138,8 @@ export const check: WorkList = {
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
           origin: r.SJLY,
-          HCYJ: r.HCYJ,
+          // Without it the page has no tab for a result.
+          ...(!isAnothers(r, user) && { HCYJ: r.HCYJ }),
           GUID: r.GUID,
           UNIFIEDCODE: r.UNIFIEDCODE,
           DISASTERNAME: r.DISASTERUNITNAME,
