@@ -13,7 +13,7 @@ import { user } from '@/common/script/user'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
+import { ask, CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
 import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
@@ -87,6 +87,9 @@ const putOver = (
     await note(...planTaken(table, whole, now), ...more(isChanged))
   })
 
+const hasFiles = async ({ filesOf }: UploadTable, guid: string) =>
+  !!filesOf && (await ask('select 1 from mediaTable where unifiedcode = ? and sent is null', [guid])).length > 0
+
 // ---- a run
 /** A server that fails over one point may well take the next. */
 const isServerThere = async () => Boolean(await user.WorkProgressCount(hazardToken()))
@@ -137,6 +140,7 @@ export function createUpload() {
     theirs: Row,
     refusal: string | undefined,
     words: FieldWords,
+    isNamed: boolean,
   ): Promise<{ record: Row; goes: boolean }> {
     const { own, came = {} } = row
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
@@ -167,7 +171,7 @@ export function createUpload() {
       dropBeside(guid, CHOSEN),
     ])
     // Sent once more although the server has it: only the answer names the records that the files belong to.
-    return { record, goes: !refusal && (changesIn(record, base).length > 0 || !row.known) }
+    return { record, goes: !refusal && (changesIn(record, base).length > 0 || !isNamed) }
   }
 
   async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
@@ -187,7 +191,7 @@ export function createUpload() {
       const whole = recordOf(own)
       if (!there.record) await note(keepBeside(CAME, guid, whole))
       const { record, goes } = there.record
-        ? await combine(from, row, there.record, refusal, words)
+        ? await combine(from, row, there.record, refusal, words, row.known && (!!keys || !(await hasFiles(from, guid))))
         : { record: whole, goes: true }
       const read = { ...record, GUID: guid }
       const sent = goes ? await from.sends(there.key, record, row, there.record) : undefined
