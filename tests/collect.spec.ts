@@ -552,6 +552,41 @@ test.describe('upload', () => {
     expect(server.calls('SaveBySH')).toHaveLength(saves)
   })
 
+  test('without a network, too, whoever edits a point under approval hears first that it may not go up', async ({
+    page,
+    app,
+    server,
+  }) => {
+    const [held, open] = server.store.rows('DCXM_LANDSLIP')
+    server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', held.UNIFIEDCODE)!.AUDITSTATUS = '3'
+    await app.signIn('field')
+    for (const { UNIFIEDCODE } of [held, open]) await download(page, app, UNIFIEDCODE)
+    await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
+    await page.route(/\/(api|settings)/, (route) => route.abort())
+    await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+    const edit = (name: string) =>
+      rows(page).filter({ hasText: name }).getByRole('button', { name: '编辑', exact: true }).click()
+    const isOpen = (name: string) => expect(row(page, 'DISASTERUNITNAME').locator('input, textarea')).toHaveValue(name)
+
+    for (const list of [`${LISTS}/dataCollection`, 'pages/user/offlineData/offlineData']) {
+      await app.open(list)
+      for (const name of [open.DISASTERUNITNAME, '离线滑坡']) {
+        await edit(name)
+        await isOpen(name)
+        await page.goBack()
+      }
+      const question = page.getByRole('alertdialog')
+      await edit(held.DISASTERUNITNAME)
+      await expect(question).toHaveText(/此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？/)
+      await answer(page, '取消')
+      await expect(rows(page)).toHaveCount(3)
+      await edit(held.DISASTERUNITNAME)
+      await answer(page, '确定')
+      await isOpen(held.DISASTERUNITNAME)
+    }
+  })
+
   test('what somebody else has collected on this phone stays his', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')

@@ -1,10 +1,11 @@
 /* What lies on the phone of hazard points, tasks and checks, and how it goes. */
+import { isOpenToChanges } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { dropLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import type { Row, Statement } from '@/platform/types'
+import type { Page, Row, Statement } from '@/platform/types'
 import { forgetOffer, leftUnder } from '@/record/form/draft'
 import { kindOf } from './kinds'
 import { notInStep } from './offline/beside'
@@ -26,6 +27,12 @@ async function dropWith(records: string[], rows: Statement[]): Promise<boolean> 
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
   const found = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
   return found.ok ? found.rows.map((row) => row.GUID) : undefined
+}
+
+/** Whether somebody edits a listed point of the phone, though the upload refuses what is under approval. */
+export async function goesOnEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
+  const text = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
+  return isOpenToChanges(point) || (await page.dialog({ title: '提示', text })) === 'ok'
 }
 
 /** The survey of a point that the server has never got, or that somebody else has changed since. */
