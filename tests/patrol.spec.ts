@@ -986,6 +986,32 @@ test('a patrol that is deleted before it went up takes along what it said of the
   expect((await keptValues(page, 'draft:')).join()).not.toContain('新村')
 })
 
+test('a check without a network says when the phone has another survey than the one to be checked', async ({
+  page,
+  app,
+  server,
+}) => {
+  const check = server.store.rows('HC')[0]!
+  await app.signIn('field')
+  await download(page, app, check.DISASTERUNITNAME)
+  await page.route(CALLS, (call) => call.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const { GUID, UNIFIEDCODE, DISASTERTYPE: type, SJLY, SJLYID } = check
+  const onlyOld = page.getByText('手机上只有该点原来的调查表，要核查的内容请联网查看。')
+  // The second one is what a patrol has declared.
+  for (const [origin, sjly, isOther] of [
+    [SJLY, SJLYID, false],
+    ['2', 'declared', true],
+  ]) {
+    await app.open('pages/application/onCheck/examine/examine', {
+      ...{ type, HCYJ: '', GUID, UNIFIEDCODE },
+      ...{ origin, sjly },
+    })
+    await expect(page.locator('[data-field="DISASTERUNITNAME"]').locator('input, textarea')).not.toHaveValue('')
+    await expect(onlyOld).toBeVisible({ visible: isOther })
+  }
+})
+
 test('a check that is given up leaves no photo behind', async ({ page, app, server }) => {
   await app.signIn('field')
   const { SJLYID: sjlyid, GUID } = server.store.rows('HC')[0]!
