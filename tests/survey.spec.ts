@@ -324,6 +324,8 @@ test('without a network: a new point with a photo, then a change', async ({ page
   await expect(view.getByText('6度分带')).toBeVisible()
   await expect(view.getByRole('button', { name: '后缘.png' })).toBeAttached()
   await expect(view.getByRole('button', { name: '添加文件' })).toHaveCount(0)
+  // What of the other groups is on the server, nobody knows here.
+  await expect(view.getByText('手机上没有附件')).toHaveCount(3)
   await page.goBack()
 
   await open(page, FORM, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE })
