@@ -50,6 +50,17 @@ test('what stands within other pages: loaded, refused, without an answer', async
     })
 })
 
+test('files that did not come are not taken for none, though the record came late', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await page.route(/GetNodeANDFilebyMark.*belongID=writeoff/, (call) => call.abort())
+  const arrive = server.hold('XIAOHAO')
+  await choose(page, 'ZLGC', { GUID: 'works-slope' })
+  await expect(page.getByRole('heading', { name: '照片' })).toBeVisible()
+  arrive()
+  await expect(page.getByText('附件没有加载出来')).toBeVisible()
+  await expect(page.getByText('暂无附件')).toHaveCount(0)
+})
+
 const kinds: [directory: string, table: string, label: string, value: string][] = [
   ['avalancheForm', 'AVALANCHE', '损坏房屋', '5户15间'],
   ['debrisflowForm', 'DEBRISFLOW', '危害对象', '居民点,公路'],
