@@ -7,6 +7,8 @@ import { bindLeft, useAttachments } from './attachments'
 const line = vi.hoisted(() => ({ isGood: false, refuses: '', asked: 0, sent: [] as string[], bound: [] as string[] }))
 /** Copies on the phone; nothing: it cannot read any right now. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
+/** What the answer with the groups waits for. */
+const groups = vi.hoisted(() => vi.fn(async () => {}))
 /** He reads it when the test says so. */
 const reads = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/cutOff', () => ({ tellsAnywhere: () => reads }))
@@ -29,7 +31,7 @@ vi.mock('@/platform/messages', () => ({
 }))
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
-  groupFor: () => undefined,
+  groupFor: (_: string, [group]: Row[]) => group,
   async uploadFile({ path, name }: Row) {
     const isThere = path.startsWith('tmp/') || phone.files?.has(path)
     if (!line.isGood || !isThere || name === line.refuses) return {}
@@ -42,7 +44,7 @@ vi.mock('@/common/script/constructionentry', () => {
   const done = async () => ({ success: line.isGood })
   return {
     constructionentry: {
-      getMediaNodelist: async () => ({ fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
+      getMediaNodelist: async () => (await groups(), { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
       GetMediaInfo: async () => ({ success: true, data: { bussinessGuid: 'b', isComplete: 1 } }),
       getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => (line.bound.push(...bindings), done()),
       getUpdataSaveMedia: done,
@@ -206,4 +208,17 @@ test('a film that is refused after its records were saved stays until its person
   await going
   expect([line.sent, [...phone.files!], await kept.keys()]).toEqual([['film 2'], [], []])
   expect(told).not.toHaveBeenCalled()
+})
+
+test('a photo that waits for its group goes up, also when the form asks for those of its record meanwhile', async () => {
+  line.isGood = true
+  phone.files!.add('_doc/waiting/1')
+  const after = (ms: number) => new Promise<void>((now) => setTimeout(now, ms))
+  groups.mockReturnValueOnce(after(20)).mockReturnValueOnce(after(60))
+  const media = useAttachments(() => {}, says)
+  media.resume([{ node: '', group: '照片', name: '1', ext: 'jpg', kept: '_doc/waiting/1' }])
+  await after(0)
+  await media.load('k')
+  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ node: 'n', fileKey: '1' }]))
+  expect(media.groups.value[0]!.files).toMatchObject([{ name: '1', state: undefined }])
 })

@@ -167,14 +167,17 @@ export function useAttachments(
   const telling: Promise<unknown>[] = []
   let shown = ''
 
-  async function load(owner: string) {
+  /** The last reading; one that was overtaken ends with it. */
+  let reading: Promise<void>
+  const load = (owner: string) => (reading = readGroups(owner))
+  async function readGroups(owner: string): Promise<void> {
     const mine = ++generation
     shown = owner
     const reply = await constructionentry.getMediaNodelist(credentials(), {
       nodeMark: systemConfig.nisjbrhc,
       belongID: owner,
     })
-    if (mine !== generation) return
+    if (mine !== generation) return reading
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
     for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
