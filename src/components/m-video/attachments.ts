@@ -204,6 +204,7 @@ export function useAttachments(
   const drop = async (file: Attachment) => {
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
+    changed?.()
     await strike(file)
     dropCopy(file)
   }

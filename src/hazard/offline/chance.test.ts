@@ -26,11 +26,16 @@ const world = vi.hoisted(() => ({
   rows: [] as Row[],
   /** It gives its own keys; otherwise it keeps a record under that of the phone. */
   ownKeys: false,
+  /** Given so far, none twice: the app remembers what was deleted by its key. */
   keys: 0,
   fault: undefined as Fault | undefined,
   /** What happens while a call is under way. */
   during: undefined as { call: number; act(): Promise<void> } | undefined,
   calls: 0,
+  /** The phone closes the app with the write after so many. */
+  writes: -1,
+  /** There is no room for drafts. */
+  isFull: false,
   isDown: false,
   /** A closed app hears nothing and writes nothing more. */
   isClosed: false,
@@ -186,20 +191,29 @@ vi.mock('@/common/script/constructionentry', () => {
           world.bound[`${key} ${of}`] = `${world.photos[key]} of ${of}`
       }),
       getUpdataSaveMedia: asks(() => true),
+      getremovemedia: asks(() => true),
     },
   }
 })
 vi.mock('@/platform/kept', () => {
+  const lives = () => {
+    if (!world.writes--) world.isClosed = true
+    return !world.isClosed
+  }
   const kept = {
     get: async (key: string) => JSON.parse(world.kept.get(key) ?? 'null') ?? undefined,
-    set: async (key: string, value: unknown) => !world.isClosed && !!world.kept.set(key, JSON.stringify(value)),
-    setShort: async (key: string, value: unknown): Promise<boolean> => kept.set(key, value),
-    remove: async (key: string) => !world.isClosed && world.kept.delete(key),
+    set: async (key: string, value: unknown) => !world.isFull && kept.setShort(key, value),
+    setShort: async (key: string, value: unknown) => lives() && !!world.kept.set(key, JSON.stringify(value)),
+    remove: async (key: string) => lives() && world.kept.delete(key),
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   }
   const keepWriting = (key: string, value: () => unknown) => {
-    const now = async () => void (await (value() === undefined ? kept.remove(key) : kept.set(key, value())))
-    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => false }
+    let refused = false
+    async function now() {
+      const given = value()
+      refused = !(await (given === undefined ? kept.remove(key) : kept.set(key, given))) && given !== undefined
+    }
+    return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => refused }
   }
   return { kept, keepWriting }
 })
@@ -330,9 +344,9 @@ interface Word {
 const valueOf = (row: Row | undefined, field: string) => String(row?.[field] ?? '')
 
 const TABLES = ['tbl_hazardbasicinfo_history', 'tbl_task_assignment', 'mediaTable', 'local_extra', 'local_downloads']
-const goodLine = () => ({ fault: undefined, during: undefined, isDown: false, isClosed: false })
+const goodLine = () => ({ writes: -1, fault: undefined, during: undefined, isDown: false, isClosed: false })
 async function begin(ownKeys: boolean) {
-  Object.assign(world, goodLine(), { rows: [], ownKeys, keys: 0, calls: 0, isOffline: false })
+  Object.assign(world, goodLine(), { rows: [], ownKeys, calls: 0, isOffline: false, isFull: false })
   Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [], told: [] })
   for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
 }
@@ -547,13 +561,17 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
 type PhotoStep =
   | { does: 'photographs'; what?: 'film'; fault?: Fault }
   | { does: 'writes'; value: string }
-  /** `goesOn`: on the phone, when nobody answers. */
-  | { does: 'saves'; fault?: Fault; goesOn: boolean }
+  /** `goesOn`: on the phone, when nobody answers; `writes`: so many, and the phone closes the app. */
+  | { does: 'saves'; fault?: Fault; goesOn: boolean; writes?: number }
   /** It goes or comes under the open form. */
   | { does: 'network'; isThere: boolean }
   | { does: 'leaves' | 'downloads' }
-  /** The phone closes the app, and it starts anew. */
-  | { does: 'starts'; fault?: Fault }
+  /** The last one that the form shows and no record has yet. */
+  | { does: 'deletes a photo' }
+  /** The phone has no room for drafts any more: not by chance, since what is not written may well be gone. */
+  | { does: 'fills up' }
+  /** The phone closes the app, and it starts anew. `dies`: it hears nothing of that before. */
+  | { does: 'starts'; fault?: Fault; dies?: boolean }
   | { does: 'uploads'; fault?: Fault }
 const film = fc.constantFrom(undefined, undefined, undefined, 'film')
 const photoStep = fc.oneof(
@@ -563,7 +581,8 @@ const photoStep = fc.oneof(
   { weight: 2, arbitrary: does('network', { isThere: fc.boolean() }) },
   { weight: 1, arbitrary: does('leaves', {}) },
   { weight: 1, arbitrary: does('downloads', {}) },
-  { weight: 2, arbitrary: does('starts', { fault }) },
+  { weight: 1, arbitrary: does('deletes a photo', {}) },
+  { weight: 2, arbitrary: does('starts', { fault, dies: fc.boolean() }) },
   { weight: 2, arbitrary: does('uploads', { fault }) },
 ) as fc.Arbitrary<PhotoStep>
 
@@ -583,6 +602,9 @@ const { createApp } = createRenderer<Row, Row>({
   nextSibling: () => null,
 } as never)
 let photograph: (photo: LocalFile) => unknown
+/** Names of those that no record has yet. */
+let waitingPhotos: () => string[]
+let deletePhoto: (name: string) => Promise<unknown>
 /** The files of a form, as its section has them. */
 const Files = {
   setup() {
@@ -599,12 +621,22 @@ const Files = {
         await load()
         filesChanged([media.path], true)
       }
+      waitingPhotos = () => rows.flatMap(({ sent, fileName }) => (sent ? [] : [fileName]))
+      deletePhoto = async (name) => {
+        const { id, path } = rows.find(({ fileName }) => fileName === name)!
+        await database.run({ sql: 'delete from mediaTable where id = ?', values: [id] })
+        await files.remove(path)
+        await load()
+        filesChanged([path], false)
+      }
     } else {
-      const { load, add, bind, waiting, resume } = useAttachments(() => filesChanged())
+      const { groups, load, add, remove, bind, waiting, resume } = useAttachments(() => filesChanged())
       watch(mediaKey, load, { immediate: true })
       const list = { resume, waiting: () => waiting().length, waitingOnline: waiting }
       withFiles('', { ...list, bind: (key, only) => void bind(key, only) })
       photograph = (photo) => add('n', [photo])
+      waitingPhotos = () => waiting().map(({ name }) => name)
+      deletePhoto = (name) => remove(groups.value[0]!.files.find((file) => file.name === name)!)
     }
     return () => null
   },
@@ -626,7 +658,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
 
   let app: App<Row> | undefined
   let form: RecordForm
-  const taken: string[] = []
+  let taken: string[] = []
+  let hasDeleted = false
   async function open() {
     if (app) return
     // What waits on the phone is taken up there.
@@ -649,6 +682,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     await form!.load()
     await settled()
     expect(form!.state.value, 'it opens').toBe('ready')
+    for (const name of waitingPhotos()) expect(taken, 'what he has deleted is not back').toContain(name)
   }
   async function leave() {
     app?.unmount()
@@ -680,8 +714,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     await bindLeft(messages)
     expect(world.asked.length, 'of one record he hears once').toBeLessThanOrEqual(1)
   }
-  async function close() {
-    for (const hears of world.hidden) hears()
+  async function close(dies = false) {
+    if (!dies) for (const hears of world.hidden) hears()
     await settled()
     world.isClosed = true
     await leave()
@@ -693,7 +727,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    for (const text of world.asked) expect(text, 'no photo is given up').toContain('附件保留在手机上')
+    // What he has deleted is told to the server once more with the save.
+    if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is given up').toContain('附件保留在手机上')
   }
 
   for (const step of steps) {
@@ -709,6 +744,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
         form!.record.XCINFO = step.value
         break
       case 'saves':
+        world.writes = step.writes ?? -1
         await acts(step.fault, () => save(step.goesOn))
         break
       case 'network':
@@ -724,8 +760,20 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       case 'downloads':
         if (!app && !world.isOffline && there()) await onPhone({ ...there() })
         break
+      case 'fills up':
+        world.isFull = true
+        break
+      case 'deletes a photo': {
+        const last = app && waitingPhotos().at(-1)
+        if (!last) break
+        await deletePhoto(last)
+        await settled()
+        taken = taken.filter((name) => name !== last)
+        hasDeleted = true
+        break
+      }
       case 'starts':
-        await close()
+        await close(step.dies)
         await acts(step.fault, start)
         break
       case 'uploads':
@@ -736,6 +784,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   // ---- the network is back, the app starts, and everything is taken up again
   await close()
   world.isOffline = false
+  world.isFull = false
   await start()
   if (world.kept.size) {
     await open()
@@ -878,6 +927,44 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'starts', fault: { call: 2, ends: 'request lost' } },
     ],
   ],
+  // One that he has deleted is not back.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs' },
+      { does: 'deletes a photo' },
+      { does: 'starts', dies: true },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // The phone has no room for a draft that says where the photo is by now.
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
+      { does: 'fills up' },
+      { does: 'network', isThere: false },
+    ],
+  ],
+  [
+    false,
+    false,
+    [
+      { does: 'photographs', fault: { call: 0, ends: 'request lost' } },
+      { does: 'fills up' },
+      { does: 'network', isThere: false },
+      { does: 'starts' },
+      { does: 'saves', goesOn: false },
+    ],
+  ],
+  // The save is through, and the phone closes the app before its photo is.
+  ...[0, 1, 2, 3, 4].map((writes): (typeof knownPhotos)[number] => [
+    false,
+    false,
+    [{ does: 'photographs' }, { does: 'saves', goesOn: false, writes }],
+  ]),
 ]
 test('whatever crosses, each photo gets to its record, once', async () => {
   const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })

@@ -154,10 +154,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   }
   /** They may have been taken with a network and are needed without one, or the other way round. */
   async function takePhotos(waited: Waiting[] = []): Promise<void> {
+    // The table may have some already: a full phone could not note that they went there.
+    if (onPhone()) here = [...new Set([...here, ...waited.map(nameOf)])]
     const rows = await unsentAt(here)
-    if (!onPhone()) return files.resume([...waited, ...rows.map(asWaiting)])
-    await takeOver(rows, waited, opened.value.key!)
-    here = [...here, ...waited.map(nameOf)]
+    if (onPhone()) await takeOver(rows, waited, opened.value.key!)
+    else files.resume([...waited, ...rows.map(asWaiting)])
   }
   /** They are noted in the draft, or with their record: a full phone has only its table until then. */
   async function leaveTable(): Promise<void> {
@@ -222,12 +223,13 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     forget,
     /** Neither is there anything left to keep, nor is it wanted. */
     async end() {
+      // On the phone they are its record's. A full one may still have in its table what goes to the server now.
+      const sent = onPhone() ? [] : [...here, ...files.waitingOnline().map(nameOf)]
       saved = undefined
       keeping = false
-      // On the phone they are its record's.
-      if (onPhone()) here = []
+      here = []
       await drafts?.now()
-      await leaveTable()
+      if (sent.length) await forgetRows(await unsentAt(sent))
     },
     /** What is typed from here on is kept again. */
     goOn() {

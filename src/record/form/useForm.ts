@@ -139,8 +139,9 @@ export function useRecordForm(
       await files.sendPhotos(store.photos, keys)
       store.stored?.()
       stored = true
-      void typing.end()
+      // Its files are noted with the record before their draft goes.
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
+      void typing.end()
     }
     return outcome
   }
