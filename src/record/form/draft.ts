@@ -96,7 +96,9 @@ async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promi
   if (answer !== 'cancel') return answer === 'ok' || undefined
   // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
   const there = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
-  const gone = sent ? `手机上保留的内容将被删除，无法找回。${there}` : '上次填写的内容和照片将被删除，无法找回。'
+  const gone = sent
+    ? `手机上保留的内容将被删除，无法找回。${there}`
+    : `上次填写的内容${photos ? '和照片' : ''}将被删除，无法找回。`
   const sure = { title, text: gone, ok: '删除', cancel: '恢复' }
   const given = await page.dialog(sure)
   return given === 'dismissed' ? undefined : given === 'cancel'

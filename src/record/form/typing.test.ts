@@ -269,7 +269,7 @@ const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称
 
 /** `answers` to the questions, in turn. */
 async function openRecord(answers: string[] = [], onPhone = false) {
-  const dialog = vi.fn(async () => answers.shift() ?? 'dismissed')
+  const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
     keptAs: 'k',
     begunAs: ['hill'],
@@ -286,7 +286,8 @@ async function openRecord(answers: string[] = [], onPhone = false) {
   const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
   await typing.load()
   const { NAME, TEAM } = form.record
-  return { typing, form, held, place, shown: [NAME, TEAM], asked: dialog.mock.calls.length }
+  const said = dialog.mock.calls.map(([{ text }]) => text)
+  return { typing, form, held, place, shown: [NAME, TEAM], asked: said.length, said }
 }
 const lay = (drafts: { k?: object; hill?: object }) => {
   disk.clear()
@@ -370,6 +371,14 @@ test.each([
     await typing.forget()
     expect(photos.get('k'), onPhone ? 'without a network' : 'with one').toEqual([old])
   }
+})
+
+test.each([
+  ['上次填写的内容将被删除，无法找回。', {}],
+  ['上次填写的内容和照片将被删除，无法找回。', { files: [{ kept: 'since' }] }],
+])('who gives up a draft reads what goes: %s', async (text, files) => {
+  lay({ k: { ...TYPED, ...files } })
+  expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
 })
 
 test('a photo that was taken without a network comes back with the words, also with one', async () => {
