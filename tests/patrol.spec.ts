@@ -828,8 +828,16 @@ test('what a patrol says of the survey without a network is in sight there and n
   await connect('2')
   const stays = page.getByRole('button', { name: '继续离线', exact: true })
   await page.addLocatorHandler(stays, () => stays.click())
-  const { row } = formOn(page, ROUTE)
+  const { row, form: whole } = formOn(page, ROUTE)
   const team = row('TEAM').locator('input')
+  const survey = whole.getByRole('tabpanel', { name: '调查表' })
+  const photo = survey.getByRole('button', { name: '后缘.png' })
+  async function isInSight() {
+    await tab(page, '调查表').click()
+    await expect(team).toHaveValue('9组')
+    await survey.getByRole('button', { name: '多媒体', exact: true }).click()
+    await expect(photo).toBeVisible()
+  }
 
   // In two goes, as somebody who remembers something on the way back.
   for (const [field, text] of [
@@ -841,6 +849,7 @@ test('what a patrol says of the survey without a network is in sight there and n
     await tab(page, '调查表').click()
     if (field === 'VILLAGE') await expect(team).toHaveValue('9组')
     await form.fill(field, text)
+    if (field === 'TEAM') await form.addPhoto('多媒体', survey)
     await form.save.click()
     await said(page, KEPT_IN_PART)
   }
@@ -856,15 +865,17 @@ test('what a patrol says of the survey without a network is in sight there and n
   await said(page, '全部上传完成。')
   await connect('2')
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  await tab(page, '调查表').click()
-  await expect(team).toHaveValue('9组')
+  await isInSight()
 
   await connect('1')
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
-  await tab(page, '调查表').click()
-  await expect(team).toHaveValue('9组')
+  await isInSight()
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
+  // Whoever has only looked at it goes on on the hill, and takes no photo again.
+  await connect('2')
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await isInSight()
 })
 
 /** The word of the hill and its photo are in the survey of the declaration, once. */

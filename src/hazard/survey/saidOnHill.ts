@@ -32,7 +32,7 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photos || !found?.record || found.isNew) return found
       // A form that comes here since the network went brings them along.
-      const left = form.state.value === 'ready' ? [] : await form.leftFor(declared())
+      const left = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
       return { ...found, key: photos, record: Object.assign({ ...found.record }, ...left.map(({ fields }) => fields)) }
     },
     photographed: () => void offer(),

@@ -1,7 +1,7 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
-import { dropRows, dropWaiting, nameOf, unsentAt } from '@/components/m-video/localMedia'
+import { dropRows, dropWaiting, nameOf, takeOver, unsentAt } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
@@ -170,6 +170,17 @@ export async function forgetOffer({ place, draft }: Offer): Promise<void> {
   // Nor does a form that was left during its save write it anew.
   writers.delete(place)
   await kept.remove(place)
+}
+
+/** Photos that wait for the server are in sight without a network, too. */
+export async function putInTable({ place, draft: { files = [] }, saving }: Offer, owner: string): Promise<void> {
+  if (!files.length || saving) return
+  const names = files.map(nameOf)
+  await takeOver(await unsentAt(names), files, owner)
+  const there = (await unsentAt(names)).map(nameOf)
+  const draft = await kept.get<Draft>(place)
+  const left = files.filter((file) => !there.includes(nameOf(file)))
+  if (draft) await kept.set(place, { ...draft, files: left, here: [...(draft.here ?? []), ...there] })
 }
 
 // ---- pages of several forms, whose drafts share a name

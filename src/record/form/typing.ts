@@ -15,6 +15,7 @@ import {
   isSaved,
   joined,
   photosOf,
+  putInTable,
   savedIn,
   type Draft,
   type Left,
@@ -252,8 +253,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     restored: () => restored,
     offerTo: (next: FormStore, draft: Draft, saved?: boolean) =>
       drafts?.offerTo(next.keptAs, { ...draft, here }, saved),
-    /** What waits for another record, the newest last. */
-    leftFor: async (next: FormStore) => ((await drafts?.offers(next.keptAs)) ?? []).map(({ draft }) => draft),
+    /** What waits for another record, the newest last. Its photos lie on the phone under the key `owner` from here on. */
+    async leftFor(next: FormStore, owner: string) {
+      const left = (await drafts?.offers(next.keptAs)) ?? []
+      await Promise.all(left.map((offer) => putInTable(offer, owner)))
+      return left.map(({ draft }) => draft)
+    },
     /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
     async giveTo(next: FormStore, takes: (field: string) => boolean) {
       const { fields, first, files, here, at } = describe() ?? {}
