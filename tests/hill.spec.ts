@@ -90,8 +90,15 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   await expect(rows(page)).toHaveText([new RegExp(name)])
   await expect(top(page).getByText('操作类型', { exact: true })).toBeHidden()
 
+  // It is open when the network comes back, and still goes up with the others.
+  await rows(page).getByRole('button', { name: '编辑' }).click()
+  await expect(form.row('DISASTERUNITNAME')).toBeVisible()
   await context.setOffline(false)
   await answer(page, '网络已恢复', '恢复在线')
+  await form.save.click()
+  await expect(page.getByText('已保存在手机上，有网络后请上传！')).toBeVisible()
+  await expect(form.form).toHaveCount(0)
+  expect(await page.getByText('保存成功！').count()).toBe(0)
   await expect(rows(page)).toHaveText([new RegExp(before.DISASTERUNITNAME)])
   await expect(page.getByRole('heading', { name: '地灾数据采集（1）' })).toBeVisible()
   await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))

@@ -72,8 +72,8 @@ export function useFormPage(
   let saved = false
   /** It is over; a second tap saves nothing. */
   let done = false
-  // A list that opened it follows what was saved.
-  page.expose({ isSaved: () => saved })
+  // A list of the server that opened it follows what was saved there.
+  page.expose({ isSaved: () => saved && !form.onPhone() })
   page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
   /** `asked`: it is the same save, which goes on without a network. */

@@ -71,7 +71,7 @@ export function useRecordForm(
       if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
       // A record of the phone is saved there and goes up with the others.
-      if (online && loaded && !beganOnline) return
+      if (online && loaded && !beganOnline) return takeWords()
       const next = placeAt(places, online)
       const known = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
       if (!known || !(await move(next))) page.toast(MOVED_NOWHERE, { at: 'bottom' })
