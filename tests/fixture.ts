@@ -90,6 +90,12 @@ export { expect }
 /** What has just come hears nothing for a moment: whoever drags or taps at a place waits for it, as a hand does. */
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
+/** All that moves takes its time: also on a busy machine a finger meets it on its way. */
+export async function slowDown(page: Page) {
+  await page.addStyleTag({ content: '* { animation-duration: 2s !important; transition-duration: 2s !important }' })
+  await hears(page)
+}
+
 /** The page stack of a test ground, whose routes are its own. */
 export interface GroundPages {
   readonly stack: readonly PageRef[]

@@ -1,5 +1,5 @@
 import type { Messages, Page as OwnPage, Route } from '../src/platform/types'
-import { expect, hears, test, type GroundPages } from './fixture'
+import { expect, hears, slowDown, test, type GroundPages } from './fixture'
 
 declare const t: { log: string[]; pages: GroundPages; messages: Messages }
 declare const page_b: { page: OwnPage }
@@ -77,6 +77,39 @@ test('a tap beside the last one is meant, and heard at once', async ({ page }) =
   await tap(0.25)
   await expect(question).toBeHidden({ timeout: 2000 })
   expect(await page.evaluate(() => t.log)).toEqual(['一 ok', '二 cancel'])
+})
+
+test('a thumb that flicks from where it has tapped scrolls; a tap there hits nothing', async ({ page }) => {
+  await slowDown(page)
+  await page.evaluate(() => {
+    document.querySelector('.pages')!.addEventListener('click', () => t.log.push('hit'))
+    void t.messages.dialog({ title: '', text: '一' }).then((it) => t.log.push(it))
+  })
+  await hears(page)
+  const { x, y } = (await page.getByRole('button', { name: '确定' }).boundingBox())!
+  const finger = await page.context().newCDPSession(page)
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ups: number[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints: ups.map((up) => ({ x: x + 20, y: y + 20 - up })) })
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20)
+  await touch('touchStart', 0)
+  for (let up = 20; up <= 200; up += 20) await touch('touchMove', up)
+  await touch('touchEnd')
+  const scroller = page.locator('.page:not([inert]) .page-scroller')
+  await expect.poll(() => scroller.evaluate((it) => it.scrollTop), { timeout: 3000 }).toBeGreaterThan(50)
+
+  // Another page comes while the finger is down.
+  await touch('touchStart', 0)
+  await page.evaluate(() => t.pages.push('t/b'))
+  await page.getByLabel('b 输入').waitFor()
+  await touch('touchEnd')
+  // Two fingers mean a map, not the app.
+  await touch('touchStart', 0, 40)
+  for (let by = 20; by <= 100; by += 20) await touch('touchMove', -by, 40 + by)
+  await touch('touchEnd')
+  expect(await page.evaluate(() => [visualViewport!.scale, ...t.log.filter((it) => /^(ok|hit)$/.test(it))])).toEqual([
+    1,
+    'ok',
+  ])
 })
 
 test('a key answers the question that was read, and nothing else', async ({ page }) => {
