@@ -130,19 +130,17 @@ test('a key answers the question that was read, and nothing else', async ({ page
   // The key that has pressed the button is still held down.
   await keyboard.down('Enter')
   await ask()
+  await hears(page)
   await keyboard.down('Enter')
   await expect(question).toBeVisible()
   await keyboard.up('Enter')
   expect(await told()).toEqual(['b button 1 保存'])
-  // Nor does the second half of a double press answer.
-  await keyboard.press('Enter')
-  await expect(question).toBeVisible()
-  await page.waitForTimeout(400)
   await keyboard.press('Enter')
   await expect(question).toBeHidden()
   expect(await told()).toEqual(['ok'])
 
   await ask('删除')
+  await hears(page)
   await keyboard.press('Enter')
   await expect(question).toBeVisible()
   await keyboard.press('Escape')
@@ -151,6 +149,7 @@ test('a key answers the question that was read, and nothing else', async ({ page
 
   // One of its buttons that was chosen with the keyboard.
   await ask()
+  await hears(page)
   await keyboard.press('Tab')
   await keyboard.press('Enter')
   await expect(question).toBeHidden()
@@ -163,6 +162,35 @@ test('a key answers the question that was read, and nothing else', async ({ page
   for (const key of ['Enter', 'Escape', 'c']) await keyboard.press(key)
   await expect(field).toHaveValue('abc')
   await expect(question).toBeVisible()
+})
+
+test('an impatient Enter answers no question that has just come, and nothing beneath a question hears it', async ({
+  page,
+}) => {
+  await page.evaluate(() => {
+    const [form, option] = [document.createElement('form'), document.createElement('p')]
+    form.innerHTML = '<input aria-label="词">'
+    form.onsubmit = () => !t.log.push('sent')
+    option.tabIndex = 0
+    option.textContent = '选项'
+    option.onkeydown = () => t.log.push('pressed')
+    document.querySelector('.page-body')!.prepend(form, option)
+    t.log.splice(0)
+  })
+  await page.evaluate(async () => {
+    void t.messages.dialog({ title: '', text: '一' }).then((it) => t.log.push(it))
+    await new Promise((drawn) => setTimeout(drawn))
+    document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  })
+  await hears(page)
+  await page.getByLabel('词').focus()
+  await page.keyboard.press('Enter')
+  const question = page.getByRole('alertdialog')
+  await expect(question).toBeVisible()
+  await page.getByText('选项').focus()
+  await page.keyboard.press('Enter')
+  await expect(question).toBeHidden()
+  expect(await page.evaluate(() => t.log)).toEqual(['ok'])
 })
 
 test('the indicator stays until the last call is done', async ({ page }) => {

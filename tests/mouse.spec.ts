@@ -100,6 +100,7 @@ test('a question is answered with a key', async ({ page, app }) => {
   await page.getByRole('button', { name: /第1场/ }).click()
   await page.getByRole('button', { name: '接受', exact: true }).first().click()
   await expect(page.getByRole('alertdialog')).toBeVisible()
+  await hears(page)
   await page.keyboard.press('Enter')
   await expect(page.getByText('已接受考评任务')).toBeVisible()
 })

@@ -9,27 +9,34 @@ function isWriting({ activeElement: at }: Document): boolean {
   return framed ? isWriting(framed) : !!at?.matches(':read-write')
 }
 
+/** When the question on show came. */
+let came = 0
 /** Who is writing goes on writing. */
 function takeFocus() {
+  came = performance.now()
   const box = document.querySelector<HTMLElement>('.messages [aria-modal]')
   if (!box || isWriting(document)) return
   box.tabIndex = -1
   box.focus()
 }
 
-/** When Enter was pressed last. */
-let entered = -Infinity
 function hear(event: KeyboardEvent) {
   const { key, repeat, target, timeStamp } = event
-  // The second half of a double press is meant for what the first one has hit.
-  const isSecond = key === 'Enter' && timeStamp - entered < 350
-  if (key === 'Enter') entered = timeStamp
   const asked = question.value
-  if (!asked || (key !== 'Enter' && key !== 'Escape') || isWriting(document)) return
+  if (!asked || (key !== 'Enter' && key !== 'Escape')) return
+  const at = target as Element
+  if (isWriting(document)) {
+    // Nothing is sent from beneath the question.
+    if (key === 'Enter' && at.matches('form input')) event.preventDefault()
+    return
+  }
+  // An impatient Enter was meant for what lay there before.
+  const isMeant = !repeat && (key === 'Escape' || timeStamp - came > 350)
   // One of its buttons hears that by itself.
-  if (key === 'Enter' && !repeat && (target as Element).closest('.messages button')) return
+  if (key === 'Enter' && isMeant && at.closest('.messages button')) return
   event.preventDefault()
-  if (repeat || isSecond) return
+  event.stopPropagation()
+  if (!isMeant) return
   if (key === 'Escape') pressBack('key')
   // Any other word on the button is to be read first.
   else if (!asked.items && (asked.ok || '确定') === '确定') asked.answer('ok')
