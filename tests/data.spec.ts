@@ -182,6 +182,14 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
+  // So it is told where not the quota ends, but the disk.
+  const noByteLeft = page.evaluate(() => {
+    const { prototype } = FileSystemFileHandle
+    const { createWritable } = prototype
+    prototype.createWritable = () => Promise.reject(new DOMException('state had changed', 'InvalidStateError'))
+    return files.write('_doc/a.bin', new Blob(['a'])).finally(() => (prototype.createWritable = createWritable))
+  })
+  await expect(noByteLeft).rejects.toThrow('存储空间不足')
   expect(await page.evaluate(() => files.list('_doc'))).toEqual([])
   expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
   expect(await run(page, note)).toMatchObject({ ok: true })

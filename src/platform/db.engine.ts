@@ -145,7 +145,8 @@ export class Engine {
 
 export function troubleOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): Trouble | undefined {
   // Where there is no room a browser writes less than asked, or throws; either way a write came to nothing.
-  const noRoom = (x: unknown) => x instanceof Error && /QuotaExceeded|write\(\) failure|but wrote/.test(`${x}`)
+  const noRoom = (x: unknown) =>
+    x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
   if (noRoom(e) || noRoom(cause)) return 'full'
   const { SQLITE_FULL, SQLITE_CORRUPT, SQLITE_NOTADB } = sqlite3.capi
   const code = Number((e as { resultCode?: number } | undefined)?.resultCode) & 0xff

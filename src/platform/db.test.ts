@@ -1,6 +1,6 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { isSound, openBytes, rescue } from './db.engine'
+import { isSound, openBytes, rescue, troubleOf } from './db.engine'
 import { memoryDatabase } from './db.memory'
 import type { Database, Ran, Row } from './types'
 
@@ -64,6 +64,10 @@ describe('a broken file', async () => {
   const fill = `with recursive n(i) as (select 1 union all select i + 1 from n where i < 400)
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
+
+  it('is no file for which the disk has no byte left', () => {
+    expect(troubleOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
+  })
 
   it.each([
     ['cut short', (b: Uint8Array) => b.subarray(0, b.length - 12 * 4096 + 100), 250, 399],

@@ -15,7 +15,8 @@ const passing = new Map<string, File>()
 /** Addresses handed out, by path: freed with the file. */
 const addresses = new Map<string, string>()
 
-const isFull = (e: unknown) => e instanceof Error && /quota/i.test(`${e.name} ${e.message}`)
+/** A disk that is full to the last byte says only that a file's state is another one. */
+const isFull = (e: unknown) => e instanceof Error && /quota|InvalidState/i.test(`${e.name} ${e.message}`)
 
 function forget(path: string): void {
   for (const [known, address] of addresses)
