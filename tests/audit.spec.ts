@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, slowDown, test } from './fixture'
 
 const LIST = 'pages/application/AuditList/AuditList'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -32,6 +32,25 @@ test('declarations are searched, filtered and set back', async ({ page, app, ser
   await page.getByRole('button', { name: '重置' }).click()
   await expect(title(page)).toHaveText('审批（17）')
   expect(Object.values(asked()).filter(Boolean)).toEqual(['GUID'])
+})
+
+test("a menu's choice that is tapped twice is that choice", async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(LIST)
+  const menu = top(page).getByText('修改类型')
+  await menu.waitFor()
+  await slowDown(page)
+  await menu.tap()
+  const choice = page.getByRole('menuitem', { name: '变更' })
+  await choice.tap({ trial: true }) // it stands still
+  const { x, y, height } = (await choice.boundingBox())!
+  const tapThere = () => page.touchscreen.tap(x + 100, y + height / 2)
+  await tapThere()
+  // Another one is beneath the finger.
+  await expect.poll(async () => (await choice.boundingBox())!.y, { intervals: [50] }).toBeLessThan(y - height)
+  await tapThere()
+  await expect(choice).toBeHidden()
+  await expect(top(page).getByRole('button', { name: '变更', exact: true })).toBeVisible()
 })
 
 test('on a slow line the flow behind a state is said to be opening, and opens once', async ({ page, app, server }) => {

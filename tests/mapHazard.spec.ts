@@ -3,7 +3,7 @@ import type OlMap from 'ol/Map.js'
 import type Point from 'ol/geom/Point.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import type Style from 'ol/style/Style.js'
-import { expect, test } from './fixture'
+import { expect, hears, slowDown, test } from './fixture'
 import { keptValues } from './forms'
 
 type Ground = Window & { map: OlMap }
@@ -97,6 +97,20 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect.poll(() => shapes(page, MARKERS)).toBe(29)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(29)
+})
+
+test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await slowDown(page)
+  await button(page, '收起图层').tap()
+  await hears(page)
+  const unfold = button(page, '展开图层')
+  const { x, y, width, height } = (await unfold.boundingBox())!
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2)
+  await expect(unfold).toBeHidden()
+  await hears(page)
+  await expect(view(page).getByRole('button', { pressed: true })).toHaveText('隐患点')
 })
 
 test('whoever is located reads how exact that is, and stays marked among the points, and these stay when others do not come', async ({

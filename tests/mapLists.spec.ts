@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { BridgeFrame, Statement } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, hears, slowDown, test } from './fixture'
 
 const TODO = 'pages/user/myTodo/myTodo'
 const frame = (page: Page) => page.frameLocator('.webview iframe')
@@ -244,6 +244,52 @@ test('regions to filter by that got no answer are asked for again', async ({ pag
   await again.click()
   await expect(choices('请选择地/市').filter({ hasText: '自贡市' })).toBeVisible()
   await expect(again).toBeHidden()
+})
+
+for (const [where, list, within] of [
+  ['a map', 'pages/application/onCheck/onCheck', frame],
+  ['a list', 'pages/user/processed/processed', (page: Page) => page.locator('.page:not([inert])')],
+] as const)
+  test(`whoever unfolds the regions of ${where} with a double tap has chosen none`, async ({ page, app }) => {
+    await app.signIn('field')
+    await app.open(list)
+    const press = (name: string) => within(page).getByRole('button', { name }).first()
+    await press('筛选').click()
+    if (where === 'a map') await press('行政区划').click()
+    const unfold = press('展开')
+    await unfold.waitFor()
+    await slowDown(page)
+    const { x, y, width, height } = (await unfold.boundingBox())!
+    for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2)
+    await hears(page)
+    await expect(press('收缩')).toBeVisible()
+    await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
+  })
+
+test('whoever pulls the list up with a double tap has opened nothing in it', async ({ page, app }) => {
+  // Here a button of the first row comes to lie there.
+  await page.setViewportSize({ width: 360, height: 680 })
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/onCheck')
+  await rows(page).first().waitFor()
+  await hears(page)
+  const finger = await page.context().newCDPSession(page)
+  const { y: from } = (await frame(page).locator('.bottom-sheet .grip').boundingBox())!
+  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...at: number[]) =>
+    finger.send('Input.dispatchTouchEvent', { type, touchPoints: at.map((y) => ({ x: 180, y })) })
+  await touch('touchStart', from)
+  for (let y = from; y < 670; y += 40) await touch('touchMove', y)
+  await touch('touchEnd')
+  const handle = button(page, '点击展开更多')
+  await handle.waitFor()
+  await slowDown(page)
+  const { y, height } = (await handle.boundingBox())!
+  await page.touchscreen.tap(270, y + height / 2)
+  // The list slides at its usual pace.
+  await page.waitForTimeout(300)
+  await page.touchscreen.tap(270, y + height / 2)
+  await hears(page)
+  await expect(page).toHaveURL(/onCheck$/)
 })
 
 test('a map whose code does not come says so, and comes when it is asked for again', async ({ page, app }) => {

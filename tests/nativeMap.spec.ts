@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { people } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
-import { expect, test } from './fixture'
+import { expect, hears, slowDown, test } from './fixture'
 import { keptValues } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -44,6 +44,32 @@ test('a marker and its row are one record, on the map and in the list', async ({
     await page.touchscreen.tap(180, 390)
     await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toBeInViewport({ timeout: 1000 })
   }).toPass()
+})
+
+test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {
+  await app.open(MAP)
+  await slowDown(page)
+  await top(page).getByRole('button', { name: '收起图层' }).tap()
+  await hears(page)
+  const unfold = top(page).getByRole('button', { name: '展开图层' })
+  const { x, y, width, height } = (await unfold.boundingBox())!
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2)
+  await expect(unfold).toBeHidden()
+  await hears(page)
+  await expect(top(page).getByRole('radio', { checked: true }).first()).toHaveText('隐患点')
+})
+
+test('whoever taps twice to leave the list is on its map', async ({ page, app }) => {
+  await app.open('pages/index')
+  await page.locator('.menu-bar').getByRole('button', { name: '应用' }).click()
+  await tap(page, '监测地图')
+  await openList(page)
+  await slowDown(page)
+  const { x, y, width, height } = (await top(page).getByRole('button', { name: '返回' }).boundingBox())!
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + width / 2, y + height / 2)
+  await hears(page)
+  await expect(page).toHaveURL(/mapview$/)
+  await expect(top(page).getByRole('button', { name: '收起图层' })).toBeVisible()
 })
 
 test('the list is loaded page by page; a failed page is asked for again, a late answer is dropped', async ({
