@@ -4,7 +4,7 @@ import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
 import { saved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { endsTask } from '@/core/review'
+import { endsTask, isDeclared } from '@/core/review'
 import type { Row } from '@/platform/types'
 import { wordsOf } from '@/record/form/words'
 import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
@@ -60,7 +60,8 @@ export default {
     // The phone took a new point that has not changed for one that is done.
     const task = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
     await note({ sql: task, values: [statusAfter(record), record.TASKGUID] })
-    if (!endsTask(record)) tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
+    if (isDeclared(record.ISYHDCHANGE) || record.DECLAREGUID)
+      tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const given = reply.Result.resultdata
     const GUID = key || (typeof given === 'string' && given) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
