@@ -565,12 +565,12 @@ async function newPoint(page: Page, app: App, server: StandIn) {
     row,
     openList,
     edit: () => row.getByRole('button', { name: '编辑', exact: true }).click(),
-    async handIn() {
+    async handIn(UPDATETYPE = 'A') {
       await row.getByRole('button', { name: '提交', exact: true }).click()
       await page.getByRole('button', { name: '确定', exact: true }).click()
       await said(page, '提交成功！')
       expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
-      expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe('A')
+      expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe(UPDATETYPE)
     },
   }
 }
@@ -614,6 +614,30 @@ test('a new point whose patrol went on on the phone is still to be handed in, an
   await expect(page.getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
   await openList()
   await handIn()
+})
+
+test('a new point that was written off by mistake stays declared, and goes to its approval as a point', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { XC_RECORDGUID, DECLAREGUID, edit, handIn } = await newPoint(page, app, server)
+  const form = formOn(page, ROUTE)
+  async function answerWith(found: string, more: () => Promise<unknown>) {
+    await edit()
+    await form.pick('ISYHDCHANGE', found)
+    await more()
+    await form.save.click()
+    await savedIsSaid(page)
+    expect(find(server, 'XC_RECORD', 'GUID', XC_RECORDGUID).DECLAREGUID).toBe(DECLAREGUID)
+  }
+  await answerWith('核销隐患点', async () => {
+    await tab(page, '隐患点核销').click()
+    await form.fill('HXSM', '已搬迁')
+  })
+  expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).STATETYPE).toBe('D')
+  await answerWith('无变化', () => surveyIsThere(page))
+  await handIn('U')
 })
 
 test('who fills in a change has answered that there is one', async ({ page, app, server }) => {

@@ -181,6 +181,10 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
   return hazardResult(sets)
 }
 
+/** Also to points that are declared and not approved yet: two of one evening would get the same. */
+const codesGiven = (store: Store) =>
+  ['HAZARDBASICINFO', 'DECLARE'].flatMap((table) => store.rows(table).map((row) => String(row.UNIFIEDCODE)))
+
 const own: Record<string, Record<string, Operation>> = {
   HAZARDBASICINFO: {
     getentitybyunifiedcode: (ask) => saveResult(find(ask, ask.call.query('UNIFIEDCODE')) ?? null),
@@ -193,14 +197,13 @@ const own: Record<string, Record<string, Operation>> = {
     },
     getmaxcodenew({ store, call }) {
       const county = call.query('xzqh')
-      const serials = store
-        .rows('HAZARDBASICINFO')
-        .filter((r) => county && String(r.UNIFIEDCODE).startsWith(county))
-        .map((r) => Number(String(r.UNIFIEDCODE).slice(8)) || 0)
+      const serials = codesGiven(store)
+        .filter((code) => county && code.startsWith(county))
+        .map((code) => Number(code.slice(8)) || 0)
       return hazardResult(String(Math.max(0, ...serials) + 1).padStart(4, '0'))
     },
     isrepeatedunifiedcode: ({ store, call }) =>
-      hazardResult(store.rows('HAZARDBASICINFO').filter((r) => r.UNIFIEDCODE === call.query('unifiedCODE')).length),
+      hazardResult(codesGiven(store).filter((code) => code === call.query('unifiedCODE')).length),
     getdataset: ({ store, call }) => dataSet(store, String(filterOf(call).UNIFIEDCODES ?? '').split(',')),
   },
   TASK_ASSIGNMENT: {

@@ -92,7 +92,12 @@ it('edits a listed point through its project record, and adds one only once', as
   expect((await hazard('TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=', stranger)).type).toBe(0)
 
   await hazard(`TBL_HAZARDBASICINFOApi/DeleteEntity?KeyValue=${fresh.UNIFIEDCODE}`, {})
-  expect(await hazard(`TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE?unifiedCODE=${fresh.UNIFIEDCODE}`)).toBe(0)
+  const isTaken = () => hazard(`TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE?unifiedCODE=${fresh.UNIFIEDCODE}`)
+  expect(await isTaken()).toBe(0)
+  // A point that is declared keeps its code until it is approved.
+  await hazard('TBL_DECLAREApi/SaveBySH?keyValue=', { UNIFIEDCODE: fresh.UNIFIEDCODE, DISASTERTYPE: '滑坡' })
+  expect(await isTaken()).toBe(1)
+  expect(await hazard('TBL_HAZARDBASICINFOApi/GetMaxCodeNew?xzqh=510181')).not.toBe(serial)
 })
 
 it('hands out the data set of a task, and ranges by point and layer', async () => {

@@ -40,9 +40,19 @@ vi.mock('./hazardApi', () => ({
     GetFlowList: hear('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
   },
 }))
+/** What was declared, and the point that has its code. */
+let declared: Row = {}
+let known: Row | null = null
+vi.mock('./hazardBasicInfoApi', () => ({
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: hear('point', () => ({ resultdata: known })) },
+}))
 vi.mock('./screenApi', () => ({
   screenApi: {
-    GetFormData: hear('declaration', () => ({ AUDITSTATUS: server.AUDITSTATUS, DISASTERUNITNAME: '滑坡' })),
+    GetFormData: hear('declaration', () => ({
+      AUDITSTATUS: server.AUDITSTATUS,
+      DISASTERUNITNAME: '滑坡',
+      ...declared,
+    })),
     SubmitEntity: hear('submit', () => ({ type: (server.STATUS = '已巡查') && 1 })),
     CommitSH: hear('commit', () => {
       if (server.refuses) return { type: 0, message: server.refuses }
@@ -59,7 +69,7 @@ vi.mock('@/common/script/session', () => ({
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   Object.assign(server, fresh)
-  ;[lost, isDown, person] = [undefined, false, 'a']
+  ;[lost, isDown, person, declared, known] = [undefined, false, 'a', {}, null]
   await kept.clear('')
 })
 afterEach(() => void vi.useRealTimers())
@@ -150,6 +160,21 @@ test.each([
 ])('from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await handInRecord('r')).toMatchObject({ ok })
+  expect(server.approvals).toBe(approvals)
+})
+
+const at = (LONGITUDE: string) => ({ LONGITUDE, LATITUDE: '31' })
+test.each([
+  ['whose code nobody has', {}, null, 1],
+  ['that was approved since', {}, { DISASTERNAME: '滑坡', ...at('103') }, 0],
+  ['that is known and has got another name', {}, { DISASTERNAME: '老滑坡', ...at('103') }, 0],
+  ['whose code another new one has got, too', {}, { DISASTERNAME: '老滑坡', ...at('104') }, 1],
+  ['that was written off by mistake before', { STATETYPE: 'D' }, null, 0],
+])('from a list, without a change: a point %s', async (_, more, there, approvals) => {
+  Object.assign(server, { ISYHDCHANGE: '1' })
+  declared = { UNIFIEDCODE: 'c', ...at('103'), ...more }
+  known = there
+  await handInRecord('r')
   expect(server.approvals).toBe(approvals)
 })
 

@@ -168,7 +168,7 @@ export async function handInRecord(
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
     const isNew = await isOfNew(hazardToken(), declared?.Result)
-    return isNew === undefined ? UNSENT : handIn(record, isNew ? declaration : '')
+    if (!isNew) return isNew === undefined ? UNSENT : handIn(record, '')
   }
   // Another answer was given, and only one of the two saves has arrived.
   const writesOff = declared?.Result?.STATETYPE === 'D'

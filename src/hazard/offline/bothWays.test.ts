@@ -16,7 +16,7 @@ import { creationOf, tableDefinitions } from '@/common/script/db/tableDefinition
 import { apiRequest } from '@/common/script/request'
 import { bindWaiting } from '@/components/m-video/attachments'
 import { CATEGORIES, mediaRow, mediaTable, SURVEY } from '@/components/m-video/localMedia'
-import { patrolAnswers, WRITTEN_OFF } from '@/core/review'
+import { patrolAnswers } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
 import { asRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
 import { mapSettings } from '@/map/web/settings'
@@ -180,7 +180,7 @@ for (const before of ['0', ...answers])
         async does(online) {
           await patrol({ ISYHDCHANGE: after }, online)
           // Both ways could lose it.
-          if (online && declares === 'a new point' && after !== WRITTEN_OFF)
+          if (online && declares === 'a new point')
             expect(server.store.find('XC_RECORD', 'GUID', 'patrol')).toMatchObject({ DECLAREGUID: 'declared' })
         },
       }

@@ -7,7 +7,7 @@ import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
+import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
@@ -61,8 +61,8 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
- * What goes to the server, at once or from the phone. A new point stays declared whatever its patrol says of a change, but
- * for a write-off; only the server knows whether it is new. `there`: the record before. Nothing: no answer.
+ * What goes to the server, at once or from the phone. A new point stays declared whatever its patrol says, or nobody would
+ * ever hear of it; only the server knows whether it is new. `there`: the record before. Nothing: no answer.
  */
 export async function patrolToSend(
   record: Row,
@@ -71,7 +71,7 @@ export async function patrolToSend(
 ): Promise<Row | undefined> {
   const body = patrolToSave(record, declareGuid, there)
   const DECLAREGUID = record.DECLAREGUID || there.DECLAREGUID
-  if (!DECLAREGUID || body.DECLAREGUID || text(body.ISYHDCHANGE) === WRITTEN_OFF) return body
+  if (!DECLAREGUID || body.DECLAREGUID) return body
   const isNew = await declaresNew(hazardToken(), DECLAREGUID)
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }

@@ -320,7 +320,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
     await note.hear(record.opened.value.record!)
-    const [DECLAREID, was] = [filed.DECLAREGUID, filed.by]
+    const DECLAREID = filed.DECLAREGUID
     await takeUp('record', record)
 
     const stores = new Map<Form, FormStore>([[record, recordStore]])
@@ -343,7 +343,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
       const reached = (DECLAREGUID: string, ZhdGuid: string) => note.reached({ DECLAREGUID, ZhdGuid, by: tab })
-      const of = { ...point, DECLAREID, otherwise: !!was && was !== tab }
+      const of = { ...point, DECLAREID }
       const form = await formOf(tab, () => [
         FORMS[tab]!,
         declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),

@@ -19,8 +19,6 @@ export interface DeclaredPoint {
   DISASTERUNITNAME: string
   /** Of a declaration that is there already. */
   DECLAREID: string
-  /** That one was filled in as the other kind, a change or a write-off. */
-  otherwise?: boolean
 }
 
 const text = (value: unknown) => String(value ?? '')
@@ -101,7 +99,9 @@ export function declarationStore(
   /** The keys of the declaration and of the survey record that the server has made for it. */
   yhdSave: (declareGuid: string, ZhdGuid: string) => void,
 ): FormStore {
-  const { UNIFIEDCODE, DISASTERTYPE, DECLAREID, otherwise } = point
+  const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
+  /** It was filled in as the other kind, a change or a write-off. */
+  const isOther = (there: Row) => writesOff(there) !== writesOff({ STATETYPE: table.declares })
   const fresh = (id: string, found: Row, declares: string) => ({
     record: { ...found, GUID: id, STATETYPE: declares },
     isNew: true,
@@ -119,7 +119,7 @@ export function declarationStore(
       if (DECLAREID) {
         const found = await read(DECLAREID)
         if (found?.isNew) return { refused: NOT_READ }
-        return found && { ...found, filled: otherwise ? { STATETYPE: table.declares } : undefined }
+        return found?.record && isOther(found.record) ? { ...found, filled: { STATETYPE: table.declares } } : found
       }
       if (!UNIFIEDCODE) {
         const [LONGITUDE, LATITUDE] = nowhere()
@@ -135,8 +135,8 @@ export function declarationStore(
     async again({ key, record }) {
       const found = await read(text(key || record?.GUID))
       // The other form was saved over it meanwhile: all that stands here is said anew.
-      const isOther = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
-      return isOther ? { held: found.held } : found
+      const differs = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
+      return differs ? { held: found.held } : found
     },
     async save(record, { opened, made, sentAs }) {
       const placed = placeTyped(record, !UNIFIEDCODE)
