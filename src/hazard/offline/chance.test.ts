@@ -764,7 +764,9 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
         world.isFull = true
         break
       case 'deletes a photo': {
-        const last = app && waitingPhotos().at(-1)
+        // What an upload has sent stays there, as the question before says.
+        const isSent = (name: string) => Object.values(world.bound).some((at) => String(at).startsWith(`${name} of`))
+        const last = app && waitingPhotos().findLast((name) => !isSent(name))
         if (!last) break
         await deletePhoto(last)
         await settled()
