@@ -636,7 +636,13 @@ test('a new point that was written off by mistake stays declared, and goes to it
     await form.fill('HXSM', '已搬迁')
   })
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).STATETYPE).toBe('D')
-  await answerWith('无变化', () => surveyIsThere(page))
+  // Whether the point is new is answered late: he is quicker.
+  const comes = server.hold('GetEntityByUNIFIEDCODE')
+  await answerWith('无变化', async () => {
+    await form.save.click()
+    comes()
+    await surveyIsThere(page)
+  })
   await handIn('U')
 })
 
