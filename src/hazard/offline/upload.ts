@@ -10,10 +10,10 @@ import { AUTHOR, authored, inTurn, localRecords, planTaken, readable, REASON } f
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { mediaTable } from '@/components/m-video/localMedia'
+import { localMedia, mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { ask, CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
+import { CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
 import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
 import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
 import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
@@ -87,9 +87,6 @@ const putOver = (
     await note(...planTaken(table, whole, now), ...more(isChanged))
   })
 
-const hasFiles = async ({ filesOf }: UploadTable, guid: string) =>
-  !!filesOf && (await ask('select 1 from mediaTable where unifiedcode = ? and sent is null', [guid])).length > 0
-
 // ---- a run
 /** A server that fails over one point may well take the next. */
 const isServerThere = async () => Boolean(await user.WorkProgressCount(hazardToken()))
@@ -140,8 +137,7 @@ export function createUpload() {
     theirs: Row,
     refusal: string | undefined,
     words: FieldWords,
-    isNamed: boolean,
-  ): Promise<{ record: Row; goes: boolean }> {
+  ): Promise<{ record: Row; differs: boolean }> {
     const { own, came = {} } = row
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
     const merged = merge(own, came, theirs, words, tried)
@@ -170,8 +166,7 @@ export function createUpload() {
       keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
       dropBeside(guid, CHOSEN),
     ])
-    // Sent once more although the server has it: only the answer names the records that the files belong to.
-    return { record, goes: !refusal && (changesIn(record, base).length > 0 || !isNamed) }
+    return { record, differs: changesIn(record, base).length > 0 }
   }
 
   async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
@@ -190,9 +185,13 @@ export function createUpload() {
       const there = await from.find(row)
       const whole = recordOf(own)
       if (!there.record) await note(keepBeside(CAME, guid, whole))
-      const { record, goes } = there.record
-        ? await combine(from, row, there.record, refusal, words, row.known && (!!keys || !(await hasFiles(from, guid))))
-        : { record: whole, goes: true }
+      const { record, differs } = there.record
+        ? await combine(from, row, there.record, refusal, words)
+        : { record: whole, differs: true }
+      // Sent once more although the server has it: only the answer names the records that the files belong to.
+      const isUnnamed = async () =>
+        !row.known || (!keys && !!from.filesOf && (await localMedia(guid)).some(({ sent }) => !sent))
+      const goes = !there.record || (!refusal && (differs || (await isUnnamed())))
       const read = { ...record, GUID: guid }
       const sent = goes ? await from.sends(there.key, record, row, there.record) : undefined
       if (sent) keys = sent.keys
