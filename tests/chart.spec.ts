@@ -1,4 +1,4 @@
-import { expect, test } from './fixture'
+import { drag, expect, test, way } from './fixture'
 
 test('a chart fits its box, tells touches and leaves the page to scroll', async ({ page }) => {
   await page.goto('/tests/harness/widgets.html#/w/chart')
@@ -19,12 +19,7 @@ test('a chart fits its box, tells touches and leaves the page to scroll', async 
   await page.getByRole('button', { name: '隐藏' }).click()
   await expect.poll(async () => (await canvas.boundingBox())?.width).toBe(200)
 
-  const finger = await page.context().newCDPSession(page)
-  const at = (y: number) => [{ x: box.x + 100, y: box.y + y }]
-  await finger.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(140) })
-  for (let y = 130; y >= 0; y -= 10)
-    await finger.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(y) })
-  await finger.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+  await drag(page, way({ x: box.x + 100, y: box.y + 140 }, 0, -140))
   await expect.poll(async () => (await chart.boundingBox())!.y).toBeLessThan(box.y - 50)
 })
 

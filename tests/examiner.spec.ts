@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { NOT_KEPT, refuseToKeep, signInAgain } from './forms'
+import { NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -43,26 +43,6 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
       .evaluateAll((all) => new Set(all.map((one) => getComputedStyle(one).backgroundColor)).size > 1)
   expect([await filled('第1场'), await filled('第3场')]).toEqual([false, true])
 })
-
-/** Writes something on the open pad. */
-async function sign(page: Page, who: string) {
-  await button(page, who).click()
-  const pad = page.locator('.van-signature canvas')
-  await pad.evaluate((canvas) => {
-    const { left, top } = canvas.getBoundingClientRect()
-    const touch = (type: string, x: number, y: number) => {
-      const at = new Touch({ identifier: 1, target: canvas, clientX: left + x, clientY: top + y })
-      canvas.dispatchEvent(new TouchEvent(type, { touches: [at], changedTouches: [at], cancelable: true }))
-    }
-    touch('touchstart', 20, 20)
-    touch('touchmove', 120, 90)
-    touch('touchmove', 200, 40)
-    touch('touchend', 200, 40)
-  })
-  await page.getByRole('button', { name: '确认' }).click()
-  await expect(button(page, who).getByAltText('已签字')).toBeVisible()
-  await expect(pad).toHaveCount(0)
-}
 
 async function addPhoto(page: Page) {
   await top(page).getByRole('button', { name: '添加文件' }).first().click()

@@ -90,6 +90,28 @@ export { expect }
 /** What has just come hears nothing for a moment: whoever drags or taps at a place waits for it, as a hand does. */
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
+export type Place = { x: number; y: number }
+
+/** A real finger on the glass. Events that a test makes itself show nothing of what the browser does with a touch. */
+export async function fingerOn(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  return (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: Place[]) =>
+    session.send('Input.dispatchTouchEvent', { type, touchPoints })
+}
+
+/** It goes down at the first place and past the others. After a `rest` (ms) it throws nothing when it leaves. */
+export async function drag(page: Page, [from, ...past]: Place[], rest = 0) {
+  const touch = await fingerOn(page)
+  await touch('touchStart', from!)
+  for (const place of past) await touch('touchMove', place)
+  if (rest) await page.waitForTimeout(rest)
+  await touch('touchEnd')
+}
+
+/** A straight way by so much. */
+export const way = ({ x, y }: Place, right: number, down: number, steps = 10): Place[] =>
+  Array.from({ length: steps + 1 }, (_, n) => ({ x: x + (right * n) / steps, y: y + (down * n) / steps }))
+
 /** All that moves takes its time: also on a busy machine a finger meets it on its way. */
 export async function slowDown(page: Page) {
   await page.addStyleTag({ content: '* { animation-duration: 2s !important; transition-duration: 2s !important }' })

@@ -3,6 +3,7 @@ import type { Locator, Page } from '@playwright/test'
 import type { App } from 'vue'
 import { demoPassword } from '../backend/seed/accounts'
 import type { Row } from '../src/platform/types'
+import { drag, expect, hears, way } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
@@ -31,6 +32,41 @@ export function formOn(page: Page, route: string) {
       await (await chooser).setFiles({ name: '后缘.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
     },
   }
+}
+
+/** Signs on the pad that a button of the page on top opens. */
+export async function sign(page: Page, who: string) {
+  const button = page.locator('.page:not([inert])').getByRole('button', { name: who, exact: true })
+  await button.click()
+  const pad = page.locator('.van-signature canvas')
+  await expect(pad).toBeVisible()
+  await hears(page)
+  const { x, y } = (await pad.boundingBox())!
+  const stroke = [
+    [20, 20],
+    [120, 90],
+    [200, 40],
+  ] as const
+  await drag(
+    page,
+    stroke.map(([right, down]) => ({ x: x + right, y: y + down })),
+  )
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(button.getByAltText('已签字')).toBeVisible()
+  await expect(pad).toHaveCount(0)
+}
+
+/** Lets go of a wheel so many rows further, where it will stop only much later. Tells what stands there. */
+export async function turn(page: Page, wheel: Locator, rows: number): Promise<string> {
+  await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
+  await hears(page)
+  const chosen = wheel.locator('.van-picker-column__item--selected')
+  const names = await wheel.locator('li').allInnerTexts()
+  const at = names.indexOf(await chosen.innerText())
+  const { x, y, height } = (await chosen.boundingBox())!
+  // It has rested: the wheel is not thrown.
+  await drag(page, way({ x: x + 20, y: y + 20 }, 0, -rows * height * 0.9, 2), 350)
+  return names[at + rows]!
 }
 
 /** Fills in the sign-in that is on top. */

@@ -2,6 +2,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test, type App } from './fixture'
+import { sign } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -73,24 +74,7 @@ test.describe(() => {
     await expect(page.locator('video')).toHaveJSProperty('readyState', 4)
     await button(page, '开始验证').click()
     await expect(top(page).getByText('工具选择错误')).toBeVisible()
-    for (const who of ['考评员签字', '考生签字']) {
-      await button(page, who).click()
-      const pad = page.locator('.van-signature canvas')
-      await pad.evaluate((canvas) => {
-        const { left, top } = canvas.getBoundingClientRect()
-        const touch = (type: string, x: number, y: number) => {
-          const at = new Touch({ identifier: 1, target: canvas, clientX: left + x, clientY: top + y })
-          canvas.dispatchEvent(new TouchEvent(type, { touches: [at], changedTouches: [at], cancelable: true }))
-        }
-        touch('touchstart', 20, 20)
-        touch('touchmove', 120, 90)
-        touch('touchmove', 200, 40)
-        touch('touchend', 200, 40)
-      })
-      await page.getByRole('button', { name: '确认' }).click()
-      await expect(button(page, who).getByAltText('已签字')).toBeVisible()
-      await expect(pad).toHaveCount(0)
-    }
+    for (const who of ['考评员签字', '考生签字']) await sign(page, who)
     await button(page, '提交').click()
     await page.getByRole('button', { name: '确定', exact: true }).click()
     await expect(one).toHaveCount(0)

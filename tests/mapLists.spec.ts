@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import type { BridgeFrame, Statement } from '../src/platform/types'
-import { expect, hears, slowDown, test } from './fixture'
+import { drag, expect, hears, slowDown, test, way } from './fixture'
 
 const TODO = 'pages/user/myTodo/myTodo'
 const frame = (page: Page) => page.frameLocator('.webview iframe')
@@ -80,16 +80,9 @@ test('a row far down shows on the map, and is still there after a look at its re
   const sheet = frame(page).locator('.bottom-sheet')
   const height = async () => (await sheet.boundingBox())!.height
   const half = await height()
-  await frame(page)
-    .locator('.bottom-sheet > header')
-    .evaluate((header) => {
-      const touch = (type: string, clientY: number) =>
-        header.dispatchEvent(
-          new TouchEvent(type, { changedTouches: [new Touch({ identifier: 0, target: header, clientY })] }),
-        )
-      touch('touchstart', 500)
-      touch('touchend', 300)
-    })
+  await hears(page)
+  const { y } = (await frame(page).locator('.bottom-sheet .grip').boundingBox())!
+  await drag(page, way({ x: 180, y }, 0, -200))
   await expect.poll(height).toBeGreaterThan(half + 100)
   const asked = () => server.calls('WorkProgressList').length
   await expect(async () => {
@@ -273,13 +266,8 @@ test('whoever pulls the list up with a double tap has opened nothing in it', asy
   await app.open('pages/application/onCheck/onCheck')
   await rows(page).first().waitFor()
   await hears(page)
-  const finger = await page.context().newCDPSession(page)
   const { y: from } = (await frame(page).locator('.bottom-sheet .grip').boundingBox())!
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...at: number[]) =>
-    finger.send('Input.dispatchTouchEvent', { type, touchPoints: at.map((y) => ({ x: 180, y })) })
-  await touch('touchStart', from)
-  for (let y = from; y < 670; y += 40) await touch('touchMove', y)
-  await touch('touchEnd')
+  await drag(page, way({ x: 180, y: from }, 0, 670 - from))
   const handle = button(page, '点击展开更多')
   await handle.waitFor()
   await slowDown(page)

@@ -4,7 +4,7 @@ import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
 import type { EditorOptions } from '../src/map/editor/options'
 import type { addMark, mapTool } from '../src/map/kit/mapTool'
-import { expect, hears, test } from './fixture'
+import { drag, expect, hears, test, way } from './fixture'
 
 interface Harness {
   map: ReturnType<VectorEditor['getMap']>
@@ -394,26 +394,17 @@ test('the list sheet follows the finger and tells gestures apart', async ({ page
   await page.goto('/tests/harness/map.html')
   await page.evaluate(() => (window as unknown as Ground).m.sheet())
   await hears(page)
-  const session = await page.context().newCDPSession(page)
-  const touch = (type: string, points: { x: number; y: number }[]) =>
-    session.send('Input.dispatchTouchEvent', { type: type as 'touchStart', touchPoints: points })
-  const drag = async (x: number, from: number, toX: number, to: number) => {
-    await touch('touchStart', [{ x, y: from }])
-    for (let i = 1; i <= 4; i++)
-      await touch('touchMove', [{ x: x + ((toX - x) * i) / 4, y: from + ((to - from) * i) / 4 }])
-    await touch('touchEnd', [])
-  }
   const top = () => page.locator('.bottom-sheet').evaluate((sheet) => parseInt(sheet.style.top))
   expect(await top()).toBe(468)
-  await drag(50, 515, 50, 300)
+  await drag(page, way({ x: 50, y: 515 }, 0, -215))
   expect(await top()).toBe(80)
   await page.waitForTimeout(250)
-  await drag(50, 110, 50, 750)
+  await drag(page, way({ x: 50, y: 110 }, 0, 640))
   expect(await top()).toBe(739)
   await page.getByRole('button', { name: '点击展开更多' }).click()
   expect(await top()).toBe(468)
   await page.waitForTimeout(250)
   await page.getByText('列表').tap()
-  await drag(150, 500, 120, 500)
+  await drag(page, way({ x: 150, y: 500 }, -30, 0))
   expect(await page.evaluate(() => (window as unknown as Ground).log)).toEqual(['swipeup', 'tap', 'swipeleft'])
 })

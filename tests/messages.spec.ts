@@ -1,5 +1,5 @@
 import type { Messages, Page as OwnPage, Route } from '../src/platform/types'
-import { expect, hears, slowDown, test, type GroundPages } from './fixture'
+import { expect, fingerOn, hears, slowDown, test, type GroundPages } from './fixture'
 
 declare const t: { log: string[]; pages: GroundPages; messages: Messages }
 declare const page_b: { page: OwnPage }
@@ -87,9 +87,9 @@ test('a thumb that flicks from where it has tapped scrolls; a tap there hits not
   })
   await hears(page)
   const { x, y } = (await page.getByRole('button', { name: '确定' }).boundingBox())!
-  const finger = await page.context().newCDPSession(page)
-  const touch = (type: 'touchStart' | 'touchMove' | 'touchEnd', ...ups: number[]) =>
-    finger.send('Input.dispatchTouchEvent', { type, touchPoints: ups.map((up) => ({ x: x + 20, y: y + 20 - up })) })
+  const finger = await fingerOn(page)
+  const touch = (type: Parameters<typeof finger>[0], ...ups: number[]) =>
+    finger(type, ...ups.map((up) => ({ x: x + 20, y: y + 20 - up })))
   for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20)
   await touch('touchStart', 0)
   for (let up = 20; up <= 200; up += 20) await touch('touchMove', up)

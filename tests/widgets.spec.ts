@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, hears, test } from './fixture'
+import { drag, expect, hears, test, way } from './fixture'
 
 const open = (page: Page, name: string) => page.goto(`/tests/harness/widgets.html#/w/${name}`)
 /* eslint-disable @typescript-eslint/no-explicit-any -- what the test page hangs on its window */
@@ -85,12 +85,7 @@ test.describe('paged list', () => {
     await expect(rows(page)).toHaveCount(10)
     await asked(page)
     await hears(page)
-    const touch = await page.context().newCDPSession(page)
-    const at = (y: number) => [{ x: 180, y }]
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchStart', touchPoints: at(300) })
-    for (let y = 310; y <= 520; y += 30)
-      await touch.send('Input.dispatchTouchEvent', { type: 'touchMove', touchPoints: at(y) })
-    await touch.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
+    await drag(page, way({ x: 180, y: 300 }, 0, 220))
     await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '', kind: '' }])
     await expect(rows(page)).toHaveCount(10)
   })
