@@ -165,6 +165,55 @@ test('positions in degrees, minutes and seconds are where they say; one beyond a
   await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toHaveCount(1)
 })
 
+test('back from around a case, and from the box of a walk, leads to where one was in the list', async ({
+  page,
+  app,
+}) => {
+  await app.open('pages/index')
+  await page.locator('.menu-bar').getByRole('button', { name: '应用' }).click()
+  await tap(page, '监测地图')
+  await layer(page, '灾险情')
+  await openList(page)
+  const one = cards(page).nth(24)
+  await one.getByRole('button', { name: '周边' }).click()
+  await top(page).getByRole('radio', { name: '应急物资' }).click()
+  await hears(page)
+  await page.goBack()
+  await expect(one.getByRole('button', { name: '周边' })).toBeInViewport()
+
+  await page.goBack()
+  await layer(page, '监测预警')
+  await openList(page)
+  const point = cards(page).nth(12)
+  for (const back of [() => page.goBack(), () => tap(page, '返回')]) {
+    await point.getByRole('button', { name: '记录轨迹' }).click()
+    await hears(page)
+    await back()
+    await expect(point.getByRole('button', { name: '记录轨迹' })).toBeInViewport()
+  }
+  await point.getByRole('button', { name: '记录轨迹' }).click()
+  await tap(page, '开始记录')
+  await expect(top(page).getByText('起点:成都市')).toBeVisible()
+  await hears(page)
+  await page.goBack()
+  await expect(point.getByRole('button', { name: '停止:' })).toBeInViewport()
+})
+
+test('a search in the list shows what was found, and everything once it is emptied', async ({ page, app }) => {
+  await app.open(MAP)
+  await openList(page)
+  const box = top(page).getByPlaceholder('请输入')
+  await box.tap()
+  await box.fill('二台子')
+  await box.press('Enter')
+  await expect(cards(page)).toHaveCount(10)
+  // The keyboard would cover them.
+  await expect(box).not.toBeFocused()
+  // As its cross does.
+  await box.fill('')
+  await expect(cards(page)).toHaveCount(30)
+})
+
 test('a walk whose save failed stays on the phone and is stored once', async ({ page, app, server, context }) => {
   const tracks = () => server.store.rows('TRACKRECORD')
   await app.open(MAP)
