@@ -1,5 +1,5 @@
 import type { Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import { drag, expect, hears, test, way } from './fixture'
 import { NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -144,6 +144,29 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(page.getByAltText('考生签字')).toBeVisible()
   await expect(photo).toBeVisible()
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
+})
+
+test('a signature holds the whole way of the finger, also of short strokes', async ({ page, app, server }) => {
+  const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
+  const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
+  server.store.rows('faceCheck').push({ by: userId, idCard })
+  await app.open('pages/appraisal/detail/Operat', { id })
+  await button(page, '考评员签字').click()
+  const pad = page.locator('.van-signature canvas')
+  await expect(pad).toBeVisible()
+  await hears(page)
+  const { x, y } = (await pad.boundingBox())!
+  for (const [right, length] of [
+    [40, 10],
+    [100, 60],
+  ] as const)
+    await drag(page, way({ x: x + right, y: y + 50 }, length, 0, 5))
+  const drawn = await pad.evaluate((canvas: HTMLCanvasElement) => {
+    const scale = canvas.width / canvas.clientWidth
+    const row = canvas.getContext('2d')!.getImageData(0, 50 * scale, canvas.width, 1).data
+    return [45, 105, 155].map((at) => row[Math.round(at * scale) * 4 + 3]! > 0)
+  })
+  expect(drawn).toEqual([true, true, true])
 })
 
 test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {

@@ -194,7 +194,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
   await form.row('orzLongitude').getByLabel('经度秒').fill('9')
   await form.row('place').click()
-  // The wheels stand where the person works.
+  // The wheels stand where the point lies.
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
@@ -206,7 +206,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
     FHHXTJ: 'A',
     STATETYPE: 'D',
     DISASTERLEVEL: /./,
-    TOWNNAME: '奎光塔街道',
+    TOWNNAME: '玉堂街道',
   })
 
   const { DISASTERNAME: DISASTERUNITNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
@@ -216,7 +216,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await expect(form.row('FHHXTJ')).toContainText('已完成工程治理')
   await expect(form.row('DISASTERUNITNAME').locator('input')).toHaveValue('青龙嘴老滑坡')
   await expect(form.row('orzLongitude').getByLabel('经度秒')).toHaveValue('9')
-  await expect(form.row('place')).toContainText('都江堰市奎光塔街道')
+  await expect(form.row('place')).toContainText('都江堰市玉堂街道')
   await form.fill('HXSM', '已搬迁')
   await form.save.click()
   await savedIsSaid(page)

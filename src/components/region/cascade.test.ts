@@ -76,3 +76,14 @@ it('begins where the person belongs', async () => {
   await wheels.start()
   expect(chosen(wheels)).toEqual(['510000', '510100', '510181'])
 })
+
+it('opens at a town, though the code of another begins like its own', async () => {
+  const codes = { '': ['510000'], '510000': ['510181'], '510181': ['510181100', '510181101'] } as Record<
+    string,
+    string[]
+  >
+  const children = async (of: string) => codes[of]?.map(division)
+  const wheels = createCascade(() => ({ children }), 3, true, '510181101')
+  await wheels.start()
+  expect(chosen(wheels)).toEqual(['510000', '510181', '510181101'])
+})

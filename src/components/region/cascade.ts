@@ -44,7 +44,8 @@ export function createCascade(source: () => Divisions, depth: number, first = fa
       .catch(() => undefined)
     if (ask.signal.aborted) return
     Object.assign(levels[level], { options: options ?? [], state: options ? 'idle' : 'failed' })
-    if (first && options?.length) await choose(level, options.find(holdsHome) ?? options[0])
+    if (first && options?.length)
+      await choose(level, options.find(({ code }) => code === home) ?? options.find(holdsHome) ?? options[0])
   }
 
   async function choose(level: number, division: Division | undefined) {

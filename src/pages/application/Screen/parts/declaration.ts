@@ -40,7 +40,7 @@ const point = (when: { disabled?: boolean }): FormRow[] => [
   pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
   pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
   own(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
-  region('地理位置', 'place', place, { ...star, hazard: true }),
+  region('地理位置', 'place', place, { ...star, hazard: true, at: ({ record }) => record.TOWN || record.COUNTY }),
   date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
   own(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
   own(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),

@@ -59,7 +59,7 @@ export const reportForm: FormTable = {
         pointRow('灾害点名称', 'DISASTRENAME', fromPoint),
         shown('灾害类型', 'DISASTRETYPE'),
         shown('灾害点编号', 'DISASTERCODE'),
-        region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true }),
+        region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true, at: ({ record }) => record.XZQH }),
         pick(
           '灾险情等级',
           'ALARMLEVEL',

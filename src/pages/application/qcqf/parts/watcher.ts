@@ -46,7 +46,7 @@ export const watcherForm = (page: Page): FormTable => ({
               ]),
             ),
           }),
-          { ...star, hazard: true },
+          { ...star, hazard: true, at: ({ record }) => record.TOWN },
         ),
       ],
     },
