@@ -32,6 +32,13 @@ test('declarations are searched, filtered and set back', async ({ page, app, ser
   await page.getByRole('button', { name: '重置' }).click()
   await expect(title(page)).toHaveText('审批（17）')
   expect(Object.values(asked()).filter(Boolean)).toEqual(['GUID'])
+
+  await top(page).getByRole('button', { name: '筛选' }).click()
+  const name = page.getByPlaceholder('请输入...').first()
+  await name.fill('滑坡')
+  await name.press('Enter')
+  await expect(title(page)).toHaveText('审批（8）')
+  await expect(name).toBeHidden()
 })
 
 test("a menu's choice that is tapped twice is that choice", async ({ page, app }) => {

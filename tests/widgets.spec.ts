@@ -45,6 +45,8 @@ test.describe('paged list', () => {
     await box.fill('没有这个')
     await box.press('Enter')
     await expect(page.getByText('暂无数据')).toBeVisible()
+    // The keyboard would lie over what was found.
+    await expect(box).not.toBeFocused()
   })
 
   test('menus filter at once; back closes a menu and the drawer before it leaves the page', async ({ page }) => {
@@ -251,6 +253,13 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   expect(told.result).toMatchObject({ certObjectId: '', many: ['3', '1'], people: [3, 9], peopleMin: '3' })
   expect(told.str_result).toMatchObject({ many: '3,1', people: '3,9', word: '电' })
   expect(told.hasChoose).toBe(true)
+
+  // The keyboard's own key confirms, and leaves the input as a finger does.
+  await page.getByLabel('人数上限').fill('2')
+  await page.getByLabel('人数上限').press('Enter')
+  await expect(tile('确认')).toBeHidden()
+  await expect(page.getByTestId('chosen')).toContainText('"people": "2,3"')
+  await tile('打开').click()
 
   await tile('重置').click()
   expect((await chosen()).hasChoose).toBe(false)

@@ -14,6 +14,9 @@ const typing = () => {
   return el instanceof HTMLElement && (el.isContentEditable || /^(INPUT|TEXTAREA)$/.test(el.tagName))
 }
 
+/** It covers what comes next. */
+export const closeKeyboard = () => (document.activeElement as HTMLElement | null)?.blur()
+
 function measure() {
   const view = window.visualViewport
   // Zooming in with two fingers also makes the visual viewport smaller, but takes nothing from the app.
