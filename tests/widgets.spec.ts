@@ -82,7 +82,7 @@ test.describe('paged list', () => {
     await expect(rows(page).first()).toBeInViewport()
   })
 
-  test('pulling down starts it anew', async ({ page }) => {
+  test('pulling down starts it anew, also beneath its only row', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await asked(page)
@@ -90,6 +90,13 @@ test.describe('paged list', () => {
     await drag(page, way({ x: 180, y: 300 }, 0, 220))
     await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '', kind: '' }])
     await expect(rows(page)).toHaveCount(10)
+
+    await page.getByPlaceholder('请输入机构名称').fill('第499')
+    await page.getByPlaceholder('请输入机构名称').press('Enter')
+    await expect(rows(page)).toHaveCount(1)
+    await asked(page)
+    await drag(page, way({ x: 180, y: 520 }, 0, 220))
+    await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '第499', kind: '' }])
   })
 })
 
