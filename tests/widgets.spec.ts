@@ -243,6 +243,11 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   await tile('电工作业').click()
   await tile('低压电工作业').click()
   expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
+  // The category is one of all objects, too: it stays, and its types with it.
+  const come = page.waitForResponse(/worktype/)
+  await tile('特种作业人员').click()
+  await come
+  expect((await chosen()).str_result).toMatchObject({ certObjectId: '', operTypeId: 'wt-1-1-1' })
 
   await tile('主要负责人').click()
   await expect(tile('矿山单位主要负责人')).toBeVisible()
