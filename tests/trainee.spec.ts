@@ -62,20 +62,26 @@ test('organisations are found by name and by the drawer', async ({ page, app, se
   server.fail('worktype', { silent: true, times: 3 })
   await app.open(`${detail}/Institutions`)
   await expect(page.getByText('共搜索到 25 条结果')).toBeVisible()
+  const filter = page.getByRole('button', { name: '筛选' })
+  const colour = () => filter.evaluate((button) => getComputedStyle(button).color)
+  const plain = await colour()
   await page.getByPlaceholder('请输入机构名称').fill('恒安')
   expect(server.calls('trainOrganList')).toHaveLength(1)
   await button(page, '搜索').click()
   await expect(page.getByText('共搜索到 1 条结果')).toBeVisible()
   await page.getByPlaceholder('请输入机构名称').fill('')
   expect(server.calls('trainOrganList')).toHaveLength(2)
+  expect(await colour()).toBe(plain)
 
-  await page.getByRole('button', { name: '筛选' }).click()
+  await filter.click()
   await button(page, '主要负责人').click()
   await button(page, '矿山单位主要负责人').click()
   await button(page, '确认').click()
   await expect.poll(() => server.calls('trainOrganList').length).toBe(3)
   const { certObjectId, eligibleTypeId, operTypeId, auditStatus } = server.calls('trainOrganList')[2].query
   expect([certObjectId, eligibleTypeId, operTypeId, auditStatus]).toEqual(['wt-2', 'wt-2-2', '', '2'])
+  // One sees that not all are listed.
+  await expect.poll(colour).not.toBe(plain)
 })
 
 /** From an organisation's class to the confirmation page, with everything filled in that a sign-up needs. */
