@@ -100,6 +100,24 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await expect(input(page)).toBeDisabled()
 })
 
+test('people who were ticked before another search are invited, too', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/consultation/addConversation')
+  await button(page, '添加参会人员').click()
+  const box = top(page).getByPlaceholder('搜索')
+  const person = top(page).getByRole('checkbox')
+  for (const name of ['唐敏', '赵敏']) {
+    await box.fill(name)
+    await box.press('Enter')
+    await expect(person).toHaveText([name])
+    await person.click()
+  }
+  await box.fill('')
+  await expect(top(page).getByRole('checkbox', { checked: true })).toHaveCount(2)
+  await button(page, '确定（2）').click()
+  for (const name of ['唐敏', '赵敏']) await expect(top(page).getByText(name)).toBeVisible()
+})
+
 test('two people see each other at once', async ({ page, app, server, browser }) => {
   await app.signIn('field')
   await app.open(CHAT, demo)

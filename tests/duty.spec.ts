@@ -28,6 +28,17 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   await submit(page)
   await expect(page.getByText('请选择接班人！')).toBeVisible()
   await choose('PERSONJJ', '李秀英')
+  // Here only what is listed can be chosen: a tick ends with its search.
+  await form.row('PERSONJB').click()
+  await top(page)
+    .getByText(/^何文涛/)
+    .click()
+  await top(page).getByRole('searchbox').fill('唐小兵')
+  await top(page).getByRole('searchbox').press('Enter')
+  await expect(top(page).getByRole('checkbox')).toHaveCount(1)
+  await top(page).getByRole('checkbox').click()
+  await top(page).getByRole('button', { name: '选择' }).click()
+  await expect(form.row('PERSONJB').locator('.value')).toHaveText('唐小兵')
   await choose('PERSONJB', '唐小兵')
   // Another picker's answer leaves alone what was typed.
   await expect(form.row('DUTYTEL').locator('input')).toHaveValue('119')

@@ -58,6 +58,8 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
     hand: (rows: T[]) => unknown
     /** A mark takes away the one before. */
     one?: boolean
+    /** Marks outlive another search; else only what is shown can be marked. */
+    lasting?: boolean
   }
 }
 

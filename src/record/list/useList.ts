@@ -1,4 +1,4 @@
-import { reactive, watch } from 'vue'
+import { shallowReactive, watch } from 'vue'
 import type { List } from '@/components/list/pagedList'
 import { usePagedList } from '@/components/list/usePagedList'
 import { usePage } from '@/platform/pages'
@@ -8,8 +8,8 @@ import type { ListTable } from './table'
 export interface TableList<T, Q extends object> {
   table: ListTable<T, Q>
   list: List<Q, T>
-  /** Keys of the marked rows. */
-  marked: Set<unknown>
+  /** The marked rows by their keys. */
+  marked: Map<unknown, T>
   mark: (row: T) => void
   /** Hands the marked rows over, in the order of the list. */
   hand: () => void
@@ -28,19 +28,22 @@ export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>)
       (state) => (state === 'more' || state === 'end') && page.setTitle(title(list.total)),
     )
 
-  const marked = reactive(new Set<unknown>())
-  // Only what is shown can be marked: another search begins without marks.
+  const marked = shallowReactive(new Map<unknown, T>())
   watch(
     () => list.generation,
-    () => marked.clear(),
+    () => choose?.lasting || marked.clear(),
   )
   function mark(row: T) {
     const key = choose!.key(row)
     if (marked.delete(key)) return
     if (choose!.one) marked.clear()
-    marked.add(key)
+    marked.set(key, row)
   }
-  const hand = () => choose?.hand(list.rows.filter((row) => marked.has(choose.key(row))))
+  function hand() {
+    const keys = list.rows.map((row) => choose!.key(row))
+    const inOrder = [...marked].sort(([a], [b]) => keys.indexOf(a) - keys.indexOf(b))
+    choose!.hand(inOrder.map(([, row]) => row))
+  }
   if (choose) page.onTitleButton(hand)
 
   return { table, list, marked, mark, hand, restart: () => list.restart() }
