@@ -39,6 +39,18 @@ test('an article with a photo: the photo arrives though the app was closed on it
   await expect(page.getByText('多媒体信息')).toBeVisible()
 })
 
+test('a long article or duty log takes a few lines of its list', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const long = '上午查看了后缘裂缝和坡脚。\n'.repeat(60)
+  server.store.rows('KNOWLEDGE')[0]!.CONTEND = server.store.rows('DUTYRECORD')[0]!.DUTYRECORDS = long
+  for (const list of ['fzknowledge/fzknowledgelist', 'dutylog/dutylogList']) {
+    await app.open(`pages/application/${list}`)
+    const row = top(page).getByRole('listitem').filter({ hasText: '后缘裂缝和坡脚' })
+    await expect(row).toBeVisible()
+    expect((await row.boundingBox())!.height, list).toBeLessThan(300)
+  }
+})
+
 test('a question is asked and answered; a refused one keeps its text', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/messageBoard/messageBoardList')
