@@ -43,6 +43,20 @@ test('a course is booked once and moves to the booked ones', async ({ page, app,
   await expect(button(page, '预约')).toHaveCount(0)
 })
 
+test('whoever books one course after the other goes on where he was', async ({ page, app }) => {
+  await app.open('pages/practical/practical')
+  const rows = page.locator('.page:not([inert])').getByRole('listitem')
+  await expect(rows).toHaveCount(10)
+  await rows.last().scrollIntoViewIfNeeded()
+  const last = card(page, '综合接线练习（9）')
+  await last.scrollIntoViewIfNeeded()
+  await card(page, '综合接线练习（8）').click()
+  await button(page, '预约').click()
+  await expect(card(page, '综合接线练习（7）')).toBeVisible()
+  await expect(card(page, '综合接线练习（8）')).toHaveCount(0)
+  await expect(last).toBeInViewport()
+})
+
 test('clocking in: refused without a position and from afar, taken at the site, shown in the list', async ({
   page,
   app,

@@ -5,9 +5,9 @@ import type { Page } from '@/platform/types'
 /** Of a record that is nowhere else. `author`: somebody else who wrote it. */
 export const onlyHere = (author?: string) => `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`
 
-/** Deletes a record that the person wants gone, and loads its list anew. `first`: what he has to know before. */
+/** Deletes a record that the person wants gone, and reads its list again. `first`: what he has to know before. */
 export async function removeFrom(
-  list: { restart(): Promise<void> },
+  { list }: { list: { refresh(): Promise<void> } },
   page: Page,
   send: () => Promise<unknown>,
   first = '',
@@ -17,5 +17,5 @@ export async function removeFrom(
   if (!reply) return tellNoAnswer(page)
   if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
-  await list.restart()
+  await list.refresh()
 }

@@ -71,6 +71,29 @@ it('reads again what is there without beginning anew', async () => {
   ])
 })
 
+it('reads again what it lists, whatever is typed, gone or on its way meanwhile', async () => {
+  const all = [1, 2, 3, 4, 5]
+  const { list, calls, last } = server(all)
+  list.restart()
+  await last().answer()
+  list.next()
+  await last().answer()
+  list.next()
+  list.filter.key = 'typed but not searched'
+  // The last row of all, and one more.
+  all.splice(3)
+  list.refresh()
+  await calls[2].answer()
+  expect(list.rows).toEqual([1, 2, 3, 4])
+  await last().answer()
+  expect([list.rows, list.state, list.total]).toEqual([[1, 2, 3], 'end', 3])
+  all.length = 0
+  list.refresh()
+  await last().answer()
+  expect([list.rows, list.state]).toEqual([[], 'end'])
+  expect(calls.every(({ key }) => key === '')).toBe(true)
+})
+
 it('keeps the rows after a failure and asks for the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
