@@ -1,6 +1,6 @@
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, test, type App } from './fixture'
+import { expect, hears, test, type App } from './fixture'
 import { keptValues, localRows, NOT_KEPT, refusedToKeep, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -266,6 +266,64 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await expect(bar).toContainText('加载中')
   await top(page).getByRole('tab', { name: '下载管理' }).click()
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
+})
+
+test('points to download are filtered by what they have, and set back together with the tasks', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/downLoad/downLoad')
+  const asked = () => JSON.parse((server.calls('WorkProgressList').at(-1)!.body as Row).queryJson).CATEGORY
+  const section = (name: string) => top(page).getByRole('dialog').getByRole('button', { name, exact: true })
+  await openFilter(page)
+  await expect(section('开始时间')).toBeVisible()
+  await tapSheet(page, '核查')
+  await tapSheet(page, '确定')
+  await expect.poll(asked).toBe('核查')
+
+  await top(page).getByRole('tab', { name: '在线数据' }).click()
+  await openFilter(page)
+  await expect(section('操作类型')).toBeVisible()
+  for (const name of ['开始时间', '结束时间', '处理类型']) await expect(section(name)).toHaveCount(0)
+  await tapSheet(page, '重置')
+  await top(page).getByRole('tab', { name: '待处理' }).click()
+  await expect.poll(asked).toBe('核查,巡排查')
+})
+
+test('the list of the phone: a day counts whole, and whoever deletes far down goes on there', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/user/offlineData/offlineData')
+  await expect(top(page).getByText('暂无数据')).toBeVisible()
+  const today = await page.evaluate(() => new Date().toLocaleDateString('sv'))
+  const points = Array.from({ length: 21 }, (_, n) => {
+    const time = n < 20 ? `${today} 00:00:${n + 10}` : '2024-05-01 12:00:00'
+    return `('p${n}', '5101810100${n + 10}', '滑坡${n}', '滑坡', '2', '${time}')`
+  })
+  const columns = 'GUID, UNIFIEDCODE, DISASTERNAME, DISASTERTYPE, ISUPLOAD, MODIFYTIME'
+  await localRows(page, `insert into tbl_hazardbasicinfo_history (${columns}) values ${points.join()}`)
+  await openFilter(page)
+  const sheets = top(page).getByRole('dialog')
+  for (const end of [0, 1]) {
+    await sheets.locator('.time').nth(end).getByRole('button').click()
+    await hears(page)
+    await sheets.last().getByRole('button', { name: '确定', exact: true }).click()
+    await expect(sheets).toHaveCount(1)
+  }
+  await tapSheet(page, '确定')
+  await expect(rows(page)).toHaveCount(10)
+  await rows(page).last().scrollIntoViewIfNeeded()
+  await expect(rows(page)).toHaveCount(20)
+
+  // What is written and not searched for changes nothing.
+  await top(page).getByPlaceholder('请输入名称').fill('泥石流')
+  for (const left of [19, 18]) {
+    await rows(page).last().getByRole('button', { name: '删除' }).click()
+    await answer(page, '确定')
+    await expect(rows(page)).toHaveCount(left)
+    await expect(rows(page).last()).toBeInViewport()
+  }
 })
 
 /** On the page of downloads. */
