@@ -218,6 +218,12 @@ test('the indicator stays until the last call is done', async ({ page }) => {
   await expect(page.getByText('加载中')).toHaveCount(0)
 })
 
+test('a toast stands in the middle where nobody says otherwise', async ({ page }) => {
+  await page.evaluate(() => t.messages.toast('编辑成功！', { at: undefined }))
+  const { y, height } = (await page.getByText('编辑成功！').boundingBox())!
+  expect(Math.round(y + height / 2)).toBe(390)
+})
+
 test('a toast replaces the one before and keeps nobody from typing', async ({ page }) => {
   await page.evaluate(() => {
     t.messages.toast('旧的')

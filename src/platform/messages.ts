@@ -84,7 +84,7 @@ export const messages: Messages = {
   toast(text, o = {}) {
     if (!text) return
     clearTimeout(toastEnds)
-    toast.value = { at: 'centre', ...o, text: String(text) }
+    toast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
     // Long messages stay as long as it takes to read them.
     toastEnds = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
