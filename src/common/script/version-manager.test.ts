@@ -1,9 +1,11 @@
 import { expect, test, vi } from 'vitest'
 
-vi.mock('@/platform/messages', () => ({ messages: {} }))
-vi.mock('@/platform/update', () => ({ update: {} }))
-vi.mock('./request', () => ({ apiRequest: {} }))
-const { decide } = await import('./version-manager')
+const { messages, get } = vi.hoisted(() => ({ messages: { toast: vi.fn(), dialog: async () => 'ok' }, get: vi.fn() }))
+vi.mock('@/platform/messages', () => ({ messages }))
+vi.mock('@/platform/update', () => ({ update: { version: '1.2.3', download: async () => false } }))
+vi.mock('./request', () => ({ apiRequest: { get } }))
+vi.stubGlobal('sessionStorage', { getItem: () => null })
+const { decide, versionManager } = await import('./version-manager')
 
 test.each([
   ['1.2.3', '1.2.3', ''],
@@ -17,4 +19,15 @@ test.each([
   ['1.2.3', undefined, ''],
 ])('%s installed, %s on the server: %s', (installed, VersionCode, type) => {
   expect(decide(installed, { VersionCode, url: 'apk', wgturl: 'wgt' })).toMatchObject({ type, url: type })
+})
+
+test('an update that fails is told by the app; a check that fails only to the page that asked', async () => {
+  const fail = vi.fn()
+  await versionManager.updateVersion({ fail })
+  expect(fail).toHaveBeenLastCalledWith({ success: false, message: '检测版本更新失败！' })
+  expect(messages.toast).not.toHaveBeenCalled()
+
+  get.mockResolvedValue({ data: { data: { VersionCode: '1.2.4' } } })
+  await versionManager.updateVersion()
+  expect(messages.toast).toHaveBeenCalledWith('下载失败，请检查网络连接！', { at: 'bottom' })
 })

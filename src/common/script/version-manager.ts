@@ -63,10 +63,18 @@ export class versionManager {
     return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
   }
 
-  private static async check(callbacks: UpdateCallbacks): Promise<void> {
+  private static async check(asked: UpdateCallbacks): Promise<void> {
     const found = await versionManager.checkVersionUpdate()
     const decision = found.data?.data
-    if (!decision) return callbacks.fail?.(found)
+    if (!decision) return asked.fail?.(found)
+    const callbacks: UpdateCallbacks = {
+      ...asked,
+      fail(outcome) {
+        // The page that asked may be closed by now, with its person at work on another.
+        messages.toast(outcome.message ?? '', { at: 'bottom' })
+        asked.fail?.(outcome)
+      },
+    }
     if (!decision.update) return callbacks.complete?.()
     // Installed, and still the old one: asking again would go on for ever.
     if (sessionStorage.getItem(ATTEMPT) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
