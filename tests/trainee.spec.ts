@@ -186,7 +186,10 @@ test('a list of choices without an answer is asked for again in its row; a refus
 })
 
 test('signing up for an examination reloads the list below', async ({ page, app, server }) => {
+  const theory = server.store.rows('examOffer').find(({ examSubject }) => examSubject === 0)!
+  theory.operHours = null
   await app.open(`${detail}/testRegistration/testRegistration`)
+  await expect(page.getByRole('article').filter({ hasText: theory.name })).toContainText('理论：≥32 ，实操：≥0')
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '报名' }).click()
   await expect(page.getByText('完成规定学时')).toBeVisible()
@@ -429,8 +432,16 @@ test('an empty list says where to sign up, or that the filter fits nothing', asy
 test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
   await app.open('pages/exam/exam')
   const first = page.getByRole('article').first()
-  await first.getByRole('button', { name: '委托缴费' }).click()
-  await button(page, '确定').click()
+  const entrust = async () => {
+    await first.getByRole('button', { name: '委托缴费' }).click()
+    await button(page, '确定').click()
+  }
+  // The server has changed nothing, though it says so.
+  server.fail('updataEntrustPay', { json: { code: 200, success: true, data: null, msg: '操作成功' }, times: 1 })
+  await entrust()
+  await expect.poll(() => server.calls('getMyExamList').length).toBe(2)
+  await expect(page.getByText(/成功/)).toHaveCount(0, { timeout: 1 })
+  await entrust()
   await expect(page.getByText('委托成功！')).toBeVisible()
   await expect(first.getByText('已委托')).toBeVisible()
 
@@ -440,7 +451,7 @@ test('leaving the fee to the organisation, until an hour before the examination'
   await first.getByRole('button', { name: '取消委托' }).click()
   await button(page, '确定').click()
   await expect(page.getByText('考前一小时不可缴费')).toBeVisible()
-  expect(server.calls('updataEntrustPay')).toHaveLength(1)
+  expect(server.calls('updataEntrustPay')).toHaveLength(2)
 })
 
 test('the admission card is saved and opened; a broken download says so', async ({ page, app, server }) => {
