@@ -85,3 +85,36 @@ test('a word that ends with Enter leaves its field only with the next one', asyn
   await expect(village).not.toBeFocused()
   await expect(village).toHaveValue('白果村')
 })
+
+test('with the keyboard open, field and line that are written stay above the buttons', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { GUID = '', UNIFIEDCODE = '' } = server.store.rows('TASK_ASSIGNMENT')[0] as Record<string, string>
+  const route = 'pages/application/Screen/tabForm/tabForm'
+  await app.signIn('field')
+  await app.open(route, { GUID, UNIFIEDCODE, ZHLX: '滑坡', type: 'xpc' })
+  const { form, row } = formOn(page, route)
+  const bar = async () => (await form.locator('.action-bar').boundingBox())!.y
+  const end = async (field: Locator) => {
+    const { y, height } = (await field.boundingBox())!
+    return y + height
+  }
+  await row('XCUNITNAME').locator('input').click()
+  await page.setViewportSize({ width: 360, height: 330 })
+  await expect.poll(bar).toBeLessThan(330)
+  const people = row('XCPEOPLE').locator('input')
+  await page.keyboard.press('Enter')
+  await expect(people).toBeFocused()
+  await expect.poll(() => end(people)).toBeLessThan(await bar())
+
+  const found = row('XCINFO').locator('textarea')
+  await page.keyboard.press('Enter')
+  await expect(found).toBeFocused()
+  await found.fill(Array(30).fill('裂缝长约三米').join('\n'))
+  await page.keyboard.type('。')
+  // Without what stands around the text.
+  await expect.poll(async () => (await end(found)) - 12).toBeLessThanOrEqual(await bar())
+  expect(await found.evaluate((area) => area.scrollHeight - area.clientHeight)).toBe(0)
+})

@@ -38,6 +38,8 @@ function measure() {
 function showField() {
   const field = document.activeElement!
   const { top, bottom } = field.getBoundingClientRect()
+  // Of a text that is taller the browser shows the line that is written.
+  if (bottom - top > info.height - 128) return
   if (top < 56 || bottom > info.height - 72) field.scrollIntoView({ block: 'center' })
 }
 
