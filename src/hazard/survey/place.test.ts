@@ -49,10 +49,12 @@ test.each([
 test.each([
   ['四川省都江堰市', '', '四川省都江堰市龙池镇'],
   ['四川省都江堰市灌口街道', '灌口街道', '四川省都江堰市龙池镇'],
-  ['四川省都江堰市灌口街道三组', '灌口街道', '四川省都江堰市灌口街道三组龙池镇'],
+  ['四川省都江堰市灌口街道三组', '灌口街道', '四川省都江堰市龙池镇三组'],
+  ['灌口街道三组，灌口街道小学后', '灌口街道', '龙池镇三组，灌口街道小学后'],
+  ['四川省都江堰市三组', '都江堰', '四川省都江堰市三组龙池镇'],
   [null, null, '龙池镇'],
 ])('a town after %j, where %j was chosen before', (LOCATION, TOWNNAME, place) =>
-  expect(withTown({ LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
+  expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
     TOWN: '1',
     TOWNNAME: '龙池镇',
     LOCATION: place,

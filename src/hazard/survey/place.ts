@@ -20,11 +20,13 @@ export const PLACES: Unit[] = [
     sameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
-/** The place ends with the name of the town; another choice takes the place of the last. */
+/** The place names the town; another choice takes the place of the last. */
 export function withTown(record: Row, { key, value }: Option): Row {
-  const [place, before] = [text(record.LOCATION), text(record.TOWNNAME)]
-  const rest = before && place.endsWith(before) ? place.slice(0, -before.length) : place
-  return { TOWN: key, TOWNNAME: value, LOCATION: rest + value }
+  const [place, before, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
+  // The county may be called like it.
+  const at = before ? place.indexOf(before, county ? place.indexOf(county) + 1 : 0) : -1
+  const rest = at < 0 ? [place, ''] : [place.slice(0, at), place.slice(at + before.length)]
+  return { TOWN: key, TOWNNAME: value, LOCATION: rest.join(value) }
 }
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
