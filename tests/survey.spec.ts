@@ -287,6 +287,28 @@ test('rows that repeat: what a record holds, up to the limit', async ({ page, ap
   expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
 })
 
+test('a choice that was tapped by mistake is taken back, unless one has to be made', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await app.signIn('field')
+  await open(page, FORM, ofList(record))
+  const clear = page.getByRole('dialog').getByRole('button', { name: '清空' })
+  await section(page, '滑坡危害').click()
+  await pick(page, 'DANGERLEVEL', '中型')
+  await row(page, 'DANGERLEVEL').click()
+  await clear.click()
+  await expect(row(page, 'DANGERLEVEL').locator('.value')).toHaveText('')
+  // There is nothing any more, and here there must be something.
+  for (const field of ['DANGERLEVEL', 'DISASTERLEVEL']) {
+    await row(page, field).click()
+    await expect(page.getByRole('option', { name: '中型' })).toBeVisible()
+    await expect(clear).toHaveCount(0)
+    await page.getByRole('button', { name: '取消' }).click()
+    await expect(page.getByRole('dialog')).toHaveCount(0)
+  }
+  await save(page).click()
+  await expect.poll(() => record.DANGERLEVEL).toBe('')
+})
+
 test('without a network: a new point with a photo, then a change', async ({ page, app }) => {
   await app.signIn('field')
   await open(page, 'host')

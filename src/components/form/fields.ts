@@ -12,7 +12,7 @@ export type Field = RowProps & {
     | { kind: TextKind; unit?: string; maxlength?: number; keyboard?: Keyboard }
     | { kind: 'shown' }
     /** One option; the record holds its code. */
-    | { kind: 'pick'; options: Option[]; text?: string }
+    | { kind: 'pick'; options: Option[]; text?: string; always?: boolean }
     /** Several; codes joined by ",". */
     | { kind: 'many'; options: Option[] }
     | { kind: 'radio'; options: Option[] }

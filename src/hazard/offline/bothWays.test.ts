@@ -204,6 +204,9 @@ for (const form of forms) {
   edits[`a word in a survey: ${form.kind.name}`] = survey(form, { TEAM: '7' })
   edits[`a whole survey: ${form.kind.name}`] = survey(form, { ...all, UNIFIEDCODE })
   edits[`a new point: ${form.kind.name}`] = survey(form, all, { PROJECTID: 'p' })
+  const choices = allRows(form).filter(({ kind }) => kind === 'pick' || kind === 'group')
+  const empty = Object.fromEntries(choices.flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
+  edits[`a survey whose choices are taken back: ${form.kind.name}`] = survey(form, empty)
 }
 const landslip = forms[0]!
 edits['a photo of a survey whose save names several records'] = {

@@ -36,6 +36,7 @@ export const patrolForm: FormTable = {
         multiline('备注', 'NOTE', { placeholder: '请输入备注' }),
         pick('隐患点情况是否发生变化', 'ISYHDCHANGE', patrolAnswers, {
           above: true,
+          always: true,
           when: ({ flags }) => !!flags.asks,
           lockedWhen: ({ flags }) => !!flags.fixed,
         }),

@@ -56,8 +56,14 @@ export type Source = Listed | AskedList | ((form: FormState) => Option[])
 type Of<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
   | Of<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
-  /** One code. `shows`: the field that holds its name; `fills`: other fields that follow from the choice. */
-  | Of<'pick', { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row }>
+  /**
+   * One code. `shows`: the field that holds its name; `fills`: other fields that follow from the choice. `always`: the form
+   * starts with one, and it can only be changed.
+   */
+  | Of<
+      'pick',
+      { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row; always?: boolean }
+    >
   /** Codes joined by ",", on a sheet or in sight; one code out of a few in sight. */
   | Of<'many' | 'checks' | 'radio', { field: string; from: Source }>
   /**

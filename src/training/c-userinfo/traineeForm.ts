@@ -22,7 +22,7 @@ export const traineeForm = profileTable(
     text('姓名', 'realName', { star }),
     pick('证件类型', 'idType', flat('idType'), { star }),
     code('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
-    pick('性别', 'gender', genders, { lockedWhen }),
+    pick('性别', 'gender', genders, { always: true, lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
     shown('年龄', 'age'),
     phone('手机号', 'cellNumber', { star, maxlength: 11 }),

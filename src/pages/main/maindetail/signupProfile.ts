@@ -41,6 +41,7 @@ const rows = (disabled: boolean) =>
     pick('换证类型', 'renewalTypeYear', renewals, { disabled }),
     pick('国家证件ID', 'countryCertificateId', ({ record }) => certificatesOf(record).map(asOption), {
       disabled,
+      always: true,
       fills: (id, { record }) => {
         const chosen = certificatesOf(record).find(({ certId }) => certId === id)
         return chosen ? takeCertificate(chosen) : {}

@@ -31,7 +31,7 @@ export const examinerForm = profileTable(
     shown('出生日期', 'birthdate'),
     shown('年龄', 'age'),
     pick('政治面貌', 'politicalRoleCode', flat('politicCountenance')),
-    pick('技术职称', 'position', position),
+    pick('技术职称', 'position', position, { fills: (title) => (title ? {} : { positionName: '' }) }),
     pick(
       '发证对象',
       'certObjectId',

@@ -102,7 +102,7 @@ export const bgScreen: DeclarationTable = {
         ...point({ disabled: true }),
         many('威胁对象', 'WXDX', objects),
         text('威胁对象详情', 'WXDXXQ'),
-        pick('申报类型', 'STATETYPE', changeTypes, { lockedWhen: ({ mode }) => mode === 'xpc' }),
+        pick('申报类型', 'STATETYPE', changeTypes, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
         text('基本信息', 'JBXX'),
         text('相关材料', 'XGCL'),
         ...unit,
