@@ -67,7 +67,6 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
-      if (answer.day) state.timeStartSelected = answer.day
       if (answer.summary) xzqhWord.value = answer.summary
       return
     }

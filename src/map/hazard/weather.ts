@@ -22,8 +22,6 @@ interface Latest {
 export interface Forecast extends Answer {
   /** Its areas, when it has any. */
   areas?: { url: string; style: StyleFunction }
-  /** The day it is from. */
-  day?: string
   summary?: string
 }
 
@@ -76,16 +74,24 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 
 export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let held: Latest | undefined
+  /** The date that the latest forecast has filled in: nobody chose it, and tomorrow there is another. */
+  let latest = ''
 
   /** Undefined: no forecast has ever come, or its rows did not. */
   return async function forecast(tab: Tab, state: State, page: number): Promise<Forecast | undefined> {
-    const asked = state.timeStartSelected ?? ''
+    const shown = state.timeStartSelected ?? ''
+    const asked = page === 1 && shown === latest ? '' : shown
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: asked })
     const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
     if (found.ok) held = found.result ?? {}
     if (!held) return undefined
     const { jsonPath, dto } = held
     const result: Row = (jsonPath && dto) || {}
+    // Another day may have been chosen meanwhile.
+    if (result.ALARMTIME && shown === state.timeStartSelected) {
+      state.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
+      if (page === 1) latest = asked ? '' : state.timeStartSelected
+    }
 
     const filter = { resultId: result.GUID, level: state.level }
     const { counts, list } = RESULTS[tab]
@@ -104,8 +110,6 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
       rows: reply.rows,
       total: Number(reply.records) || 0,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
-      // Another day may have been chosen meanwhile.
-      ...(result.ALARMTIME && asked === state.timeStartSelected && { day: String(result.ALARMTIME).split(/[ T]/)[0] }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }
   }

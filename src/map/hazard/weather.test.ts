@@ -1,0 +1,34 @@
+import { expect, test } from 'vitest'
+import { START } from './layers'
+import { weatherForecast } from './weather'
+
+test('a day that nobody chose is not asked for on the next morning', async () => {
+  let today = '2024-07-16'
+  let asked: string | null = null
+  const forecast = weatherForecast(
+    {
+      async getData(url: string) {
+        if (!url.includes('GetLatesResult2')) return { ok: true, result: {} }
+        asked = new URL(url, 'http://server').searchParams.get('recordtime')
+        return { ok: true, result: { jsonPath: 'a.json', dto: { ALARMTIME: `${asked || today} 08:00:00` } } }
+      },
+      getPostData: async () => ({ rows: [] }),
+    } as never,
+    {},
+  )
+  const state = { ...START }
+  const load = async (page = 1) => {
+    await forecast('a', state, page)
+    return [asked, state.timeStartSelected]
+  }
+  expect(await load()).toEqual(['', today])
+  today = '2024-07-17'
+  // The list that is there goes on with its own day.
+  expect(await load(2)).toEqual(['2024-07-16', '2024-07-16'])
+  expect(await load()).toEqual(['', today])
+  for (const chosen of ['2024-07-15', '2024-07-17']) {
+    state.timeStartSelected = chosen
+    expect(await load()).toEqual([chosen, chosen])
+    expect(await load()).toEqual([chosen, chosen])
+  }
+})
