@@ -74,6 +74,7 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
   await zoomTo(page, 4)
   await expect.poll(counted).toBe(2)
+  await expect.poll(() => shapes(page, BUBBLES)).toBeGreaterThan(0)
 
   // The bubbles are those of the last filter, whichever answer comes last.
   const sum = () =>
@@ -97,6 +98,36 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect.poll(() => shapes(page, MARKERS)).toBe(29)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(29)
+})
+
+test('while more cases come, map and list stay with the one that was tapped', async ({ page, app, server }) => {
+  const cases = server.store.rows('YJZH_DANGECASEINFO')
+  for (const one of cases.filter(({ COUNTY }) => COUNTY === '510181'))
+    for (const n of [1, 2, 3])
+      cases.push({ ...one, GUID: `${one.GUID}${n}`, LONGITUDE: Number(one.LONGITUDE) + n / 50 })
+  await app.signIn('field')
+  await app.open(MAP, { activeIndex: 2 })
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(20)
+  const before = (await shapes(page, MARKERS))!
+  await openList(page)
+  await rows(page).nth(1).getByText('地理位置：').click()
+  await expect(view(page).locator('.chosen')).toBeVisible()
+  const centre = () =>
+    inMap(page, () => {
+      const sight = (window as unknown as Ground).map.getView()
+      return sight.getAnimating() ? undefined : sight.getCenter()
+    })
+  await expect.poll(centre).toBeDefined()
+  const there = await centre()
+  const scrolled = (to = NaN) =>
+    view(page)
+      .locator('.map-list')
+      .evaluate((list, to) => (to && list.scrollTo(0, to), list.scrollTop), to)
+  await expect.poll(() => scrolled(1e6)).toBeGreaterThan(2000)
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(before)
+  await page.waitForTimeout(700)
+  expect(await centre()).toEqual(there)
+  expect(await scrolled()).toBeGreaterThan(2000)
 })
 
 test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {

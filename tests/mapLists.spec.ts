@@ -1,7 +1,11 @@
 import type { Page } from '@playwright/test'
+import type OlMap from 'ol/Map.js'
+import type Point from 'ol/geom/Point.js'
+import type VectorLayer from 'ol/layer/Vector.js'
 import type { BridgeFrame, Statement } from '../src/platform/types'
 import { drag, expect, hears, slowDown, test, way } from './fixture'
 
+type Ground = Window & { map: OlMap }
 const TODO = 'pages/user/myTodo/myTodo'
 const frame = (page: Page) => page.frameLocator('.webview iframe')
 const rows = (page: Page) => frame(page).getByRole('listitem')
@@ -91,6 +95,7 @@ test('a row far down shows on the map, and is still there after a look at its re
   }).toPass()
   await rows(page).last().getByText('地理位置：').click()
   await expect.poll(height).toBe(half)
+  await expect(frame(page).locator('.chosen b')).toBeInViewport()
   const name = await frame(page).locator('.chosen b').innerText()
 
   const before = asked()
@@ -100,6 +105,59 @@ test('a row far down shows on the map, and is still there after a look at its re
   await expect.poll(asked).toBeGreaterThan(before + 2)
   await expect(frame(page).locator('.chosen')).toContainText(name)
   await expect(frame(page).locator('.chosen')).toBeInViewport()
+})
+
+test('a marker that is tapped while the list is pushed down brings its row, and stays in sight while others come', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await expect(rows(page).first()).toBeVisible()
+  const inMap = <T, A>(f: (body: unknown, argument: A) => T, argument?: A) =>
+    frame(page)
+      .locator('body')
+      .evaluate(f as never, argument) as Promise<T>
+  const markers = () =>
+    inMap(() => {
+      const layers = (window as unknown as Ground).map.getAllLayers().filter((layer) => layer.getZIndex() === 28)
+      const all = layers.flatMap((layer) => (layer as VectorLayer).getSource()!.getFeatures())
+      return all.map((marker) => (marker.getGeometry() as Point).getCoordinates())
+    })
+  const before = await markers()
+  const marker = before.at(-1)!
+  /** How far down in the window it is. */
+  const depth = () =>
+    inMap((_, at) => {
+      const { map } = window as unknown as Ground
+      map.renderSync()
+      return map.getPixelFromCoordinate(at)[1]! + map.getViewport()!.getBoundingClientRect().top
+    }, marker)
+  await inMap((_, at) => {
+    const { map } = window as unknown as Ground
+    map.getView().setZoom(11)
+    map.getView().centerOn(at, map.getSize()!, [180, 560])
+  }, marker)
+
+  await hears(page)
+  const { y: from } = (await frame(page).locator('.bottom-sheet .grip').boundingBox())!
+  await drag(page, way({ x: 180, y: from }, 0, 770 - from))
+  await button(page, '点击展开更多').waitFor()
+  await hears(page)
+  const { y: above } = (await page.locator('.webview iframe').boundingBox())!
+  await page.touchscreen.tap(180, above + (await depth()))
+  await expect(frame(page).locator('.chosen b')).toBeInViewport()
+  const half = await frame(page)
+    .locator('.bottom-sheet')
+    .evaluate((sheet) => parseInt(sheet.style.top))
+  await expect.poll(depth).toBeLessThan(half - 10)
+
+  await frame(page)
+    .locator('.map-list')
+    .evaluate((list) => list.scrollTo(0, 1e6))
+  await expect.poll(async () => (await markers()).length).toBeGreaterThan(before.length)
+  expect(await depth()).toBeLessThan(half - 10)
+  expect(await depth()).toBeGreaterThan(0)
 })
 
 test('a patrol is handed in from the list with what it has declared, once', async ({ page, app, server }) => {

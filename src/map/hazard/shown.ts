@@ -12,6 +12,8 @@ export interface MapPage {
   map: () => InstanceType<typeof MapView>
   /** Only while a list is open. */
   rowList: () => InstanceType<typeof MapList> | null
+  /** Brings list and map into sight, with this place. */
+  reveal: (at: [number, number]) => void
   /** The map alone, with the list of its layer, or with what lies around a case. */
   mode: Ref<'map' | 'list' | 'around'>
   /** The row that is marked. */

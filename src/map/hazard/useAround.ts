@@ -7,7 +7,7 @@ import { mapRows, type Answer } from '../list/rows'
 import { PAGE, aroundCall, aroundKinds, layerKinds } from './layers'
 import { rowsFrom, type MapPage } from './shown'
 
-export function useAround({ map, rowList, mode, selected, around, requests }: MapPage) {
+export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
   const rowsOf = rowsFrom(requests)
   const isAround = ref(1)
   const radius = ref(10)
@@ -37,6 +37,7 @@ export function useAround({ map, rowList, mode, selected, around, requests }: Ma
   function tappedAround(row: Row, at: [number, number]) {
     selected.value = row
     map().setMarkWave(at)
+    reveal(at)
     rowList()?.scrollTo(aroundList.rows.indexOf(row))
   }
 

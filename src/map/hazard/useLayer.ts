@@ -14,7 +14,7 @@ import { weatherForecast, type Forecast, type Tab } from './weather'
 
 /** `first`: the layer at the start. `state`: what the filters say. */
 export function useLayer(page: MapPage, { first, state, user }: { first: Active; state: State; user: Row }) {
-  const { map, rowList, mode, selected, around, messages, requests } = page
+  const { map, rowList, reveal, mode, selected, around, messages, requests } = page
   const rowsOf = rowsFrom(requests)
 
   /** Number of the layer on the map: 1 points, 2 cases, 3 weather warnings, 4 devices. */
@@ -70,7 +70,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
       if (answer.summary) xzqhWord.value = answer.summary
       return
     }
-    keepSelection()
+    keepSelection(from)
     // Seen from afar, points are bubbles.
     if (isActive.value !== 2 && !extent.value) return
     if (!from) {
@@ -89,24 +89,29 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     args.value = args.value.concat(markers)
     // While the map shows what lies around a case, these markers wait.
     if (around.value) return
-    if (isActive.value === 2 && markers[0]) centerTo(markers[0].lonlat)
+    if (isActive.value === 2 && markers[0] && !selected.value) centerTo(markers[0].lonlat)
     addMark(markers)
   }
 
+  /** Whoever filters or sorts wants to see the first rows. */
+  let isAnew = false
   /** Moving the map changes the list; what was chosen stays chosen, wherever it stands now. */
-  function keepSelection() {
+  function keepSelection(from: number) {
+    const isFollowed = !from && !isAnew
+    isAnew = false
     const { key } = layer.value.fields
     const before = selected.value
     if (!before) return
     const index = list.rows.findIndex((row) => row[key] === before[key])
     selected.value = list.rows[index]
-    if (index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
+    if (isFollowed && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
   function tapped(row: Row) {
     map().setMarkWave(at(row)!)
     selected.value = row
     if (mode.value === 'map') mode.value = 'list'
+    reveal(at(row)!)
     rowList()?.scrollTo(list.rows.indexOf(row))
   }
 
@@ -147,8 +152,9 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     else list.clear()
   }
 
-  /** Loads list, markers and bubbles again after a filter has changed. */
-  function getListData() {
+  /** Loads list, markers and bubbles again, after a filter has changed or for the `same` ones. */
+  function getListData(same = false) {
+    isAnew = !same
     rowList()?.toTop()
     shown = undefined
     void list.reload()

@@ -134,6 +134,12 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     flyTo: moveTo,
     moveTo,
     centerTo: (at: Position) => view.setCenter(numbers(at)),
+    /** A marker that is covered from this height of the window on comes out of it. */
+    keepAbove(at: Position, top: number) {
+      const [, y = 0] = map.getPixelFromCoordinate(numbers(at))
+      if (y + map.getViewport()!.getBoundingClientRect().top > top - 20)
+        view.animate({ center: numbers(at), duration: 300 })
+    },
     setIconLocation,
     removeIconLocation() {
       locating++
