@@ -100,6 +100,43 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   expect(await shapes(page, MARKERS)).toBe(29)
 })
 
+test('seen from near, points have the town and the order that were chosen, and all are back when the list is left', async ({
+  page,
+  app,
+}) => {
+  await app.signIn('field')
+  await app.open(MAP)
+  await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
+  await inMap(page, () => (window as unknown as Ground).map.getView().setCenter([103.62, 31.02]))
+  await zoomTo(page, 8)
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(30)
+  const all = (await shapes(page, MARKERS))!
+  await openList(page)
+  await rows(page).first().getByText('地理位置：').click()
+  await button(page, '筛选').click()
+  await view(page).getByRole('button', { name: '行政区划' }).click()
+  await view(page).getByRole('group', { name: '请选择街/镇' }).getByText('聚源镇').click()
+  // Left beside its button.
+  await page.goBack()
+  await expect(rows(page)).toHaveCount(4)
+  await expect.poll(() => shapes(page, MARKERS)).toBe(4)
+  await page.goBack()
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThanOrEqual(all)
+
+  await openList(page)
+  await rows(page).first().getByText('地理位置：').click()
+  await expect(rows(page).first()).toContainText('都江堰市')
+  await view(page).getByRole('combobox', { name: '排序' }).selectOption('行政区划')
+  await expect(rows(page).first()).not.toContainText('都江堰市')
+  await expect(rows(page).first()).toBeInViewport()
+
+  // A number counts, too, that is still being typed.
+  await button(page, '筛选').click()
+  await view(page).getByLabel('最少').fill('90')
+  await page.goBack()
+  await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
+})
+
 test('while more cases come, map and list stay with the one that was tapped', async ({ page, app, server }) => {
   const cases = server.store.rows('YJZH_DANGECASEINFO')
   for (const one of cases.filter(({ COUNTY }) => COUNTY === '510181'))

@@ -160,6 +160,19 @@ test('a marker that is tapped while the list is pushed down brings its row, and 
   expect(await depth()).toBeGreaterThan(0)
 })
 
+test('a choice counts also when the filters are left beside their button', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await expect(title(page)).toHaveText('我的待办（31）')
+  await button(page, '筛选').click()
+  await frame(page).getByRole('group', { name: '数据类型' }).getByText('核查', { exact: true }).click()
+  await page.goBack()
+  await expect(title(page)).toHaveText('我的待办（9）')
+  await button(page, '筛选').click()
+  await button(page, '重置').click()
+  await expect(title(page)).toHaveText('我的待办（31）')
+})
+
 test('a patrol is handed in from the list with what it has declared, once', async ({ page, app, server }) => {
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   task.XCRECORDGUID = 'record & 1'

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isInRange } from './layers'
+import { START, isInRange, layerKinds } from './layers'
 
 test.each([
   ['', '', 5, true],
@@ -12,4 +12,18 @@ test.each([
   ['5', '9', '', true],
 ])('from "%s" to "%s", %s people: %s', (from, to, THREATENPEOPLE, wanted) => {
   expect(isInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
+})
+
+test.each([
+  [{}, 'bac'],
+  [{ SORD: 'XZQH' }, 'cab'],
+  [{ town: '1' }, 'ba'],
+])('points of a view with the filter %j: %s', (filter, wanted) => {
+  const rows = [
+    { id: 'a', COUNTY: '510181', TOWN: '1', SURVEYTIME: '2024-02-01' },
+    { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },
+    { id: 'c', COUNTY: '510182', TOWN: '2', SURVEYTIME: '2024-01-01' },
+  ]
+  const sifted = layerKinds[1].sift!(rows, { ...START, ...filter })
+  expect(sifted.map(({ id }) => id).join('')).toBe(wanted)
 })

@@ -50,8 +50,8 @@ export interface LayerKind {
   list: (state: State, page: number) => Call
   /** Counts of each region, for the map seen from afar; records of a view, for the map seen from near. */
   counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
-  /** What the server does not sort out among the records of a view. */
-  keeps?: (row: Row, state: State) => boolean
+  /** The records of a view come in no order, and not every filter has been asked of them. */
+  sift?: (rows: Row[], state: State) => Row[]
   /** Fields of the position and of what tells a row from others. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
@@ -102,6 +102,15 @@ export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean 
   return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
 }
 
+/** The newest first, or those of one county together, as in the list that comes by pages. */
+function siftPoints(rows: Row[], s: State): Row[] {
+  const by = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
+  return rows
+    .filter((row) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected))
+    .filter(({ TOWN }) => !s.town || !TOWN || TOWN === s.town)
+    .sort((a, b) => (by(a) < by(b) ? 1 : by(a) > by(b) ? -1 : 0))
+}
+
 const points: LayerKind = {
   label: '隐患点',
   icon: '/static/img/dt_zaihaidian.png',
@@ -127,7 +136,7 @@ const points: LayerKind = {
       body: { extent, queryJson: JSON.stringify(pointFilter(s)) },
     }),
   },
-  keeps: (row, s) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected),
+  sift: siftPoints,
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
   look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
   markerIcon: (r) => `${ICONS}disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,

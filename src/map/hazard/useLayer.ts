@@ -38,11 +38,11 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     return extent.value && counts ? inView() : rowsOf(list(state, page))
   }
   async function inView(): Promise<Answer | undefined> {
-    const { counts, keeps } = layerKinds[isActive.value] as LayerKind
+    const { counts, sift } = layerKinds[isActive.value] as LayerKind
     // After a failure the map may have gone on, or back.
     extent.value = levels().area(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
-    return found && keeps ? { ...found, rows: found.rows.filter((row) => keeps(row, state)) } : found
+    return found && sift ? { ...found, rows: sift(found.rows, state) } : found
   }
   const list = mapRows(PAGE, ask, show)
   // When the list is in sight, it shows by itself that it failed.
