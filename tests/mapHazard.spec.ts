@@ -365,6 +365,15 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await app.open(MAP, { listId: server.store.rows('YJZH_TRACKRECORD')[0]!.GUID })
   await expect(view(page).getByText('起点: 成都市都江堰市人民路12号')).toBeVisible()
   await expect.poll(() => shapes(page, LINES)).toBe(1)
+  const path = JSON.parse(server.store.rows('YJZH_TRACKRECORD')[0]!.TRAJECTORY)
+  for (const [name, at] of [
+    ['终点: 成都市都江堰市人民路58号', path.at(-1)],
+    ['起点: 成都市都江堰市人民路12号', path[0]],
+  ] as const) {
+    await button(page, name).click()
+    const centre = () => inMap(page, () => (window as unknown as Ground).map.getView().getCenter())
+    await expect.poll(centre).toEqual([at.longitude, at.latitude])
+  }
   // It can be read beside the recorder.
   await button(page, '轨迹').click()
   await button(page, '开始').click({ trial: true })
