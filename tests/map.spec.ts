@@ -8,7 +8,7 @@ import { PUBLIC_GRID, fill, publicTileUrl, storedTilePath, tileAt } from '../src
 import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
 import { expectColour } from './colours'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 
 type OlMap = ReturnType<VectorEditor['getMap']>
 declare global {
@@ -115,10 +115,10 @@ test('every base map shows the right tile at the right place, and only its own l
   }
 })
 
-test('a stored set shows its tiles without a network, and can be deleted', async ({ page }) => {
+test('a stored set lies under the map that is there, without a network, and can be deleted', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
-  const centre: [number, number] = [114.312161, 30.597721]
-  const tile = tileAt(PUBLIC_GRID, 2, centre)
+  const centre: [number, number] = [104.3, 30.2]
+  const tile = tileAt(PUBLIC_GRID, 8, centre)
   const store = (path: string, url: string) =>
     frame.evaluate(
       async ([to, from]) => {
@@ -138,13 +138,14 @@ test('a stored set shows its tiles without a network, and can be deleted', async
   await ui.getByRole('button', { name: '图层切换' }).click()
   await ui.getByRole('button', { name: '都江堰' }).click()
   await ui.locator('.layer-shade').click({ position: { x: 5, y: 5 } })
-  for (let i = 0; i < 2; i++) await ui.getByRole('button', { name: '放大' }).click()
-  const middle = () =>
-    again.evaluate(() => {
-      const canvas = document.querySelector<HTMLCanvasElement>('.off-map .ol-layers canvas')
-      return canvas && [...canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1).data]
-    })
-  await expect(async () => expectColour([(await middle()) ?? []], await drawnAt(centre, 2, { grid: PUBLIC }))).toPass()
+  await expect(async () =>
+    expectColour([await colourAt(again, centre, 4)], await drawnAt(centre, 8, { grid: PUBLIC })),
+  ).toPass()
+  await hears(page)
+  await page.touchscreen.tap(100, 300)
+  await expect
+    .poll(() => page.evaluate(() => window.m.webviews.byId('mapSelectId')!.options.lonlat))
+    .toEqual([expect.stringMatching(/^10\d\.\d{6}$/), expect.stringMatching(/^3\d\.\d{6}$/)])
 
   await ui.getByRole('button', { name: '图层切换' }).click()
   await ui.getByRole('button', { name: '删除' }).click()
