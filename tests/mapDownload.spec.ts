@@ -74,6 +74,19 @@ test('tiles come onto the phone once and lie under every map when the network is
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
+  // Looked at later, when nothing on the page tells any more where it lies.
+  await button(page, '在线地图').click()
+  await button(page, '已下载（1）').click()
+  await download(page).getByRole('checkbox', { name: '都江堰' }).click()
+  const middle = () =>
+    download(page)
+      .locator('.map:visible canvas')
+      .evaluate((canvas: HTMLCanvasElement) => {
+        const { data } = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 1, 1)
+        return data[3]
+      })
+  await expect.poll(middle).toBe(255)
+
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await view(page).getByRole('button', { name: '图层切换' }).dblclick()
@@ -145,6 +158,21 @@ test('the back key closes what is open over a web page, then the page', async ({
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await expect(title).toContainText('我的待办')
   await expect(refresh).toBeVisible()
+})
+
+test('plain map or imagery: one looks at the same place', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/user/myTodo/myTodo')
+  await openDownload(page)
+  const scale = download(page).locator('.ol-scale-line-inner').first()
+  await expect(scale).toHaveText('100 km')
+  await button(page, '行政区划').click()
+  await button(page, '确认').click()
+  await expect(scale).toHaveText('50 km')
+  const tiles = page.waitForResponse(/T=img_c/)
+  await button(page, '影像').click()
+  await tiles
+  await expect(scale).toHaveText('50 km')
 })
 
 test('the back key breaks a download off', async ({ page, app, server }) => {

@@ -7,3 +7,18 @@ export const listSets = (files: Files): Promise<string[]> => files.list(STORE)
 /** A set that was not there any more counts as deleted, too. */
 export const deleteSet = async (files: Files, name: string): Promise<boolean> =>
   (await files.remove(`${STORE}/${name}`)) || !(await listSets(files)).includes(name)
+
+/** A tile near the middle of a set, of the finest level that it has: the folders are all that tells where it lies. */
+export async function middleOf(files: Pick<Files, 'list'>, name: string) {
+  const root = `${STORE}/${name}/vec`
+  const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)
+  for (const level of levels) {
+    const rows = await files.list(`${root}/${level}`)
+    const row = rows[rows.length >> 1]
+    const tiles = await files.list(`${root}/${level}/${row}`)
+    const [y, x] = tiles[tiles.length >> 1]?.match(/\d+/g)?.map(Number) ?? []
+    const span = 360 / 2 ** level
+    if (x !== undefined) return { level, at: [(x + 0.5) * span - 180, 90 - (y! + 0.5) * span] }
+  }
+  return undefined
+}
