@@ -110,6 +110,22 @@ test('a position that no map can show is told, also before it is sent, and sent 
   expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
 })
 
+test('a position is corrected on the map around it', async ({ page, app, server }) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await app.signIn('field')
+  await app.open(FORM, ofList(record))
+  await fill(page, 'LONGITUDE', '103.7')
+  await fill(page, 'LATITUDE', '31°3′')
+  await row(page, 'LATITUDE').locator('.van-icon-location-o').click()
+  const map = page.frameLocator('.webview iframe').locator('body:has(.ol-viewport)')
+  const centre = () => map.evaluate(() => window.map.getView().getCenter())
+  await expect.poll(centre).toEqual([103.7, 31.05])
+  await expect(page.frameLocator('.webview iframe').locator('.ol-scale-line-inner')).toHaveText(/^\d+ m$/)
+  // It is not picked by that.
+  await page.getByRole('button', { name: '确认' }).click()
+  await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
+})
+
 test('quick taps turn a date row by row, and a photo that was tapped twice is looked at', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(FORM, { sjly: '' })

@@ -66,6 +66,8 @@ export function onMap(found: Row): Row {
 
 /** Where a point stands that nobody has placed yet. */
 const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
+const isPlaced = ({ LONGITUDE, LATITUDE }: Row) =>
+  readPosition(LONGITUDE, LATITUDE) && nowhere().join() !== [LONGITUDE, LATITUDE].join()
 /**
  * A point that has no place yet lies where its typed degrees say. A new one follows them also when they are corrected
  * after it was picked on the map or saved.
@@ -74,10 +76,15 @@ export function placeTyped(record: Row, isNew = false): Row {
   const { LONGITUDE, LATITUDE } = record
   const typedAt = (of: Row) => [DFM_to_D(apart(of, 'orzLongitude'), 180), DFM_to_D(apart(of, 'orzLatitude'), 90)]
   const [x, y] = typedAt(record)
-  const isPlaced = readPosition(LONGITUDE, LATITUDE) && nowhere().join() !== [LONGITUDE, LATITUDE].join()
   // A place that was picked is more exact than its seconds.
   const isThere = () => typedAt(degrees({ LONGITUDE, LATITUDE })).join() === [x, y].join()
-  return x && y && !(isPlaced && (!isNew || isThere())) ? positioned(x, y) : {}
+  return x && y && !(isPlaced(record) && (!isNew || isThere())) ? positioned(x, y) : {}
+}
+
+/** Nothing while nobody has placed it. */
+export function placeToShow(record: Row, isNew: boolean): Row | undefined {
+  const at = { ...record, ...placeTyped(record, isNew) }
+  return isPlaced(at) ? at : undefined
 }
 
 /** As the server takes it. */

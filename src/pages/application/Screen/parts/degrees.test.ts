@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { placeTyped } from './declarationStore'
+import { placeToShow, placeTyped } from './declarationStore'
 import { D_to_DFM, DFM_to_D } from './degrees'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))
@@ -44,4 +44,12 @@ test.each([
   ['a new one that was corrected since', { ...PICKED, ...corrected }, true, '103.500000'],
 ])('typed degrees and the place of %s', (_, record, isNew, LONGITUDE) =>
   expect(placeTyped(record, isNew).LONGITUDE).toBe(LONGITUDE),
+)
+
+test.each([
+  ['nobody has placed', BEGIN, undefined],
+  ['was picked', PICKED, '103.512345'],
+  ['has its degrees typed', { ...BEGIN, ...corrected }, '103.500000'],
+])('the map shows a new point that %s at %s', (_, record, LONGITUDE) =>
+  expect(placeToShow(record, true)?.LONGITUDE).toBe(LONGITUDE),
 )
