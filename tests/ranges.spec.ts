@@ -580,6 +580,28 @@ test('a shape drawn during a save is not taken for saved', async ({ page, app, s
   await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })
 
+test('the map of a check shows its point, also when that is known later than the map', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  await app.open('pages/application/onCheck/onCheck')
+  await view(page).getByRole('listitem').nth(1).getByRole('button', { name: '详情' }).click()
+  await expect(top(page).locator('[data-field="UNIFIEDCODE"]')).toContainText(/\d{12}/)
+  await page.getByRole('tab', { name: '灾害点范围' }).click()
+  const map = page.frameLocator('iframe[src*="mapDraw"]')
+  const scale = map.locator('.ol-scale-line-inner')
+  await expect(scale).toHaveText(/^\d+ m$/)
+
+  // The phone has closed the app, which comes back with the tab.
+  const arrive = server.hold('GetFormJson')
+  await page.reload()
+  await expect(scale).toHaveText(/km$/)
+  arrive()
+  await expect(scale).toHaveText(/^\d+ m$/)
+})
+
 test('whoever files the result of a check is asked about the range that he has drawn there', async ({
   page,
   app,
