@@ -129,6 +129,7 @@ test('whoever has to sign in again finds what he had typed, until he leaves it',
   await page.getByText('个人信息').click()
   await expect(address).toHaveValue('新街 8 号')
   await page.goBack()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
   await page.getByText('个人信息').click()
   await expect(address).toBeEditable()
   await expect(address).not.toHaveValue('新街 8 号')

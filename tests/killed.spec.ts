@@ -56,6 +56,7 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   await toProfile()
   await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
   await page.getByRole('button', { name: '返回', exact: true }).click()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
   await toProfile()
   await expect(field(page)).toHaveValue(before)
 })

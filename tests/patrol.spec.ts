@@ -1070,6 +1070,7 @@ test('a check that is given up leaves no photo behind', async ({ page, app, serv
   const photos = () => localRows(page, 'select path from mediaTable').catch(() => [])
   await expect.poll(photos).toHaveLength(1)
   await page.goBack()
+  await said(page, '填写的内容和照片还没有保存，确定要离开吗？')
   await page.getByRole('button', { name: '离开', exact: true }).click()
   await expect.poll(photos).toEqual([])
 })

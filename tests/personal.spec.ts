@@ -53,6 +53,7 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   // The wheels open where the person lives.
   const region = top(page).getByRole('button', { name: /^所在地区/ })
   await region.click()
+  await expect(page.locator('.van-picker-column')).toHaveCount(3)
   await button(page, '确定').click()
   await expect(region).toHaveText('四川省成都市都江堰市')
   // The picture is still on its way when the person saves.
@@ -82,6 +83,30 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   expect(sent.body).not.toHaveProperty('regionText')
   // Opened, read again before each of two tries to save, and the own page anew.
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
+})
+
+test('a slip on "back" loses nothing about a person, and "离开" names the photos that go', async ({ page, app }) => {
+  await app.signIn('trainee')
+  await app.open('pages/index', { data: 4 })
+  await button(page, '修改密码').click()
+  await field(page, '原密码').fill('demo@2024')
+  await page.goBack()
+  await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()
+  await page.getByRole('button', { name: '离开', exact: true }).click()
+  // Nothing was changed: nothing is asked.
+  await button(page, '个人信息').click()
+  await field(page, '详细地址').click()
+  await page.goBack()
+  await button(page, '个人信息').click()
+  const chooser = page.waitForEvent('filechooser')
+  await button(page, '选择照片').first().click()
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/add.png')
+  await expect(button(page, '更换')).toBeVisible()
+  await page.goBack()
+  await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()
+  await page.getByRole('button', { name: '继续填写', exact: true }).click()
+  await expect(button(page, '更换')).toBeVisible()
 })
 
 test('an examiner corrects the profile', async ({ page, app, server }) => {

@@ -61,6 +61,9 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   // Back for a correction: all else is still there.
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await page.goBack()
+  // And stays after a slip, though the next page has had it.
+  await page.goBack()
+  await page.getByRole('button', { name: '继续填写', exact: true }).click()
   await field(page, '所在企业名称').fill('新企业')
   await button(page, next).click()
   // It arrives, but its answer does not.

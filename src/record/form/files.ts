@@ -24,13 +24,14 @@ export function filesOf(table: FormTable, record: Row) {
   /** By the field that names their record. */
   const lists = new Map<string, RecordFiles>()
   const fields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
+  const pictures = allRows(table).flatMap((row) => (row.kind === 'own' && row.photo ? [row.field] : []))
   const photosIn = (of: Row) => fields.flatMap((field) => (of[field] ?? []) as KeptFile[])
   const waitingOnline = (): Waiting[] =>
     [...lists].flatMap(([of, list]) => list.waitingOnline().map((file) => (of ? { ...file, of } : file)))
 
   return {
     lists,
-    hasPhotos: (of: Row) => photosIn(of).length > 0,
+    hasPhotos: (of: Row) => photosIn(of).length > 0 || pictures.some((field) => !!of[field]),
     waiting: () => [...lists.values()].reduce((sum, list) => sum + list.waiting(), 0),
     waitingOnline,
     resume: (waiting: Waiting[]) =>

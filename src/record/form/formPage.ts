@@ -126,9 +126,6 @@ export function useFormPage(
 
   const perhapsSaved = () => form.tries().length > 0 || form.staysDrafted()
   page.onUnload(() => void (!done && perhapsSaved() && page.bus.emit(PERHAPS_SAVED)))
-  const leave =
-    form.table.drafts === 'returned'
-      ? () => page.back()
-      : askBeforeLeaving(() => !done && form.unsaved(), form.forget, form.saving)
+  const leave = askBeforeLeaving(() => !done && form.unsaved(), form.forget, form.saving, form.losesPhotos)
   return { save: () => send(), leave }
 }

@@ -85,7 +85,7 @@ export type PairRow = Of<
 >
 /** Boxes that each set a field of their own. */
 export type TicksRow = Of<'ticks', { ticks: [label: string, field: string][]; yes: unknown; no: unknown }>
-/** Province, city, county and town on wheels; what the record keeps of a choice is up to the form. */
+/** Province, city, county and, on the hazard side, town on wheels; what the record keeps of a choice is up to the form. */
 export type RegionRowTable = Of<
   'region',
   { field: string; hazard?: boolean; at?: (form: FormState) => string; choose: (choice: RegionChoice) => Row }
@@ -114,8 +114,8 @@ export type PhotosRow = Of<
     /** So many photos can be chosen in one go. */ atOnce?: number
   }
 >
-/** A row with a control of its own: it gets the row, and the form by `useForm()`. */
-export type OwnRow = Of<'own', { field: string; control: Component; props?: Row }>
+/** A row with a control of its own: it gets the row, and the form by `useForm()`. `photo`: the field tells where one lies. */
+export type OwnRow = Of<'own', { field: string; control: Component; props?: Row; photo?: true }>
 export interface Heading {
   kind: 'heading'
   label: string

@@ -238,6 +238,8 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       keepDraft()
     },
     isKeeping: () => keeping,
+    /** Some go when it is given up. */
+    hasPhotos: () => photosOf({ files: files.waitingOnline(), here }).some((photo) => !saved?.photos.includes(photo)),
     /** Something was saved without a network: whether there is anything else by now. */
     isOverSaved: () => saved && !isSaved(describe()!),
     /** Its person reads that it is saved, although it waits here. */

@@ -99,13 +99,17 @@ export function useRecordForm(
   const hasTyped = () => Object.keys(form.changed()).length > 0
   /** The last save got no answer, or never had a network. */
   let silent = false
+  /** Nothing stays of it when its person leaves, whatever became of a save. */
+  const isReturned = table.drafts === 'returned'
   /** What got no answer stays as a draft, whoever leaves, if there is room for one. */
-  const staysDrafted = () => typing.isKeeping() && !typing.isLost() && (silent || form.unanswered())
+  const staysDrafted = () => !isReturned && typing.isKeeping() && !typing.isLost() && (silent || form.unanswered())
   /** Leaving would lose something. */
   const unsaved = () =>
     typing.isKeeping() &&
     !staysDrafted() &&
     (typing.isOverSaved() ?? (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0)))
+  /** It would lose photos as well. */
+  const losesPhotos = () => typing.hasPhotos() || files.hasPhotos(form.changed())
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
@@ -141,7 +145,8 @@ export function useRecordForm(
       stored = true
       // Its files are noted with the record before their draft goes.
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
-      void typing.end()
+      // The next page has it now, and its person may come back for a word.
+      if (!isReturned) void typing.end()
     }
     return outcome
   }
@@ -193,6 +198,7 @@ export function useRecordForm(
     onlyAdds: () => store.onlyAdds,
     Savedata,
     unsaved,
+    losesPhotos,
     staysDrafted,
     isSaved,
     /** The save that is under way. */

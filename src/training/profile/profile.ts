@@ -35,7 +35,7 @@ export const tree = (code: string) =>
   )
 
 /** A picture, sent when it is chosen; the record holds its stored path. */
-export const photo = (label: string, field: string) => own(PhotoRow, label, field)
+export const photo = (label: string, field: string) => own(PhotoRow, label, field, { photo: true })
 /** Asks for a code; `send` resolves with what to say when none was sent. */
 export const smsCode = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
   own(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
