@@ -646,6 +646,32 @@ test('a new point that was written off by mistake stays declared, and goes to it
   await handIn('U')
 })
 
+test('who leaves the question about a change open, and fills in none, declares none', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  const said = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...said }
+  server.store.rows('XC_RECORD').push(record)
+  const declared = server.store.rows('DECLARE').length
+  const edit = () =>
+    app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
+  await edit()
+  await surveyIsThere(page)
+  await tab(page, '巡排查记录').click()
+  const form = formOn(page, ROUTE)
+  await form.fill('XCINFO', '无异常，已告知住户')
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(record).toMatchObject({ ...said, XCINFO: '无异常，已告知住户' })
+  const isDone = () => find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS
+  expect(isDone()).toBe('待巡查')
+  await edit()
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常，已告知住户')
+  await submitAll(page)
+  await expect.poll(isDone).toBe('已巡查')
+  expect(server.store.rows('DECLARE')).toHaveLength(declared)
+})
+
 test('who fills in a change has answered that there is one', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)

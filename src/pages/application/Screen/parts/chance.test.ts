@@ -384,7 +384,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       async file(submits: boolean) {
         const tab = tabOf(record.record.ISYHDCHANGE)
         const outcome = await file({
-          submits,
+          submits: submits && declares(),
           filed,
           reached: (now) => note.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
           record: { ...partOf('record', record), against: () => againstFiling(record) },

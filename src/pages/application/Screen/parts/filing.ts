@@ -41,7 +41,7 @@ export interface Patrol {
   survey?: Part
   /** Of a point that nobody has known: record and declaration are made in one go. */
   application?: { PROJECTGUID: string }
-  /** The declaration goes to its approval as well. */
+  /** It is handed in, and its declaration goes to its approval. */
   submits: boolean
   filed: Filed
   /** Notes in `filed` what has been reached. */
@@ -148,6 +148,6 @@ export async function file(patrol: Patrol): Promise<Outcome> {
   }
 
   // Last: what an approval has cannot be changed any more.
-  const sent = submits && declaration ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
+  const sent = submits ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
   return sent && !sent.ok ? sent : { ok: true, keys: [], left: sent?.left }
 }
