@@ -1,5 +1,4 @@
 import { accepted } from '@/common/script/request'
-import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
@@ -31,13 +30,6 @@ export async function patrolHeldBy(as: string, declaration: unknown): Promise<st
   return found && heldBy(as, found.Result)
 }
 
-/** Two new points may have got the same code, and this one was approved first: neither its name nor its place is the same. */
-function isAnother(there: Row, declared: Row): boolean {
-  const [here, at] = [there, declared].map(({ LONGITUDE, LATITUDE }) => positionOf(LONGITUDE, LATITUDE)?.join())
-  const [name, declaredAs] = [there.DISASTERNAME, declared.DISASTERUNITNAME]
-  return !!(here && at && name && declaredAs) && here !== at && name !== declaredAs
-}
-
 /**
  * Whether a declaration is of a point that nobody has known: then it goes to its approval whatever the patrol says of a
  * change. Nothing: no answer.
@@ -45,9 +37,7 @@ function isAnother(there: Row, declared: Row): boolean {
 export async function isOfNew(as: string, declared: Row | null | undefined): Promise<boolean | undefined> {
   if (!declared?.UNIFIEDCODE) return false
   const known = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(as, declared.UNIFIEDCODE)
-  if (!known?.Success) return undefined
-  const there: Row | undefined = known.Result?.resultdata
-  return !there || isAnother(there, declared)
+  return known?.Success ? !known.Result?.resultdata : undefined
 }
 /** The same of the declaration that a patrol's record names. */
 export async function declaresNew(as: string, declaration: unknown): Promise<boolean | undefined> {

@@ -163,16 +163,13 @@ test.each([
   expect(server.approvals).toBe(approvals)
 })
 
-const at = (LONGITUDE: string) => ({ LONGITUDE, LATITUDE: '31' })
 test.each([
   ['whose code nobody has', {}, null, 1],
-  ['that was approved since', {}, { DISASTERNAME: '滑坡', ...at('103') }, 0],
-  ['that is known and has got another name', {}, { DISASTERNAME: '老滑坡', ...at('103') }, 0],
-  ['whose code another new one has got, too', {}, { DISASTERNAME: '老滑坡', ...at('104') }, 1],
+  ['that is known, and was declared with another name and place', {}, { DISASTERNAME: '老滑坡', LONGITUDE: '104' }, 0],
   ['that was written off by mistake before', { STATETYPE: 'D' }, null, 0],
 ])('from a list, without a change: a point %s', async (_, more, there, approvals) => {
   Object.assign(server, { ISYHDCHANGE: '1' })
-  declared = { UNIFIEDCODE: 'c', ...at('103'), ...more }
+  declared = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...more }
   known = there
   await handInRecord('r')
   expect(server.approvals).toBe(approvals)
