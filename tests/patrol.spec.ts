@@ -870,6 +870,30 @@ test('a patrol with a change that was filed with a network can be corrected with
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
+test('whoever has handed in a change hears on the next hill day that the point is under approval', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await fillChange(page, '新村')
+  await submitAll(page)
+  await said(page, '提交成功！')
+  const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
+  await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
+
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const stays = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stays, () => stays.click())
+  await app.open('pages/application/dataCollection/dataCollection')
+  await page.getByRole('listitem').getByRole('button', { name: '编辑' }).click()
+  await expect(page.getByText(/此灾害点存在审核数据，修改后可能无法上传/)).toBeVisible()
+})
+
 test('what a patrol says of the survey without a network is in sight there and nowhere else, and comes with its declaration', async ({
   page,
   app,

@@ -66,6 +66,12 @@ async function decisionsOn(declaration: string, as: string): Promise<string | un
   return found && (found.Success ? JSON.stringify(found.Result?.rows ?? []) : '')
 }
 
+/** The phone lists the point as the approval has it: whoever edits that on the hill hears first that it may not go up. */
+function listAs(declared?: DeclarationRecord | null): void {
+  const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
+  if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
+}
+
 /** How far it has come. Nothing: no answer. */
 async function standOf({ record, declaration, decided }: Owed, as: string): Promise<Stand | undefined> {
   const found = await user.GetDetail(as, record)
@@ -82,6 +88,7 @@ async function standOf({ record, declaration, decided }: Owed, as: string): Prom
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
   if (!accepted(flow)) return { stand: 'taken', name, patrol: found.Result, declared: declared.Result }
+  listAs(declared.Result)
   if (!REFUSED.includes(String(AUDITSTATUS))) return { stand: 'over', name }
   // The approval before has refused it, or the one that it was sent to: then something was decided since.
   const now = decided && (await decisionsOn(declaration, as))
@@ -96,6 +103,7 @@ async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> 
   const reply = await screenApi.CommitSH(as, owed.declaration)
   if (!reply) return { ok: true, left: FOLLOWS }
   if (accepted(reply)) {
+    void screenApi.GetFormData(as, owed.declaration).then((found) => listAs(found?.Result))
     await kept.remove(place)
     return { ok: true }
   }
