@@ -101,7 +101,13 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   expect(await page.getByText('保存成功！').count()).toBe(0)
   await expect(rows(page)).toHaveText([new RegExp(before.DISASTERUNITNAME)])
   await expect(page.getByRole('heading', { name: '地灾数据采集（1）' })).toBeVisible()
-  await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
+  // The server's record has nothing of it: nobody is to type it again.
+  await rows(page).getByRole('button', { name: '编辑' }).click()
+  await expect(question(page, '提示')).toContainText('手机上还有这个灾害点的内容没有上传')
+  await page.goBack()
+  await expect(form.form).toHaveCount(0)
+  await rows(page).getByRole('button', { name: '编辑' }).click()
+  await answer(page, '提示', '去上传')
   await tap(page, '上传')
   await expect(page.getByText('全部上传完成。')).toBeVisible()
   expect(server.store.find('DCXM_LANDSLIP', 'F_DCXMID', before.F_DCXMID)).toMatchObject({

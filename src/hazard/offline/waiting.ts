@@ -88,7 +88,7 @@ export async function countWaiting(): Promise<number> {
  * Whether what this person has saved for it without a network has still to go up. It goes on on the phone until then, with
  * a network as well: written anew on the server, it would stand against the first.
  */
-export async function isUnsent(table: 'tbl_xc_record' | 'tbl_hc', of = ''): Promise<boolean> {
+export async function isUnsent(table: string, of = ''): Promise<boolean> {
   if (!of) return false
   await database.batch(watchChanges(table))
   const found = await database.run({
