@@ -144,7 +144,7 @@ test('a declaration is judged by its records and decided once, also when the ans
   await tasks.getByRole('listitem').filter({ hasText: '速报' }).getByRole('button', { name: '详情' }).click()
   await tab(page, '核查').click()
   await top(page).getByText('不通过', { exact: true }).click()
-  await top(page).locator('textarea').fill('位置不符')
+  await top(page).getByRole('textbox', { name: '核查意见' }).fill('位置不符')
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
 
