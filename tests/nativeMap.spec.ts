@@ -282,6 +282,26 @@ test('a curve belongs to the sensor that is chosen, however late the others answ
   await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
 })
 
+test('the days of a curve are asked for again, however the platform writes them', async ({ page, app, server }) => {
+  const device = server.store.rows('DEVICE')[0]!
+  await page.route(/FlowData/, async (route) => {
+    const response = await route.fetch()
+    const text = (await response.text()).replace(/"(\d{4})-0?(\d+)-0?(\d+) /g, '"$1/$2/$3 ')
+    await route.fulfill({ response, body: text })
+  })
+  await app.open('pages/mapview/jcwaring/sbDetail', { code: device.GUID, type: '05', typename: '位移' })
+  await expect(top(page).locator('.chart canvas')).toBeVisible()
+  await expect(top(page).getByText(/^\d{4}-\d\d-\d\d$/)).toHaveCount(2)
+  const asked = () => server.calls('FlowData')
+  const before = asked().length
+  await tap(page, '查询')
+  await expect.poll(() => asked().length).toBeGreaterThan(before)
+  expect(asked().at(-1)!.query).toMatchObject({
+    start: expect.stringMatching(/^\d+$/),
+    end: expect.stringMatching(/^\d+$/),
+  })
+})
+
 test('a rain station without latest values still shows what is asked for', async ({ page, app, server }) => {
   const silent = server.store.rows('QXYB_WEATHERSTATION')[2]!
   await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: silent.ID, NAME: '北站' })

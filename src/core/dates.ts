@@ -34,6 +34,9 @@ export function isSameTime(there: unknown, sent: unknown): boolean {
   return TIME.test(a) && TIME.test(b) && timeText(a).slice(0, parts) === timeText(b).slice(0, parts)
 }
 
+/** Servers send a day with a time that says nothing. What is no date stays whole. */
+export const dayIn = (text: string): string => text.replace(/^(\d{4}([-/])\d{1,2}\2\d{1,2})[ T].*/, '$1')
+
 /** 2024-03-05; '' for an unreadable date. */
 export const dayText = (value: unknown = new Date()): string => format(value, 'YYYY-MM-DD')
 

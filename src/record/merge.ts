@@ -4,7 +4,7 @@ import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 /** Servers write times in their own way. */
-const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
+export const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
 /** They tell of the row on the phone, not of the record. */
 const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']

@@ -1,4 +1,5 @@
 import type { Credentials, Endpoint, HazardPage, HazardResult, Listed, Refusal } from '@/common/types'
+import { timesIn } from '@/core/times'
 import { fields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -191,18 +192,19 @@ function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
 
 /** Makes the function that sends one server call. It never rejects. */
 export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) => Promise<R> {
+  const read = (r: Reply | undefined, a: A) => e.reply(r && { ...r, data: timesIn(r.data) }, ...a)
   return async (...a) => {
-    if (!(await settingsReady())) return e.reply(undefined, ...a)
+    if (!(await settingsReady())) return read(undefined, a)
     const url = addressOf(e, a)
     const data = e.data?.(...a)
     const credentials = e.as(...a) ?? {}
     if (e.unwatched) {
       const header = { Authorization: credentials.token ?? '' }
       const absolute = requestClient.posUrl(url) ? url : systemConfig.baseUrl + url
-      return e.reply(await http.request({ url: absolute, method: e.method, data, header }), ...a)
+      return read(await http.request({ url: absolute, method: e.method, data, header }), a)
     }
     const send = { GET: apiRequest.get, POST: apiRequest.post, DELETE: apiRequest.delete }[e.method]
-    return e.reply(await send(url, data, credentials, e.form), ...a)
+    return read(await send(url, data, credentials, e.form), a)
   }
 }
 
@@ -312,7 +314,7 @@ export const wholeOf = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | un
 export function parseResult<T = Row>(x: unknown): T | undefined {
   if (typeof x !== 'string') return (x ?? undefined) as T | undefined
   try {
-    return JSON.parse(x) ?? undefined
+    return timesIn(JSON.parse(x)) ?? undefined
   } catch {
     return undefined
   }

@@ -1,7 +1,7 @@
 /* Readings as curves: each value under its own time, and a gap where there is none. */
 import type { EChartsCoreOption } from 'echarts/core'
 import { noNumber } from '@/components/form/doubts'
-import { localDate } from '@/core/dates'
+import { localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 export interface Series {
@@ -104,7 +104,8 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
           ),
         ]
   const series = all.filter(({ data }) => data.some((value) => value !== null))
-  return { categories: points.map(({ time }) => String(time).slice(0, 16)), series, bounds: boundsOf(series) }
+  const categories = points.map(({ time }) => (timeText(time) || String(time)).slice(0, 16))
+  return { categories, series, bounds: boundsOf(series) }
 }
 
 /** The latest values of a rain station. */

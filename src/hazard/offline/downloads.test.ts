@@ -114,6 +114,17 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
+it('asks nothing where only the time is written in another way', async () => {
+  const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
+  const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
+  const { add, questions } = manager({ before: { 任务下达: [task] }, now: { 任务下达: [now] } })
+  for (const id of ['before', 'now']) {
+    add([item(id)])
+    await settled()
+  }
+  expect(questions).toEqual([])
+})
+
 it('asks about a record without a name by the name of its task', async () => {
   await localRecords.save('tbl_xc_record', { GUID: 'x1', XCPEOPLE: '何敏' })
   const { add, questions } = manager({ 青龙嘴: { 巡查记录表: [{ GUID: 'x1', XCPEOPLE: '陈志强' }] } })

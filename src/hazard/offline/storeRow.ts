@@ -1,10 +1,11 @@
-import { change, insertion, textOf } from '@/common/script/db/db'
+import { change, insertion } from '@/common/script/db/db'
 import { localRecords } from '@/common/script/db/localRecords'
 import { NewGuid } from '@/core/ids'
 import { changedStatus } from '@/core/uploadStatus'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
+import { same } from '@/record/merge'
 import type { PlannedRow } from './dataSet'
 import { CAME, dropBeside, keepBeside } from './beside'
 import { hasNews, markDownloaded, watchChanges } from './downloaded'
@@ -41,7 +42,7 @@ export const storeRow =
     if (there === null) return 'failed'
     if (!there) return write(planned)
     const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
-      ([key, value]) => !STAMPS.test(key) && textOf(value ?? '') !== textOf(there[key] ?? ''),
+      ([key, value]) => !STAMPS.test(key) && !same(value, there[key]),
     )
     if (!differs) return 'stored'
     const loses = await hasNews(planned.table, there)

@@ -1,4 +1,5 @@
 /* Calls to the web pages' own server. */
+import { timesIn } from '@/core/times'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import { getStorage, isObj } from './common'
@@ -43,7 +44,7 @@ export function webRequests(messages: Messages) {
   async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
     const reply = await getJSON(address)
     if (!succeeded(reply)) return `无法访问 ${field}_url`
-    const result = decoded(cfGetApiData(reply.data))
+    const result = timesIn(decoded(cfGetApiData(reply.data)))
     if (isObj(result) && 'errorcode' in result) return `数据${field}获取失败`
     return { ok: true, result: (result || undefined) as T | undefined }
   }
@@ -73,7 +74,7 @@ export function webRequests(messages: Messages) {
     })
     // A text in place of a record: an error page or a cut reply.
     if (!succeeded(reply) || typeof reply.data === 'string') return false
-    return cfGetApiData(reply.data) as T
+    return timesIn(cfGetApiData(reply.data)) as T
   }
 
   /** A write that the server has taken, not only understood. */

@@ -1,4 +1,5 @@
 /* What a table shows of a record: rows that are left out are gone, all the rest is text. */
+import { dayIn } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { namesOf } from '../codes'
 import { fieldsOfText, valueAt, type Value, type ViewItem, type ViewRow } from './table'
@@ -23,7 +24,7 @@ export function valueText(value: Value, record: Row): string {
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
   if (value.from) return namesOf(value.from, stored, value)
-  return value.day ? plainText(stored).slice(0, 10) : plainText(stored)
+  return value.day ? dayIn(plainText(stored)) : plainText(stored)
 }
 
 function filledIn(text: string, record: Row): string {
