@@ -204,6 +204,17 @@ test('a patrol is handed in from the list with what it has declared, once', asyn
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: record.DECLAREGUID, STATUS: '3' })
 })
 
+test('a list of work is empty, not failed, where the server has nothing in place of one', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  server.fail('GetPageListJson', { json: { Success: true, Result: null } })
+  await app.open('pages/application/onCheck/onCheck')
+  await expect(frame(page).getByText('暂无相关数据')).toBeVisible()
+})
+
 test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   await page.addInitScript(() => location.protocol === 'http:' && localStorage.setItem('app:isOnline', '2'))

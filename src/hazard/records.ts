@@ -142,5 +142,13 @@ export const saveOnServer = (
 ): Promise<Outcome> =>
   withRanges(code, text(record.UNIFIEDCODE), async () => {
     const reply = await families[family].save(kind, hazardToken(), key, record)
-    return answered(reply, ({ Result }) => ({ keys: text(Result.resultdata).split(',').filter(Boolean) }))
+    const outcome = answered(reply, ({ Result }) => ({
+      keys: text(Result.resultdata || key)
+        .split(',')
+        .filter(Boolean),
+    }))
+    if (!outcome.ok || outcome.keys.length) return outcome
+    // It is new, and the server has kept its key to itself.
+    const made = await findMade(kind, record)
+    return made?.key ? { ...outcome, keys: [made.key] } : { ok: false, message: '', silence: 'sent' }
   })

@@ -15,7 +15,7 @@ type Code = [UNIFIEDCODE: string]
 const filteredList = (path: string, sidx: string) =>
   hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
-/** Records of one point. `data`: the page, or what the client says of a failure. */
+/** Records of one point. `data`: the page, a refusal as it came, or what the client says of a failure. */
 const pointList = (path: string) =>
   hazardPaged(
     'GET',
@@ -23,7 +23,8 @@ const pointList = (path: string) =>
     (UNIFIEDCODE: string, DISASTERNAME: string) => ({ queryJson: { UNIFIEDCODE, DISASTERNAME } }),
     (r): CallOutcome<HazardPage<Row>> => {
       const { success, message, data } = callResult()(r)
-      return { success, data: success ? data.Result : message }
+      const page = data.Success ? { records: 0, ...data.Result, rows: data.Result?.rows ?? [] } : data
+      return { success, data: success ? page : message }
     },
   )
 /** `Result` is the record as JSON text. */

@@ -305,7 +305,7 @@ export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Liste
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)
 /** The same of a call that tells beside the body whether it went well. */
 export const pageIn = <T>({ success, data }: { success: boolean; data: Partial<HazardResult<HazardPage<T>>> }) =>
-  success && data.Result ? pageOf({ Success: true, Result: data.Result }) : refusalIn(data)
+  success && (data.Success ?? data.Result) ? pageOf({ Success: true, Result: data.Result! }) : refusalIn(data)
 /** A hazard list that comes whole. */
 export const wholeOf = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalIn(reply)

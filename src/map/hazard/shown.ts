@@ -30,7 +30,7 @@ export const rowsFrom =
   async ({ path, body }: Call, whole = false): Promise<Answer | undefined> => {
     const reply = await requests.getPostData<Row>(serverUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined
-    const found = reply.resultdata ?? reply
+    const found = 'resultdata' in reply ? (reply.resultdata ?? []) : reply
     const rows = Array.isArray(found) ? found : found.rows
     return Array.isArray(rows) ? { rows, total: Number(found.records) || rows.length, whole } : undefined
   }

@@ -14,7 +14,7 @@ export const serverRegions =
   ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): Below =>
   async (parent) => {
     const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
-    const found = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]))
+    const found = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]), [])
     if (!Array.isArray(found)) return undefined
     return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }

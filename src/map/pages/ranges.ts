@@ -8,7 +8,7 @@ import type { Database, Messages } from '@/platform/types'
 import { fromDrawFeature } from '../editor/drawFeature'
 import type { DrawFeature } from '../editor/shapes'
 import { $db } from '../web/db'
-import { webRequests, type Read } from '../web/requests'
+import { DONE, webRequests, type Read } from '../web/requests'
 import { serverUrl } from '../web/settings'
 
 /** What the host hands over. */
@@ -114,6 +114,7 @@ export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
         onlineBody(h, layer, BOUNDARY),
+        DONE,
       )
       if (!reply) return ''
       if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')

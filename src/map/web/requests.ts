@@ -34,6 +34,9 @@ const token = () => getStorage('MD5Token') ?? ''
 
 export type Read<T> = { ok: true; result: T | undefined } | { ok: false }
 
+/** What a save has brought that says no more than that it went well. */
+export const DONE = { type: 1 }
+
 export function webRequests(messages: Messages) {
   const alert = (text: string) => messages.dialog({ title: '提示', text, ok: '确定', cancel: false })
 
@@ -62,8 +65,15 @@ export function webRequests(messages: Messages) {
     return { ok: false }
   }
 
-  /** A write or list call: no repeat, no message; false when it failed. A text goes out as it is, as JSON. */
-  async function getPostData<T>(url: string, body: Record<string, unknown> | string): Promise<T | false> {
+  /**
+   * A write or list call: no repeat, no message; false when it failed. A text goes out as it is, as JSON. `nothing`: what
+   * a success means that says no more; an empty page.
+   */
+  async function getPostData<T>(
+    url: string,
+    body: Record<string, unknown> | string,
+    nothing: unknown = { rows: [] },
+  ): Promise<T | false> {
     const text = typeof body === 'string'
     const reply = await http.request({
       url,
@@ -74,12 +84,14 @@ export function webRequests(messages: Messages) {
     })
     // A text in place of a record: an error page or a cut reply.
     if (!succeeded(reply) || typeof reply.data === 'string') return false
-    return timesIn(cfGetApiData(reply.data)) as T
+    const found = cfGetApiData(reply.data) ?? (reply.data && nothing)
+    if (isObj(found) && found.rows === null) found.rows = []
+    return timesIn(found) as T
   }
 
   /** A write that the server has taken, not only understood. */
   async function accepted(url: string, body: string): Promise<boolean> {
-    const reply = await getPostData<{ type?: unknown }>(url, body)
+    const reply = await getPostData<{ type?: unknown }>(url, body, DONE)
     return !!reply && Number(reply.type) === 1
   }
 

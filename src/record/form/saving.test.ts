@@ -182,6 +182,19 @@ test('photos go up apart from a record that can not be changed: they are no reas
   expect(rows).toHaveLength(1)
 })
 
+test('photos get to their record, also where the server has not named it', async () => {
+  let there: string | undefined = 'its key'
+  const find = vi.fn(async () => there)
+  const form = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
+  expect(await form.save({ files: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
+
+  const second = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
+  there = undefined
+  expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', silence: 'sent' })
+  expect(second.unanswered()).toBe(true)
+  expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, silence: 'unsent' })
+})
+
 test('a record of yesterday that had arrived is done, once he says that it is of yesterday', async () => {
   const { rows, state, store } = serverWith({
     onlyAdds: 'many',

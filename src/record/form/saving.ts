@@ -221,6 +221,12 @@ export async function add(
   const save = () => way.save(record, savingOf(made, at))
   if (!way.find) return savedAs(record, await save())
   const outcome = await send(one, achieved, keep, save)
+  if (outcome.ok && outcome.keys[0] === '' && fresh.files?.length) {
+    // Its files go by its key, and some servers say no more than that it went well.
+    const there = await arrived([one], way.find)
+    if (!there) return { ok: false, message: '', silence: 'sent' }
+    outcome.keys = [foundKey(there.found)]
+  }
   // An earlier one may have arrived while this one was under way, which is refused for that.
   const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
   const late = isRefused && (await arrived(achieved.tries, way.find))

@@ -24,12 +24,12 @@ export async function keyInPages<T extends Row>(
   for (let page = 1, seen = 0; ; page++) {
     const reply = await read(page, SIZE)
     if (!reply?.Success) return undefined
-    const { rows = [], records = 0 } = reply.Result ?? {}
+    const rows = reply.Result?.rows ?? []
     const found = rows.find(passes)
     if (found) return String(key(found) ?? '')
     seen += rows.length
     const last = serverTime(rows.at(-1)?.[field] ?? '')
-    if (!rows.length || seen >= records || (last && isOlder(last))) return false
+    if (!rows.length || seen >= (reply.Result?.records ?? 0) || (last && isOlder(last))) return false
   }
 }
 

@@ -152,7 +152,8 @@ export function answered<R extends object>(
 ): Outcome {
   if (!reply) return { ok: false, message: '', silence: 'sent' }
   if (!done) return refused(reasonOf(reply))
-  const { keys = [], record } = made(reply)
+  // Some servers say no more than that it went well.
+  const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 

@@ -9,7 +9,7 @@ export async function pagedRows<T>(
   reply: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
   const body = await reply
-  if (body?.success) return { rows: body.data.records, total: body.data.total }
+  if (body?.success) return { rows: body.data?.records ?? [], total: body.data?.total ?? 0 }
   return body && { refused: body.msg ?? '' }
 }
 

@@ -62,7 +62,7 @@ export default {
     await note({ sql: task, values: [statusAfter(record), record.TASKGUID] })
     if (isDeclared(record.ISYHDCHANGE) || record.DECLAREGUID)
       tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
-    const given = reply.Result.resultdata
+    const given = reply.Result?.resultdata
     const GUID = key || (typeof given === 'string' && given) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
   },

@@ -27,7 +27,7 @@ export function useNearby(host: Page) {
         const [x, y] = position(centre.value)!
         const { kind: asked } = nearbyKinds[kind]!
         const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, x, y, asked)
-        if (reply?.Success) return { rows: reply.Result.rows, total: reply.Result.total + 1 }
+        if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
         if (generation === list.generation && centre.value) host.toast('查询失败')
         return undefined
       },

@@ -153,10 +153,10 @@ export function declarationStore(
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
       const outcome = answered(reply, ({ Result }) => {
-        const GUID = text(Result.resultdata) || key
+        const GUID = text(Result.resultdata) || key || text(record.GUID)
         return { keys: [GUID], record: { GUID, ...placed } }
       })
-      if (outcome.ok) yhdSave(outcome.keys[0]!, text(reply!.Result.otherinfo))
+      if (outcome.ok) yhdSave(outcome.keys[0]!, text(reply!.Result?.otherinfo))
       return outcome
     },
     async find({ data }) {

@@ -119,7 +119,7 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
     find,
     async open() {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)
-      const record = reply?.Success ? reply.Result[0] : undefined
+      const record = reply?.Success ? reply.Result?.[0] : undefined
       return (
         reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + reasonOf(reply) })
       )

@@ -147,7 +147,7 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
           failure = refused(reasonOf(data))
           return false
         }
-        const GUID: string | undefined = success ? data.Result.resultdata?.GUID : undefined
+        const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
         return GUID && made({ ...wanted, GUID })
       },
       find,

@@ -1,0 +1,71 @@
+/* Servers write the same each in its own way. What they refuse, and what they never answered, stays that. */
+import { expect, test, vi } from 'vitest'
+import { pageIn, pageOf } from '@/common/script/request'
+import { saveOnServer } from '@/hazard/records'
+import { hazardKinds } from '@/hazard/kinds'
+import { answered } from '@/record/form/store'
+import { pagedRows } from '@/training/parts/pages'
+import { checkInApi } from '@/common/hazard/checkInApi'
+import { dutyApi } from '@/common/hazard/dutyApi'
+import { downloadApi } from '@/common/hazard/downloadApi'
+import { qcqfApi } from '@/common/hazard/qcqfApi'
+
+const server = vi.hoisted(() => ({ answer: undefined as unknown }))
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '' }, settingsReady: async () => true }))
+vi.mock('@/common/script/session', () => ({
+  session: { mode: 'online', isOpen: () => true, userId: () => '12', user: () => ({}), hazard: () => ({ token: 't' }) },
+}))
+vi.mock('@/platform/http', async (original) => ({
+  ...(await original<object>()),
+  http: {
+    request: async () =>
+      server.answer && { statusCode: 200, data: structuredClone(server.answer), errMsg: 'request:ok' },
+  },
+}))
+
+const refusal = { Success: false, Result: null, Message: '没有权限' }
+const none = { rows: [], total: 0 }
+
+test.each([
+  [{ Success: true, Result: null }, none],
+  [{ Success: true, Result: { rows: null } }, none],
+  [refusal, { refused: '没有权限' }],
+])('a list that comes as %j', async (answer, read) => {
+  server.answer = answer
+  expect(pageOf(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
+  expect(pageIn(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
+})
+test('a list of the training side, or of one point, that comes as nothing', async () => {
+  const reply = { code: 200, success: true, data: null, msg: '' }
+  expect(await pagedRows(Promise.resolve(reply as never))).toEqual(none)
+  expect(await pagedRows(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
+    refused: '没有权限',
+  })
+  server.answer = { Success: true, Result: null }
+  expect((await qcqfApi.getdzzhsc(1, 10, 't', '', '')).data).toEqual({ rows: [], records: 0 })
+  server.answer = refusal
+  expect((await qcqfApi.getdzzhsc(1, 10, 't', '', '')).data).toEqual(refusal)
+})
+
+test('what a phone takes along has lists only', async () => {
+  server.answer = { Success: true, Result: { 任务下达: null, 核查: [{ SBSJ: '2024-03-05T08:09:10' }] } }
+  const sets = { 任务下达: [], 核查: [{ SBSJ: '2024-03-05 08:09:10' }] }
+  expect(await downloadApi.getHCDataSet('t', 'key')).toEqual({ Success: true, Result: sets })
+  server.answer = refusal
+  expect(await downloadApi.getHCDataSet('t', 'key')).toEqual(refusal)
+})
+
+test('a save that went well may say no more than that', async () => {
+  const save = () => saveOnServer(hazardKinds[0]!, 'base', 'key', { UNIFIEDCODE: 'c' }, 'c')
+  server.answer = { Success: true, Result: null }
+  expect(await save()).toEqual({ ok: true, keys: ['key'] })
+  server.answer = refusal
+  expect(await save()).toEqual({ ok: false, message: '没有权限' })
+  server.answer = undefined
+  expect(await save()).toEqual({ ok: false, message: '', silence: 'sent' })
+  expect(answered({ Success: true, Result: null }, ({ Result }) => ({ keys: [(Result as never)['a']] }))).toMatchObject(
+    {
+      ok: true,
+    },
+  )
+})
