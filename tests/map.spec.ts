@@ -152,6 +152,8 @@ test('a stored set lies under the map that is there, without a network, and can 
   await page.getByRole('button', { name: '确定' }).click()
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(ui.getByRole('button', { name: '都江堰' })).toHaveCount(0)
+  // Something lies under the points again.
+  await expect(ui.locator('.base-maps .chosen')).toHaveCount(1)
 })
 
 // ---- ranges

@@ -341,6 +341,48 @@ for (const [where, list, within] of [
     await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
   })
 
+test('a row that is tapped while a filter is answered stays chosen, and a late position leaves it in sight', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
+  await app.signIn('field')
+  await app.open(TODO)
+  await expect(rows(page).first()).toBeVisible()
+  const centre = () =>
+    frame(page)
+      .locator('body:has(.ol-viewport)')
+      .evaluate(() =>
+        (window as unknown as Ground).map
+          .getView()
+          .getCenter()!
+          .map((one) => one.toFixed(3)),
+      )
+  const come = server.hold('WorkProgressList')
+  await select(page, '灾害点类型').selectOption('滑坡')
+  const row = rows(page).filter({ hasText: '滑坡' }).last()
+  const name = await row.locator('b').innerText()
+  await row.locator('b').click()
+  await page.waitForTimeout(1200)
+  const there = await centre()
+  come()
+  await expect(title(page)).not.toHaveText('我的待办（31）')
+  await expect(frame(page).locator('.chosen b')).toHaveText(name)
+  await expect(frame(page).locator('.css_animation')).toBeVisible()
+  expect(await centre()).toEqual(there)
+
+  // No position comes until it is given.
+  await context.grantPermissions(['geolocation'])
+  await button(page, '定位').click()
+  await rows(page).first().locator('b').click()
+  await page.waitForTimeout(1200)
+  const second = await centre()
+  await context.setGeolocation({ longitude: 104.5, latitude: 30 })
+  await page.waitForTimeout(1500)
+  expect(await centre()).toEqual(second)
+})
+
 test('whoever pulls the list up with a double tap has opened nothing in it', async ({ page, app }) => {
   // Here a button of the first row comes to lie there.
   await page.setViewportSize({ width: 360, height: 680 })

@@ -131,11 +131,16 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     },
     removeMarkWave,
 
-    flyTo: moveTo,
+    flyTo(at: Position) {
+      // Where the phone is comes too late now.
+      locating++
+      moveTo(at)
+    },
     moveTo,
     centerTo: (at: Position) => view.setCenter(numbers(at)),
     /** A marker that is covered from this height of the window on comes out of it. */
     keepAbove(at: Position, top: number) {
+      locating++
       const [, y = 0] = map.getPixelFromCoordinate(numbers(at))
       if (y + map.getViewport()!.getBoundingClientRect().top > top - 20)
         view.animate({ center: numbers(at), duration: 300 })
