@@ -52,11 +52,11 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     /** Asks again for a level that did not come. */
     retry: wheels.retry,
     turn(level: number, code: string) {
+      const division = wheels.levels[level]!.options.find((d) => d.code === code)
+      // A wheel above has turned as well: this one has other rows now.
+      if (code && !division) return
       turned++
-      void wheels.choose(
-        level,
-        wheels.levels[level]!.options.find((d) => d.code === code),
-      )
+      void wheels.choose(level, division)
       chosen.value = wheels.levels.map((l) => l.chosen)
     },
   }
