@@ -1255,6 +1255,32 @@ test('the network goes while a patrol is saved: it goes on on the phone', async 
   expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
 })
 
+test('the network goes while the question about a change is answered: the answer goes up without another', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const task = taskOf(server)
+  const said0 = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '', DECLAREGUID: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...said0 }
+  server.store.rows('XC_RECORD').push(record)
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
+  const form = formOn(page, ROUTE)
+  await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常')
+  await form.pick('ISYHDCHANGE', '无变化')
+  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await form.save.click()
+  await page.getByRole('button', { name: '离线继续', exact: true }).click()
+  await said(page, '已保存在手机上，有网络后请上传！')
+  await page.unroute(/\/(api|settings)/)
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+  expect(String(record.ISYHDCHANGE)).toBe('1')
+})
+
 test('the network goes when a declaration has just arrived: the record goes up later, and the survey waits for its person', async ({
   page,
   app,

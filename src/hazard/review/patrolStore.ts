@@ -203,7 +203,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     if (!record) return fresh(id)
     const given = text(record.ISYHDCHANGE)
     const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
-    return { record: { ...record, ISYHDCHANGE }, key: text(record.GUID), held }
+    return { record: { ...record, ISYHDCHANGE }, given: { ISYHDCHANGE: given }, key: text(record.GUID), held }
   }
 
   return {

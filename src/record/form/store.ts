@@ -14,6 +14,8 @@ export interface OpenedForm extends Opened {
   isNew?: boolean
   /** Why it can only be looked at now. */
   held?: string
+  /** What the record says where the form begins with an answer of its own. */
+  given?: Row
   /** Taken over from other records as the form opens: it counts as changed here. */
   filled?: Row
   /** What nobody waits for: it goes into the fields that are still empty when it comes. */
