@@ -85,7 +85,11 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
 })
 
-test('a slip on "back" loses nothing about a person, and "离开" names the photos that go', async ({ page, app }) => {
+test('a slip on "back" loses nothing about a person, and "离开" names the photos that go', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('trainee')
   await app.open('pages/index', { data: 4 })
   await button(page, '修改密码').click()
@@ -101,7 +105,14 @@ test('a slip on "back" loses nothing about a person, and "离开" names the phot
   const chooser = page.waitForEvent('filechooser')
   await button(page, '选择照片').first().click()
   await page.getByText('从相册选择').click()
+  const upload = server.hold('/api/file/upload')
   await (await chooser).setFiles('public/static/img/add.png')
+  // Also while it is on its way.
+  await expect.poll(() => server.calls('/api/file/upload').length).toBe(1)
+  await page.goBack()
+  await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()
+  await page.getByRole('button', { name: '继续填写', exact: true }).click()
+  upload()
   await expect(button(page, '更换')).toBeVisible()
   await page.goBack()
   await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()

@@ -107,9 +107,10 @@ export function useRecordForm(
   const unsaved = () =>
     typing.isKeeping() &&
     !staysDrafted() &&
-    (typing.isOverSaved() ?? (hasTyped() || ((!onPhone() || !!opened.value.isNew) && files.waiting() > 0)))
+    (typing.isOverSaved() ??
+      (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || coming.size > 0))))
   /** It would lose photos as well. */
-  const losesPhotos = () => typing.hasPhotos() || files.hasPhotos(form.changed())
+  const losesPhotos = () => coming.size > 0 || typing.hasPhotos() || files.hasPhotos(form.changed())
 
   let stored = false
   /** It was saved, the page is still open, and nothing was changed since. */
