@@ -39,7 +39,8 @@ async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<R
   await expect(row(page, 'UNIFIEDCODE')).toBeVisible()
   await giveCode(page, { UNIFIEDCODE, ...region })
   if (await row(page, 'TOWNNAME').count()) {
-    await row(page, 'TOWNNAME').click()
+    // Until the county's towns have come, it is written.
+    await row(page, 'TOWNNAME').locator('button.value').click()
     await page.getByRole('option', { name: '灌口街道' }).click()
   }
   const record: Row = { UNIFIEDCODE }
