@@ -164,17 +164,21 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
   // A dot, and a stroke while a thumb holds the phone.
   await drag(page, [{ x: x + 200, y: y + 50 }])
   const touch = await fingerOn(page)
-  const thumb = { x: 40, y: y - 100 }
-  await touch('touchStart', thumb)
-  for (const type of ['touchStart', 'touchMove'] as const)
-    for (const right of [230, 250]) await touch(type, thumb, { x: x + right, y: y + 50 })
-  await touch('touchEnd')
+  for (const [thumb, from] of [
+    [{ x: 40, y: y - 100 }, 230],
+    [{ x: x + 5, y: y + 150 }, 270],
+  ] as const) {
+    await touch('touchStart', thumb)
+    await touch('touchStart', thumb, { x: x + from, y: y + 50 })
+    await touch('touchMove', thumb, { x: x + from + 20, y: y + 50 })
+    await touch('touchEnd')
+  }
   const drawn = await pad.evaluate((canvas: HTMLCanvasElement) => {
     const scale = canvas.width / canvas.clientWidth
     const row = canvas.getContext('2d')!.getImageData(0, 50 * scale, canvas.width, 1).data
-    return [45, 105, 155, 200, 240].map((at) => row[Math.round(at * scale) * 4 + 3]! > 0)
+    return [45, 105, 155, 200, 240, 280].map((at) => row[Math.round(at * scale) * 4 + 3]! > 0)
   })
-  expect(drawn).toEqual([true, true, true, true, true])
+  expect(drawn).toEqual(Array(6).fill(true))
 })
 
 test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {

@@ -227,6 +227,9 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await expect(row(page, 'TOWNNAME')).toContainText('新设镇')
   await pick(page, 'TOWNNAME', '灌口街道')
   await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
+  // Emptied, and written only later.
+  await row(page, 'TOWNNAME').locator('input, textarea').fill('')
+  await row(page, 'VILLAGE').locator('input, textarea').fill('花溪村')
   await row(page, 'TOWNNAME').locator('input, textarea').fill('新设镇')
   await row(page, 'TOWNNAME').getByRole('button', { name: '从列表选择' }).click()
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市新设镇')

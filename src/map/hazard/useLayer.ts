@@ -104,6 +104,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     if (!before) return
     const index = list.rows.findIndex((row) => row[key] === before[key])
     selected.value = list.rows[index]
+    if (index < 0) map().removeMarkWave()
     if (isFollowed && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
