@@ -67,6 +67,21 @@ async function download(page: Page, app: App, name: string) {
   await expect(page.getByText('下载完成')).toBeVisible()
 }
 
+/** Without a network from the next page on. */
+async function goOnTheHill(page: Page) {
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  // The app sees that the server could be reached, and asks.
+  const stays = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stays, () => stays.click())
+}
+/** The network is back, and all that waits goes up without a question. */
+async function uploadAtHome(page: Page, app: App) {
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
+  await app.open('pages/user/offlineData/offlineData')
+  await page.getByRole('button', { name: '上传', exact: true }).click()
+  await said(page, '全部上传完成。')
+}
+
 test('a patrol without a change is one record, and its task is done', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
@@ -607,10 +622,7 @@ test('a new point whose patrol went on on the phone is still to be handed in, an
   await expect(row).toContainText('已巡查')
 
   await page.unroute(CALLS)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  await app.open('pages/user/offlineData/offlineData')
-  await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await uploadAtHome(page, app)
   await expect(page.getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
   await openList()
   await handIn()
@@ -729,10 +741,7 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   for (const name of names) await page.getByRole('listitem').filter({ hasText: name }).first().click()
   await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
   await expect(page.getByText('下载完成')).toHaveCount(2)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  // The app sees that the server could be reached, and asks.
-  const stays = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stays, () => stays.click())
+  await goOnTheHill(page)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
@@ -839,9 +848,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await savedIsSaid(page)
   await expect.poll(async () => (await localRows(page, 'select * from tbl_xc_record')).length).toBe(1)
 
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  const stays = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stays, () => stays.click())
+  await goOnTheHill(page)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
@@ -851,10 +858,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await form.save.click()
   await said(page, KEPT_IN_PART)
 
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  await app.open('pages/user/offlineData/offlineData')
-  await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await uploadAtHome(page, app)
   const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(record.XCINFO).toBe('又宽了')
   // What it says of the survey waits for its declaration, with the photo.
@@ -886,9 +890,7 @@ test('whoever has handed in a change hears on the next hill day that the point i
   const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
   await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
 
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  const stays = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stays, () => stays.click())
+  await goOnTheHill(page)
   await app.open('pages/application/dataCollection/dataCollection')
   await page.getByRole('listitem').getByRole('button', { name: '编辑' }).click()
   await expect(page.getByText(/此灾害点存在审核数据，修改后可能无法上传/)).toBeVisible()
@@ -1274,10 +1276,7 @@ test('the network goes while the question about a change is answered: the answer
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await said(page, '已保存在手机上，有网络后请上传！')
   await page.unroute(/\/(api|settings)/)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  await app.open('pages/user/offlineData/offlineData')
-  await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await uploadAtHome(page, app)
   expect(String(record.ISYHDCHANGE)).toBe('1')
 })
 
@@ -1302,10 +1301,7 @@ test('the network goes when a declaration has just arrived: the record goes up l
   await expect(page.getByText(/已保存在手机上/)).toBeVisible()
 
   await page.unroute(gone)
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  await app.open('pages/user/offlineData/offlineData')
-  await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await uploadAtHome(page, app)
   const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID)).toMatchObject({ WXHS: '12' })
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, ISYHDCHANGE: 2, DECLAREGUID })
