@@ -69,6 +69,27 @@ export async function turn(page: Page, wheel: Locator, rows: number): Promise<st
   return names[at + rows]!
 }
 
+/** Throws a wheel, which then hardly moves for a while. Tells later what stood in its middle as the next tap began. */
+export async function throwWheel(page: Page, wheel: Locator): Promise<() => Promise<string | undefined>> {
+  await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
+  await hears(page)
+  const { x, y, width, height } = (await wheel.boundingBox())!
+  await drag(page, way({ x: x + width / 2, y: y + height / 2 }, 0, 100, 3))
+  await wheel.evaluate((column) => {
+    const off = (one: Element) => {
+      const [a, b] = [one, column].map((it) => it.getBoundingClientRect())
+      return Math.abs(a!.top + a!.bottom - b!.top - b!.bottom)
+    }
+    const look = () => {
+      const [middle] = [...column.querySelectorAll('li')].sort((a, b) => off(a) - off(b))
+      document.body.dataset.seen = middle!.textContent
+    }
+    window.addEventListener('pointerdown', look, { capture: true, once: true })
+  })
+  await page.waitForTimeout(200)
+  return () => page.evaluate(() => document.body.dataset.seen)
+}
+
 /** Fills in the sign-in that is on top. */
 export async function signInAgain(page: Page, account: string, examiner = false) {
   const form = page.locator('.page:not([inert])')

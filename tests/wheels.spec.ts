@@ -1,7 +1,7 @@
 /* Whoever lets go of a wheel and taps on has chosen the row at which it will stop. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { turn } from './forms'
+import { throwWheel, turn } from './forms'
 
 const APP = 'pages/application'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -20,6 +20,16 @@ test('a date, however soon it is confirmed', async ({ page, app, server }) => {
   const month = await turn(page, wheels(page).nth(1), new Date().getMonth() ? -1 : 1)
   await ok(page).tap()
   await expect(row.locator('.value')).toHaveText(new RegExp(`^${year}-${month}-`))
+})
+
+test('a date that stood in the middle, however hard the wheel was thrown', async ({ page, app, server }) => {
+  const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.open(`${APP}/qcqf/qcqfSB`, { UNIFIEDCODE })
+  const row = top(page).locator('[data-field="OCCURTIME"]')
+  await row.click()
+  const seen = await throwWheel(page, wheels(page).first())
+  await ok(page).tap()
+  await expect(row.locator('.value')).toHaveText(new RegExp(`^${await seen()}-`))
 })
 
 test('an end of a range of dates, though the other end was tapped', async ({ page, app }) => {
