@@ -310,6 +310,18 @@ test('rows that repeat: what a record holds, up to the limit', async ({ page, ap
   expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
 })
 
+test('a town that is written by hand takes nothing away from the address', async ({ page, app }) => {
+  await app.signIn('field')
+  await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
+  await giveCode(page, '510181019001')
+  await fill(page, 'LOCATION', '四川省成都市都江堰市龙溪沟左岸')
+  await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
+  await page.keyboard.type('龙池镇')
+  await row(page, 'VILLAGE').locator('input, textarea').click()
+  await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市龙溪沟左岸')
+})
+
 test('a choice that was tapped by mistake is taken back, unless one has to be made', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')

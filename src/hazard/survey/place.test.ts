@@ -53,6 +53,15 @@ test.each([
   ['灌口街道三组，灌口街道小学后', '灌口街道', '龙池镇三组，灌口街道小学后'],
   ['四川省都江堰市三组', '都江堰', '四川省都江堰市三组龙池镇'],
   [null, null, '龙池镇'],
+  // It names the town already: written on the hill, or corrected by hand.
+  ['四川省都江堰市龙池镇南岳村', '', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
+  // Another one that begins alike, or lies behind, does not count.
+  ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
+  ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
+  ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
 ])('a town after %j, where %j was chosen before', (LOCATION, TOWNNAME, place) =>
   expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
     TOWN: '1',

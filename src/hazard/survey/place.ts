@@ -24,9 +24,13 @@ export const PLACES: Unit[] = [
 export function withTown(record: Row, { key, value }: Option): Row {
   const [place, before, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
   // The county may be called like it.
-  const at = before ? place.indexOf(before, county ? place.indexOf(county) + 1 : 0) : -1
+  const from = place.includes(county) ? place.indexOf(county) + county.length : 0
+  const at = before ? place.indexOf(before, from) : -1
+  const named = place.indexOf(value, from)
+  // It may name the new one already, where the last one stands or before it.
+  const isNamed = named >= 0 && (at < 0 || named < at || (named === at && value.startsWith(before)))
   const rest = at < 0 ? [place, ''] : [place.slice(0, at), place.slice(at + before.length)]
-  return { TOWN: key, TOWNNAME: value, LOCATION: rest.join(value) }
+  return { TOWN: key, TOWNNAME: value, LOCATION: isNamed ? place : rest.join(value) }
 }
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
