@@ -94,6 +94,25 @@ it('reads again what it lists, whatever is typed, gone or on its way meanwhile',
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
+it('shows no more what is gone, though the list has been read again since it was tapped', async () => {
+  const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
+  const answers: (() => void)[] = []
+  const load = () => {
+    const rows = structuredClone(all)
+    return new Promise<{ rows: typeof all; total: number }>((done) => answers.push(() => done({ rows, total: 3 })))
+  }
+  const list = createPagedList({ load }, {})
+  const started = list.restart()
+  answers.shift()!()
+  await started
+  const tapped = list.rows[1]!
+  const again = list.refresh()
+  answers.shift()!()
+  await again
+  void list.refresh(tapped)
+  expect(list.rows).toEqual([{ key: 'a' }, { key: 'c' }])
+})
+
 it('keeps the rows after a failure and asks for the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()

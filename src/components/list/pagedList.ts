@@ -5,8 +5,8 @@ import type { ListSource, PagedList } from '@/common/types'
 export interface List<Q, T> extends PagedList<Q, T> {
   /** Counts the restarts: whoever draws the list goes to its top when this changes. */
   readonly generation: number
-  /** Reads again what is there, which stays in its place. */
-  refresh(): Promise<void>
+  /** Reads again what is there, which stays in its place. What is `gone` is so at once, not only when that has come. */
+  refresh(gone?: T): Promise<void>
 }
 
 /** Keyboards and copied names leave blanks that no record has. */
@@ -48,7 +48,10 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
       if (list.generation && (list.state === 'more' || list.state === 'failed')) await load()
     },
 
-    async refresh() {
+    async refresh(gone?: T) {
+      // It may have been read again since it was tapped.
+      const at = gone ? list.rows.findIndex((row) => JSON.stringify(row) === JSON.stringify(gone)) : -1
+      if (at >= 0) list.rows.splice(at, 1)
       if (!loaded) return list.restart()
       old = true
       await load()
