@@ -44,6 +44,22 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   expect([await filled('第1场'), await filled('第3场')]).toEqual([false, true])
 })
 
+test('who answers two tasks on a slow line is asked about the one that he has tapped', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.open('pages/mainkpy/kpyDetail/examTask')
+  await expect(card(page, '第2场')).toBeVisible()
+  const come = server.hold('arrangeexaminer/list')
+  await card(page, '第1场').getByRole('button', { name: '接受' }).click()
+  await confirm(page)
+  await expect(card(page, '第1场')).toHaveCount(0)
+  await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
+  await expect(page.getByRole('alertdialog')).toContainText('第2场')
+  come()
+})
+
 async function addPhoto(page: Page) {
   await top(page).getByRole('button', { name: '添加文件' }).first().click()
   const chooser = page.waitForEvent('filechooser')
@@ -173,12 +189,25 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
     await touch('touchMove', thumb, { x: x + from + 20, y: y + 50 })
     await touch('touchEnd')
   }
-  const drawn = await pad.evaluate((canvas: HTMLCanvasElement) => {
-    const scale = canvas.width / canvas.clientWidth
-    const row = canvas.getContext('2d')!.getImageData(0, 50 * scale, canvas.width, 1).data
-    return [45, 105, 155, 200, 240, 280].map((at) => row[Math.round(at * scale) * 4 + 3]! > 0)
-  })
-  expect(drawn).toEqual(Array(6).fill(true))
+  // The hand comes down in the middle of one.
+  const hand = { x: x + 250, y: y + 150 }
+  const pen = (right: number) => ({ x: x + right, y: y + 100 })
+  await touch('touchStart', pen(40))
+  await touch('touchMove', pen(60))
+  await touch('touchStart', pen(60), hand)
+  await touch('touchMove', pen(100), hand)
+  await touch('touchEnd')
+  const drawn = (down: number, ...places: number[]) =>
+    pad.evaluate(
+      (canvas: HTMLCanvasElement, [down, places]) => {
+        const scale = canvas.width / canvas.clientWidth
+        const row = canvas.getContext('2d')!.getImageData(0, down * scale, canvas.width, 1).data
+        return places.filter((at) => row[Math.round(at * scale) * 4 + 3]! > 0)
+      },
+      [down, places] as const,
+    )
+  expect(await drawn(50, 45, 105, 155, 200, 240, 280)).toEqual([45, 105, 155, 200, 240, 280])
+  expect(await drawn(100, 50, 90, 120)).toEqual([50, 90])
 })
 
 test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {
