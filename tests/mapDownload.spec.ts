@@ -3,7 +3,7 @@ import type OlMap from 'ol/Map.js'
 import type { BridgeFrame } from '../src/platform/types'
 import { colourAt } from '../backend/families/tiles'
 import { expectColour } from './colours'
-import { expect, test } from './fixture'
+import { expect, hears, test } from './fixture'
 
 const view = (page: Page) => page.frameLocator('.webview iframe')
 const download = (page: Page) => view(page).frameLocator('iframe')
@@ -173,6 +173,26 @@ test('plain map or imagery: one looks at the same place', async ({ page, app }) 
   await button(page, '影像').click()
   await tiles
   await expect(scale).toHaveText('50 km')
+})
+
+test('a double tap is one corner of the frame whose map is fetched, not both', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open('pages/application/hazardMap/hazardMap')
+  await openDownload(page)
+  await expect(download(page).locator('.ol-scale-line-inner').first()).toHaveText('100 km')
+  await hears(page)
+  await button(page, '框选范围').click()
+  await hears(page)
+  await page.waitForTimeout(400)
+  for (const [x, y] of [
+    [100, 250],
+    [101, 251],
+  ] as const)
+    await page.touchscreen.tap(x, y)
+  await page.waitForTimeout(600)
+  await page.touchscreen.tap(260, 420)
+  const value = async (side: string) => Number(await download(page).getByLabel(side, { exact: true }).inputValue())
+  await expect.poll(async () => (await value('北')) - (await value('南'))).toBeGreaterThan(0.5)
 })
 
 test('the back key breaks a download off', async ({ page, app, server }) => {

@@ -95,9 +95,10 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await zoomTo(page, 9)
   await button(page, '监测预警').click()
   await button(page, '灾险情').click()
-  await expect.poll(() => shapes(page, MARKERS)).toBe(29)
+  // Those of the person's own county.
+  await expect.poll(() => shapes(page, MARKERS)).toBe(15)
   await page.waitForTimeout(2000)
-  expect(await shapes(page, MARKERS)).toBe(29)
+  expect(await shapes(page, MARKERS)).toBe(15)
 })
 
 test('seen from near, points have the town and the order that were chosen, and all are back when the list is left', async ({
@@ -125,6 +126,8 @@ test('seen from near, points have the town and the order that were chosen, and a
 
   await openList(page)
   await rows(page).first().getByText('地理位置：').click()
+  await button(page, '筛选').click()
+  await button(page, '重置').click()
   await expect(rows(page).first()).toContainText('都江堰市')
   await view(page).getByRole('combobox', { name: '排序' }).selectOption('行政区划')
   await expect(rows(page).first()).not.toContainText('都江堰市')
@@ -165,6 +168,85 @@ test('while more cases come, map and list stay with the one that was tapped', as
   await page.waitForTimeout(700)
   expect(await centre()).toEqual(there)
   expect(await scrolled()).toBeGreaterThan(2000)
+})
+
+/** As the map stands, when it has come to rest. */
+const standing = (page: Page) =>
+  inMap(page, () => {
+    const sight = (window as unknown as Ground).map?.getView()
+    return !sight || sight.getAnimating()
+      ? ''
+      : sight
+          .getCenter()!
+          .map((one) => one.toFixed(3))
+          .join()
+  })
+
+test('whoever goes back from a list has the filters that the map began with, and the case that he had chosen', async ({
+  page,
+  app,
+  server,
+}) => {
+  const cases = server.store.rows('YJZH_DANGECASEINFO')
+  const old = {
+    ...cases[0]!,
+    DISASTRETYPE: '地裂缝',
+    LONGITUDE: 103.2,
+    LATITUDE: 30.2,
+    OCCURTIME: '2001-01-01 08:00:00',
+  }
+  cases.push({ ...old, GUID: 'old', DANGECASETITLE: '老裂缝' })
+  for (let n = 0; n < 40; n++) cases.push({ ...cases[0]!, GUID: `more-${n}`, DISASTRETYPE: '崩塌' })
+  await app.signIn('field')
+  await app.open(MAP)
+  await button(page, '灾险情').click()
+  await openList(page)
+  await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('地裂缝')
+  await rows(page).filter({ hasText: '老裂缝' }).getByText('地理位置：').click()
+  await expect.poll(() => standing(page)).toBe('103.200,30.200')
+  await hears(page)
+  const asked = () => server.calls('DANGECASEINFOApi/GetPageListJson')
+  const before = asked().length
+  await button(page, '返回').click()
+  await expect.poll(() => asked().length).toBe(before + 1)
+  expect(JSON.parse(asked().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
+  await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
+  expect(await standing(page)).toBe('103.200,30.200')
+
+  // Neither does the forecast keep a level or a day that somebody has looked at.
+  await button(page, '气象预警').click()
+  await openList(page)
+  const red = view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警')
+  await button(page, '筛选').click()
+  await red.click()
+  await button(page, '确定').click()
+  const level = () => JSON.parse(server.calls('GetAdministrativeResultList').at(-1)!.body.queryJson).level
+  await expect.poll(level).toBe('1')
+  await hears(page)
+  await button(page, '返回').click()
+  await expect.poll(level).toBe('')
+  expect(server.calls('GetLatesResult2').at(-1)!.query.recordtime).toBe('')
+})
+
+test('a walk that is recorded leaves the map to whoever looks at a row', async ({ page, app, context }) => {
+  await context.grantPermissions(['geolocation'])
+  await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
+  await app.signIn('field')
+  await app.open(MAP, { activeIndex: 2 })
+  await button(page, '轨迹').click()
+  await button(page, '开始').click()
+  await expect.poll(() => standing(page)).toBe('103.620,31.020')
+  await openList(page)
+  await rows(page).nth(1).getByText('地理位置：').click()
+  await page.waitForTimeout(1200)
+  const there = await standing(page)
+  expect(there).not.toBe('103.620,31.020')
+  await context.setGeolocation({ longitude: 103.63, latitude: 31.02 })
+  await page.waitForTimeout(6500)
+  expect(await standing(page)).toBe(there)
+  await button(page, '返回').click()
+  await context.setGeolocation({ longitude: 103.64, latitude: 31.02 })
+  await expect.poll(() => standing(page)).toBe('103.640,31.020')
 })
 
 test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {

@@ -186,6 +186,7 @@ test('a patrol is handed in from the list with what it has declared, once', asyn
   const send = button(page, '巡排查提交')
   const answer = (name: string) => page.getByRole('alertdialog').getByRole('button', { name, exact: true }).click()
   await send.click()
+  await expect(page.getByRole('alertdialog')).toContainText(task.DISASTERNAME)
   await answer('取消')
   await send.click()
   await answer('保存')
@@ -381,6 +382,32 @@ test('a row that is tapped while a filter is answered stays chosen, and a late p
   await context.setGeolocation({ longitude: 104.5, latitude: 30 })
   await page.waitForTimeout(1500)
   expect(await centre()).toEqual(second)
+})
+
+test('rows that come late leave the map to whoever has moved it meanwhile', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const come = server.hold('WorkProgressList')
+  await app.open(TODO)
+  await expect(frame(page).getByText('加载中...')).toBeAttached()
+  await hears(page)
+  const centre = () =>
+    frame(page)
+      .locator('body:has(.ol-viewport)')
+      .evaluate(() => {
+        const view = (window as unknown as Ground).map.getView()
+        return view.getAnimating() ? undefined : String(view.getCenter())
+      })
+  const before = await centre()
+  await drag(page, way({ x: 180, y: 250 }, -120, 60), 300)
+  await expect.poll(centre).toBeDefined()
+  const there = await centre()
+  expect(there).not.toBe(before)
+  come()
+  await expect(rows(page).first()).toBeVisible()
+  expect(await centre()).toBe(there)
+  // Whoever asks for others sees them.
+  await select(page, '数据类型').selectOption('核查')
+  await expect.poll(centre).not.toBe(there)
 })
 
 test('whoever pulls the list up with a double tap has opened nothing in it', async ({ page, app }) => {

@@ -7,6 +7,7 @@ import { viewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
 import { mapRows, type Answer } from '../list/rows'
+import type { MapOperations } from '../view/operations'
 import { regionCounts } from './clusters'
 import { PAGE, layerKinds, type Active, type Extent, type LayerKind, type State } from './layers'
 import { rowsFrom, type MapPage } from './shown'
@@ -32,7 +33,9 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
 
+  let toFirst: MapOperations['centerTo']
   function ask(page: number): Promise<Answer | Forecast | undefined> {
+    if (page === 1) toFirst = map().centerLater()
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
     const { list, counts } = layerKinds[isActive.value]
     return extent.value && counts ? inView() : rowsOf(list(state, page))
@@ -63,7 +66,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const args = shallowRef<MapMarker[]>([])
 
   function show(answer: Answer & Partial<Forecast>, from: number) {
-    const { removeMarkers, addMark, centerTo } = map()
+    const { removeMarkers, addMark } = map()
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
@@ -89,7 +92,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     args.value = args.value.concat(markers)
     // While the map shows what lies around a case, these markers wait.
     if (around.value) return
-    if (isActive.value === 2 && markers[0] && !selected.value) centerTo(markers[0].lonlat)
+    if (isActive.value === 2 && markers[0] && !from && !selected.value) toFirst(markers[0].lonlat)
     addMark(markers)
   }
 
@@ -97,15 +100,17 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   let isAnew = false
   /** Moving the map changes the list; what was chosen stays chosen, wherever it stands now. */
   function keepSelection(from: number) {
-    const isFollowed = !from && !isAnew
+    const wasAnew = isAnew
     isAnew = false
     const { key } = layer.value.fields
     const before = selected.value
     if (!before) return
     const index = list.rows.findIndex((row) => row[key] === before[key])
+    // It stands on a later page.
+    if (index < 0 && !wasAnew && list.state === 'more') return
     selected.value = list.rows[index]
     if (index < 0) map().removeMarkWave()
-    if (isFollowed && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
+    if (!from && !wasAnew && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
   function tapped(row: Row) {

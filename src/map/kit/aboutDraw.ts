@@ -139,6 +139,13 @@ export function aboutDraw(map: Map) {
   map.getViewport()?.addEventListener('pointerout', () => helpTip.classList.add('hidden'))
 
   // ---- drawing
+  let tapped = 0
+  /** A double tap is one corner. */
+  function isCorner({ originalEvent: { timeStamp } }: MapBrowserEvent) {
+    const pause = timeStamp - tapped
+    tapped = timeStamp
+    return pause > 350
+  }
   const addMark = (at: Coordinate) => source.addFeature(new Feature(new Point(at)))
   const stopListening = () => listeners.splice(0).forEach((key) => unByKey(key))
 
@@ -221,7 +228,7 @@ export function aboutDraw(map: Map) {
       source,
       type: next.type,
       style: sketchLook(),
-      ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf }),
+      ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf, condition: isCorner }),
     })
     current = label()
     // A page may have taken everything off its map.

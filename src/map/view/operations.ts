@@ -138,6 +138,13 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     },
     moveTo,
     centerTo: (at: Position) => view.setCenter(numbers(at)),
+    /** Goes to what has been asked for now, unless the map is moved before that has come. */
+    centerLater() {
+      const stands = () => String([view.getCenter(), view.getZoom()])
+      // A flight that was begun before the question is no move.
+      const before = view.getAnimating() ? '' : stands()
+      return (at: Position) => void (['', stands()].includes(before) && view.setCenter(numbers(at)))
+    },
     /** A marker that is covered from this height of the window on comes out of it. */
     keepAbove(at: Position, top: number) {
       locating++
