@@ -363,8 +363,13 @@ test('photos of the server are drawn small: fetched once, when they come into si
   const pictures = page.locator('.tile img')
   const last = pictures.last()
 
+  const come = server.hold('mediadown')
   await open()
+  // Until it has come it does not look torn.
+  await expect(pictures.first()).toHaveCSS('visibility', 'hidden')
+  come()
   await expect(pictures.first()).toHaveJSProperty('naturalWidth', 400)
+  await expect(pictures.first()).toBeVisible()
   await last.scrollIntoViewIfNeeded()
   await expect(last).toHaveJSProperty('naturalWidth', 400)
   expect(most).toBe(1)

@@ -69,6 +69,11 @@ test('a patrol that has measured nothing is filed without a reading, and its rec
   await app.signIn('field')
   await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
   await expect(page.getByLabel('裂缝宽度(mm)')).toHaveCount(3)
+  // It begins with an answer, and so keeps one.
+  await formOn(page, `${M}/monitorinfoaddHP`).row('WEATHER').click()
+  await expect(page.getByRole('option', { name: '阴天' })).toBeVisible()
+  await expect(page.getByRole('button', { name: '清空' })).toHaveCount(0)
+  await page.getByRole('option', { name: '晴天' }).click()
   await submit(page)
   await expect(page.getByText('保存成功！')).toBeVisible()
   expect(server.store.rows('QCQF_VALUE')).toHaveLength(widths)
@@ -254,6 +259,32 @@ test('a danger names who received it and who is to know', async ({ page, app, se
     DISASTRENAME: point.DISASTERNAME,
     ISZAIQINGORXIANQING: '2',
   })
+})
+
+test('whoever opens the report of a danger sees its photos', async ({ page, app, server }) => {
+  const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
+  await app.signIn('field')
+  await app.open(`${Q}/qcqfSB`, { UNIFIEDCODE })
+  const { form, row, fill, pick } = formOn(page, `${Q}/qcqfSB`)
+  await expect(row('DISASTRENAME')).toContainText('滑坡')
+  await fill('DANGECASETITLE', '后缘新裂缝')
+  await pick('ALARMLEVEL', '中型')
+  for (const field of ['RECEIVEPERSON', 'JSR']) {
+    await row(field).click()
+    await top(page).locator('.row-card').first().click()
+    await top(page).getByRole('button', { name: '选择', exact: true }).click()
+  }
+  await form.getByRole('button', { name: /添加/ }).click()
+  const chooser = page.waitForEvent('filechooser')
+  await page.getByText('从相册选择').click()
+  await (await chooser).setFiles('public/static/img/app-192.png')
+  await submit(page)
+  await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
+  await app.signIn('county')
+  await app.open('pages/application/disasterreport/disasterreport')
+  await page.getByText('后缘新裂缝').click()
+  await expect(top(page).getByText('现场照片')).toBeVisible()
+  await expect(top(page).getByText(/^app-192\./)).toBeVisible()
 })
 
 test('the point leads to its patrols, its curves, what is measured there and its documents', async ({

@@ -181,11 +181,15 @@ export function useAttachments(
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
     for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
+    const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
+    const photos = groupFor('照片', reply.fileNodeDTOs)?.nodeID
+    // Those of a report lie in a group that is not listed.
+    const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
       nodeName,
       files: [
-        ...(reply.fileBussinessDTOs ?? []).filter((f) => f.nodeid === nodeID).map(stored),
+        ...(reply.fileBussinessDTOs ?? []).filter((f) => groupOf(f) === nodeID).map(stored),
         // What still waits for its record stays in sight; what has one is in the list above.
         ...added.filter((f) => f.node === nodeID && !bound.has(f)),
       ],

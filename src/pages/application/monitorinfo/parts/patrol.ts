@@ -23,7 +23,7 @@ export const basics = (weather: Option[], time: { disabled?: boolean } = {}): Se
   rows: [
     pointRow('隐患点名称', 'DISASTERNAME', fromPoint, { ...star, placeholder: '请选择' }),
     date('巡查时间', 'MONITORTIME', { ...star, stamp: 'now', placeholder: '请选择', ...time }),
-    pick('天气', 'WEATHER', weather),
+    pick('天气', 'WEATHER', weather, { always: true }),
   ],
 })
 export const basicChecks: Check[] = [
