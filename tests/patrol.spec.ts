@@ -889,6 +889,20 @@ test('whoever has handed in a change hears on the next hill day that the point i
   await said(page, '提交成功！')
   const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
   await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
+  // Nobody has changed it here, whatever the approval says.
+  const point = find(server, 'HAZARDBASICINFO', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  point.DISASTERNAME = '新名滑坡'
+  await app.open('pages/application/downLoad/downLoad')
+  await tab(page, '在线数据').click()
+  await page.getByPlaceholder('请输入灾情名称').fill(point.DISASTERNAME)
+  await page.keyboard.press('Enter')
+  await page.getByRole('button', { name: '编辑', exact: true }).click()
+  await page.getByRole('listitem').filter({ hasText: point.DISASTERNAME }).first().click()
+  await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
+  const question = page.getByRole('alertdialog')
+  await expect(question).toContainText('是否覆盖')
+  await expect(question).not.toContainText('还没有上传的修改')
+  await question.getByRole('button', { name: '覆盖', exact: true }).click()
 
   await goOnTheHill(page)
   await app.open('pages/application/dataCollection/dataCollection')

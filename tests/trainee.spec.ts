@@ -204,6 +204,18 @@ test('signing up for an examination reloads the list below', async ({ page, app,
   })
 })
 
+for (const [what, route] of [
+  ['a class', 'applyinfo'],
+  ['an examination', 'detailinfo'],
+] as const)
+  test(`whoever signs up for ${what} waits until the page knows for which`, async ({ page, app, server }) => {
+    const come = ['ignup', 'xamine'].map((part) => server.hold(part))
+    await app.open(`${detail}/${route}`, { id: '1' })
+    await expect(page.getByText('加载中...')).toBeVisible()
+    await expect(button(page, '报名')).toBeDisabled()
+    come.forEach((answer) => answer())
+  })
+
 test('a sign-up whose answer was lost counts with the next tap', async ({ page, app, server }) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()

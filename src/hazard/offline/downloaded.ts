@@ -3,9 +3,14 @@
  * looks like one that was added here.
  */
 import { nameOf } from '@/common/script/db/db'
+import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import type { UploadTable } from './uploadTable'
+
+const { name: LISTED, DTO } = tableDefinitions.tbl_hazardbasicinfo_history
+/** What an approval says of a listed point is no change of its person's. */
+const own = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITSTATUS')}`
 
 /** Any change of a row is noted by the database itself, whoever makes it. */
 export const watchChanges = (table: string): Statement[] => [
@@ -13,7 +18,7 @@ export const watchChanges = (table: string): Statement[] => [
     sql: `create table if not exists local_downloads (tbl text, guid text, changed integer, primary key (tbl, guid))`,
   },
   {
-    sql: `create trigger if not exists ${nameOf(table)}_changed after update on ${table} begin
+    sql: `create trigger if not exists ${nameOf(table)}_changed after update ${table === LISTED ? own : ''} on ${table} begin
       update local_downloads set changed = 1 where tbl = '${table}' and guid = old.GUID; end`,
   },
 ]
