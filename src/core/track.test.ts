@@ -1,7 +1,6 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import { storage } from '@/platform/storage'
 import type { Fix } from '@/platform/types'
 import { streetText, hoursText, gapText, offerKept, trackRecorder } from './track'
 
@@ -99,20 +98,6 @@ it('keeps what a closed app had recorded for its own person, until it is sent', 
   expect(await again.kept()).toHaveLength(1)
   await offerKept(again, messages, async () => true)
   expect(await again.kept()).toEqual([])
-})
-
-it('takes over what an earlier build had kept in web storage, once', async () => {
-  const walk = { subject: 'P1', endTime: 2, startAddress: '', endAddress: '', points: [{ latitude: 30, longitude: 1 }] }
-  const walks = [
-    { ...walk, id: '1', startTime: 1 },
-    { ...walk, id: '2', startTime: 2 },
-  ]
-  storage.set('tracks:test:a', walks)
-  expect(await recorder('b').kept()).toEqual([])
-  const r = recorder()
-  expect(await r.kept()).toEqual(walks)
-  r.sent(walks[0]!)
-  expect(await r.kept()).toEqual([walks[1]])
 })
 
 it('takes a position that is not exact, and says by how much it may be off', async () => {

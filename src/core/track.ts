@@ -1,7 +1,6 @@
 /* Records where a person goes on foot. Recorders belong to no drawing: whoever made one stops it or leaves it. */
 import { reactive } from 'vue'
 import { kept } from '@/platform/kept'
-import { storage } from '@/platform/storage'
 import type { Device, Fix, Messages, Row } from '@/platform/types'
 import { offText } from './accuracy'
 import { isSameTime, timeText } from './dates'
@@ -89,14 +88,6 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   /** At every point, since the phone may close the app at any time. Without room there the track goes on in memory. */
   const keep = (t: Track) => void kept.set(prefix + t.id, t)
   const forget = (t: Track) => void kept.remove(prefix + t.id)
-
-  /** Earlier builds kept tracks in web storage; what lies there has not reached the server. */
-  async function takeOver() {
-    const before = `tracks:${name}:${person}`
-    const tracks = storage.get<Track[]>(before) || []
-    const taken = await Promise.all(tracks.map((t) => kept.set(prefix + t.id, t)))
-    if (taken.length && taken.every(Boolean)) storage.remove(before)
-  }
 
   function take(t: Track, { latitude, longitude }: Fix) {
     const now = Date.now()
@@ -191,7 +182,6 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     sent: forget,
     /** Ended tracks that have not reached the server. */
     async kept(): Promise<Track[]> {
-      await takeOver()
       const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
       return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)
     },

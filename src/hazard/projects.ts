@@ -12,8 +12,6 @@ export interface ProjectQuery {
 }
 /** A person's own: others have other projects. */
 const keyOf = (type: string) => `projects:${session.userId()}:${type}`
-/** Where earlier builds kept them. Whoever is without a network after an update still needs them. */
-const BEFORE = 'projects:'
 
 const whole = (rows: ProjectNode[]) => ({ rows, total: rows.length })
 /** Roots only head their lists. */
@@ -22,15 +20,12 @@ const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => pa
 export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectNode> | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
-    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? (await kept.get(BEFORE + PROJECTTYPE)) ?? []
+    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? []
     return whole(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
   }
   const reply = await screenApi.GetProjectTree(hazardToken(), { ISYGJY: '0', ...query })
   if (!reply?.Success) return refusalIn(reply)
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
-  if (!PROJECTNAME) {
-    void kept.set(keyOf(PROJECTTYPE), projects)
-    void kept.remove(BEFORE + PROJECTTYPE)
-  }
+  if (!PROJECTNAME) void kept.set(keyOf(PROJECTTYPE), projects)
   return whole(projects)
 }

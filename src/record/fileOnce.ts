@@ -2,7 +2,7 @@ import { isCutOff, tellCutOff } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { achievedBefore, add } from './form/saving'
+import { add, nothing, type Achieved } from './form/saving'
 import type { Outcome, Sent, Way } from './form/store'
 
 /** Signed out, it belongs to the phone: whoever registers is nobody yet. */
@@ -14,7 +14,7 @@ const placeOf = (name: string) => `filing:${session.isOpen() ? session.userId() 
  */
 export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
   const place = placeOf(name)
-  const achieved = achievedBefore(await kept.get(place))
+  const achieved = (await kept.get<Achieved>(place)) ?? nothing()
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -41,6 +41,6 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
 
 /** What was sent under this name and never answered. */
 export const unheard = async (name: string): Promise<Sent | undefined> =>
-  achievedBefore(await kept.get(placeOf(name))).tries.at(-1)
+  (await kept.get<Achieved>(placeOf(name)))?.tries.at(-1)
 /** It was found to have arrived. */
 export const settled = (name: string) => kept.remove(placeOf(name))

@@ -4,7 +4,6 @@ import { endsTask, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { isDrafted, leftUnder, type Shared } from '@/record/form/draft'
-import { achievedBefore } from '@/record/form/saving'
 import type { Sent } from '@/record/form/store'
 import { findWaiting } from '../offline/waiting'
 import { formNames, NEW_POINT, patrolName } from './patrolForm'
@@ -36,7 +35,7 @@ export async function begunAsNew(patrol: Row, point?: Row | null): Promise<Begun
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(place)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID
-        : record?.GUID === patrol.GUID || left.some(({ draft }) => achievedBefore(draft.achieved).tries.some(isSent))
+        : record?.GUID === patrol.GUID || left.some(({ draft }) => draft.achieved?.tries.some(isSent))
       return isThis ? [{ name, record, left }] : []
     }),
   )

@@ -99,6 +99,6 @@ test.each<[string, HostSettings, boolean, Opening]>([
 
 test('what was typed into a new survey of the phone is found again once that has gone up', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }
-  const [typed] = surveyNames(survey, { UNIFIEDCODE: P }, true)
-  expect(surveyNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, false)).toContain(typed)
+  const [typed] = surveyNames(survey, { UNIFIEDCODE: P })
+  expect(surveyNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
 })

@@ -1,5 +1,5 @@
 import type { Query, Row } from '@/platform/types'
-import { familyOf, type RecordSource } from '../records'
+import type { RecordSource } from '../records'
 
 /** What the page around an embedded form tells it. */
 export interface HostSettings {
@@ -51,13 +51,12 @@ export function openedByHost(host: HostSettings, online: boolean): Opening {
 
 /**
  * What a survey record is called wherever it lies: by its point, and by what it came from, since a point has a record of
- * each. Then what it was called before, also by earlier builds, on the server and on the phone.
+ * each. Then what it was called before.
  */
-export function surveyNames(record: Row, read: RecordSource, onPhone: boolean): string[] {
+export function surveyNames(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
   const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
-  const before = `${familyOf(source)}:${id || code}`
   // A new one of the phone has no source until it has gone up.
   const unsent = id ? [`${code}:${source}:`] : []
-  return [`${code}:${source}:${id}`, ...unsent, before, ...(onPhone ? [`base:${code}`] : [])]
+  return [`${code}:${source}:${id}`, ...unsent]
 }

@@ -7,7 +7,7 @@ import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import type { Waiting } from './files'
 import type { Typed } from './laidOver'
-import { achievedBefore, type Achieved } from './saving'
+import { nothing } from './saving'
 
 export interface Draft extends Typed {
   /** Key of a new record. */
@@ -49,7 +49,7 @@ export async function dropPhotos({ files = [], here = [] }: Photos, saved?: Save
 export function joined(first: Draft, later: Draft): Draft {
   // What had been there before the earlier words.
   const since = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
-  const [one, other] = [first, later].map(({ achieved }) => achievedBefore(achieved)) as [Achieved, Achieved]
+  const [one, other] = [first.achieved ?? nothing(), later.achieved ?? nothing()]
   return {
     ...first,
     ...later,
@@ -235,7 +235,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     async offers(record: string, older: string[] = [], isThis: (typed: Row) => boolean = () => true): Promise<Offer[]> {
       const names = [record, ...older]
       const begun = await Promise.all(names.map((name) => kept.keys(newOf(name))))
-      const left = await offersAt([mine() + record, ...names.map(placeOf), ...begun.flat()])
+      const left = await offersAt([...names.map(placeOf), ...begun.flat()])
       const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(placeOf(name)))
       return left.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },

@@ -10,7 +10,6 @@ import { copy, fillIn, isBlank, type FormHow } from './filling'
 import { laidOver, type Choose, type Typed } from './laidOver'
 import { ownTimeOf } from './ownTime'
 import {
-  achievedBefore,
   add,
   change,
   changedBy,
@@ -247,7 +246,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       if (!chosen) return false
       own = changes({ ...merged, ...chosen }, record)
     } else filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
-    achieved = achievedBefore(typed.achieved)
+    achieved = typed.achieved ?? nothing()
     Object.assign(record, own)
     // What is there as it stands here has arrived, or nobody wants it any more.
     if (!opened.value.isNew)

@@ -2,7 +2,7 @@
 import type { Row } from '@/platform/types'
 import { isLeftOut, merge, type Together } from '../merge'
 import { copy, isBlank } from './filling'
-import { achievedBefore, changedBy, type Achieved } from './saving'
+import { changedBy, type Achieved } from './saving'
 
 /** What was typed and not saved, as it outlives the form. */
 export interface Typed {
@@ -28,7 +28,7 @@ export function laidOver({ fields, before: known = {}, first, achieved }: Typed,
   }
   const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stoodOf(field)]))
   const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
-  const tried = achievedBefore(achieved).tries.map(changedBy)
+  const tried = (achieved?.tries ?? []).map(changedBy)
   const { record: merged, clashes } = merge(mine, came, there, together, tried)
   // The merge leaves keys and stamps to the save.
   const rest = Object.keys(fields).filter(isLeftOut)

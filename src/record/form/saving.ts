@@ -55,14 +55,6 @@ export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
 export const isUnanswered = ({ sent, tries }: Achieved): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
-/** An earlier build kept the last try only. */
-type Noted = Partial<Omit<Achieved, 'sent'>> & { sent?: { [name: string]: Sent<never> | Sent<never>[] }; record?: Try }
-export const achievedBefore = ({ steps = {}, sent = {}, tries, record }: Noted = {}): Achieved => ({
-  steps,
-  sent: Object.fromEntries(Object.entries(sent).map(([name, tried]) => [name, [tried].flat()])),
-  tries: tries ?? (record ? [record] : []),
-})
-
 /** Notes what was achieved where it outlives the app; what is awaited is known even if the app ends with the request. */
 type Keep = () => Promise<unknown>
 

@@ -24,7 +24,7 @@ import {
 import type { Form } from './engine'
 import type { filesOf, Waiting } from './files'
 import { keepReturned } from './returned'
-import { achievedBefore, arrived, foundKey, isUnanswered } from './saving'
+import { arrived, foundKey, isUnanswered, nothing } from './saving'
 import type { FormStore } from './store'
 import { nameIn, type FormTable } from './table'
 
@@ -36,7 +36,7 @@ interface Around {
   store(): FormStore
   /** The files are kept on the phone at once, as those of this kind of record. */
   onPhone(): boolean
-  /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
+  /** What the record that is open is called, where it tells that itself, and what it was called before. */
   names?: () => string[]
 }
 
@@ -90,7 +90,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const left: Left = {
       name: nameIn(table, of),
       at: draft.at,
-      sent: isUnanswered(achievedBefore(draft.achieved)),
+      sent: isUnanswered(draft.achieved ?? nothing()),
       photos: hasFiles || files.hasPhotos(draft.fields),
     }
     // It has arrived after all.
@@ -109,7 +109,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const keys = Object.values(opened.value.record ?? {})
     const isThis = async ({ place, draft }: Offer) => {
       if (known.some((offer) => offer.place === place)) return false
-      const { tries } = achievedBefore(draft.achieved)
+      const { tries } = draft.achieved ?? nothing()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
       const there = await arrived(tries, store().find)
       return !!there && keys.includes(foundKey(there.found))

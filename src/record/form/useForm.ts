@@ -27,7 +27,7 @@ const ANOTHER = {
 }
 
 export interface RecordFormHow extends FormHow {
-  /** What the record that is open is called, where it tells that itself, and what it was called in earlier builds. */
+  /** What the record that is open is called, where it tells that itself, and what it was called before. */
   names?: () => string[]
   /** A file has come onto the phone for this record, or gone. */
   photographed?: () => void

@@ -19,7 +19,7 @@ import {
   type Left,
   type Offer,
 } from '@/record/form/draft'
-import { achievedBefore, isUnanswered, nothing } from '@/record/form/saving'
+import { isUnanswered, nothing } from '@/record/form/saving'
 import type { Filed, Part } from './filing'
 
 export interface Noted extends Filed {
@@ -46,7 +46,7 @@ export function leftOf(left: Offer[], name = ''): Left {
   return {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
-    sent: drafts.some(({ achieved }) => isUnanswered(achievedBefore(achieved))),
+    sent: drafts.some(({ achieved }) => isUnanswered(achieved ?? nothing())),
     photos: drafts.some((draft) => photosOf(draft).length > 0),
   }
 }
