@@ -109,13 +109,14 @@ export const savedIsSaid = (page: Page) =>
 
 /** The members that the app gives to all its components. */
 const members = () =>
-  (document.querySelector('#app') as unknown as { __vue_app__: App }).__vue_app__.config.globalProperties
+  (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties
 
 /** An answer of another page, as if that page had sent it. */
 export async function answer(page: Page, event: string, payload: unknown) {
-  // They come after the first page.
-  await page.waitForFunction(`!!(${members})().$eventHub`)
-  await page.evaluate(`(${members})().$eventHub.emit(${JSON.stringify(event)}, ${JSON.stringify(payload)})`)
+  const all = await page.waitForFunction(members)
+  // They come after the first page. No text looks for them: the page's own policy forbids to evaluate it again.
+  const hub = await page.waitForFunction((all) => all!.$eventHub, all)
+  await hub.evaluate((hub, [event, payload]) => hub.emit(event, payload), [event, payload] as const)
 }
 
 /** What the page with the codes answers. */

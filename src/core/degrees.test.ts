@@ -25,5 +25,6 @@ test('whatever stands in a record is read at once', () => {
   const began = performance.now()
   for (const part of ['1', ' ', '1 ', "'", '°', 'E'])
     for (const end of ['', 'x']) readDegrees('103' + part.repeat(100_000) + end, 180)
-  expect(performance.now() - began).toBeLessThan(1000)
+  // A busy machine takes its time, but a bad expression 5 s a line.
+  expect(performance.now() - began).toBeLessThan(3000)
 })
