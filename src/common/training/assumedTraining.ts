@@ -1,5 +1,5 @@
 /*
- * Addresses and fields of the training back-end that we chose ourselves, because its description leaves them open.
+ * Addresses and fields of the training back-end that each deployment may name in its own way.
  * A real deployment is matched here and nowhere else; the stand-in server imports the same types.
  */
 import type { Code } from './trainingRecords'

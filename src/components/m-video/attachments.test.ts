@@ -77,7 +77,7 @@ beforeEach(async () => {
 })
 
 test('each photo of a record waits for a better network, whatever is saved after it, and its person is asked once', async () => {
-  // An earlier build had one note for a record.
+  // Photos that `bindWaiting` brings have one note for their record.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')

@@ -316,7 +316,7 @@ export function useAttachments(
     const here = () => mine.filter((f) => added.includes(f) && !isDeleted(f))
     const left = () => here().filter((f) => f.state !== 'refused')
     const isOver = () => !left().length && !removed.length
-    const send = async () => {
+    const sendAll = async () => {
       await uploads
       for (const file of left()) if (file.state === 'failed') await enqueue(file)
       if (isOver()) return true
@@ -341,7 +341,7 @@ export function useAttachments(
     note()
     /** All that is still to do stands in the note. */
     const noted = () => left().length > 0 && left().every((file) => file.kept || file.fileKey)
-    const done = await (asks ? untilSent(send, () => (noted() ? LATER() : LOST_OTHERWISE())) : send())
+    const done = await (asks ? untilSent(sendAll, () => (noted() ? LATER() : LOST_OTHERWISE())) : sendAll())
     // The phone may close the app before he has read what was refused.
     if (done) mine = mine.filter(({ state }) => state === 'refused')
     await note()

@@ -45,17 +45,17 @@ export const mediaRow = (
 export const SURVEY = 'landslip'
 
 /** Where a file lies. On a full phone it may have no place, but a key on the server. */
-export const nameOf = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
+export const liesAt = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
 /** Files of this record: some are in the table already, others were taken for the server and waited for it. */
 export async function takeOver(rows: Row[], waited: WaitingFile[], owner: string): Promise<void> {
   if (!rows.length && !waited.length) return
   await mediaTable()
-  const known = rows.map(nameOf)
+  const known = rows.map(liesAt)
   await database.batch([
     ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [owner, id] })),
     ...waited
-      .filter((file) => nameOf(file) && !known.includes(nameOf(file)))
+      .filter((file) => liesAt(file) && !known.includes(liesAt(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
         const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
         return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })

@@ -3,7 +3,7 @@ import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { Trouble } from './uploadTable'
 
-export async function ask(sql: string, values: unknown[] = []): Promise<Row[]> {
+export async function readRows(sql: string, values: unknown[] = []): Promise<Row[]> {
   const found = await database.run({ sql, values })
   if (!found.ok) throw new Trouble('本地数据读取失败')
   return found.rows
@@ -27,10 +27,10 @@ export const TRIED = 'tried'
 
 /** It has been on the server: it came from there, or went there. */
 export const isKnown = async (table: string, guid: string): Promise<boolean> =>
-  (await ask('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
+  (await readRows('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
 export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
-  const [kept] = await ask('select json from local_extra where tbl = ? and guid = ?', [what, guid])
+  const [kept] = await readRows('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
 }
 /** Without a name: everything. */

@@ -4,7 +4,7 @@ import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-vid
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { ask, note } from './beside'
+import { note, readRows } from './beside'
 import { shrinkSent } from './smallCopies'
 import { Incomplete, noAnswer } from './uploadTable'
 
@@ -21,7 +21,7 @@ async function readNodes(): Promise<(category: string) => string> {
  * and is named in the end.
  */
 export async function sendFiles(guid: string, owners: string[]): Promise<void> {
-  const waiting = await ask('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
+  const waiting = await readRows('select * from mediaTable where unifiedcode = ? and sent is null order by id', [guid])
   if (!waiting.length) return
   const nodeOf = await readNodes()
   const stays: string[] = []

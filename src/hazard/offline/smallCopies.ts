@@ -4,7 +4,7 @@ import { fileKindOf } from '@/components/m-video/kinds'
 import { files } from '@/platform/files'
 import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
-import { ask, note } from './beside'
+import { note, readRows } from './beside'
 
 async function shrink({ id, path, ext }: Row): Promise<void> {
   const original = { path, name: path, ext, type: '', size: 0 }
@@ -14,7 +14,7 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
   await files.remove(small.path)
   await files.write(path, data)
   // Its person has deleted it meanwhile.
-  if (!(await ask('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
+  if (!(await readRows('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
 }
 
 /** A phone has not the memory for two at once. */
@@ -25,7 +25,8 @@ const inTurn = makeQueue()
  */
 export const shrinkSent = () =>
   inTurn(async () => {
-    for (const row of await ask(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)) {
+    const sent = await readRows(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)
+    for (const row of sent) {
       if (fileKindOf(row.ext) === 'picture') await shrink(row)
       await note({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
     }

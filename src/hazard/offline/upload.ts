@@ -149,7 +149,7 @@ export function createUpload() {
     if (clashes.length) {
       const choices = choicesOf(clashes, own, theirs, came, words)
       const chosen = (await readBeside<Chosen>(CHOSEN, own.GUID)) ?? {}
-      const keep = (now: Chosen) => void database.batch([keepBeside(CHOSEN, own.GUID, now)])
+      const keep = (soFar: Chosen) => void database.batch([keepBeside(CHOSEN, own.GUID, soFar)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await put<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new Trouble(UNCHOSEN)
@@ -195,17 +195,17 @@ export function createUpload() {
       const read = { ...record, GUID: guid }
       const sent = goes ? await from.sends(there.key, record, row, there.record) : undefined
       if (sent) keys = sent.keys
-      const now = sent?.row ?? read
-      key = now.GUID
-      await putOver(table, now, read, words, (isChanged) => [
+      const saved = sent?.row ?? read
+      key = saved.GUID
+      await putOver(table, saved, read, words, (isChanged) => [
         dropBeside(guid, CAME, TRIED, SENT, AUTHOR, REASON),
         ...(key === guid ? [] : [keepBeside(MOVED, guid, key), filesFollow]),
-        keepBeside(CAME, key, recordOf(now)),
+        keepBeside(CAME, key, recordOf(saved)),
         ...(keys ? [keepBeside(SENT, key, keys)] : []),
         ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
         markDownloaded(table, key),
         ...(isChanged ? [authored(key)] : []),
-        ...markRow(from, now, isChanged ? '3' : '2'),
+        ...markRow(from, saved, isChanged ? '3' : '2'),
       ])
     }
     if (from.filesOf)

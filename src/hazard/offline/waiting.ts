@@ -4,7 +4,7 @@ import { AUTHOR, REASON } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { mediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import { ask, notInStep } from './beside'
+import { notInStep, readRows } from './beside'
 import { isUntouched, watchChanges } from './downloaded'
 import type { Person, UploadTable } from './uploadTable'
 
@@ -59,7 +59,7 @@ export async function findItems(): Promise<Item[]> {
   const other = await othersOnPhone()
   const items: Item[] = []
   for (const from of tables) {
-    const rows = await ask(
+    const rows = await readRows(
       `select t.*, ${notInStep} as changed, ${beside(AUTHOR)} as author, ${writer(from)} as writer
       from ${from.table} t where ${waits(from)} order by t.id`,
     )

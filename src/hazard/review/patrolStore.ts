@@ -186,8 +186,8 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     if (!row && !opened.isNew) return refused()
     const GUID = text(row?.GUID ?? record.GUID)
     // An answer that the form brought along is not there yet.
-    const answered = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
-    const loaded = row && { ...opened.record, ...answered, GUID }
+    const unsaid = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
+    const loaded = row && { ...opened.record, ...unsaid, GUID }
     const there = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)
     if (!there) return refused()
     await markTask(body)

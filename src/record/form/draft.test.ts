@@ -7,7 +7,7 @@ import { draftsOf, isDrafted } from './draft'
 const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/components/m-video/localMedia', () => ({
-  nameOf: ({ path }: Row) => path,
+  liesAt: ({ path }: Row) => path,
   unsentAt: async (places: string[] = []) =>
     places.filter((path) => photos.unsent.includes(path)).map((path) => ({ path })),
 }))

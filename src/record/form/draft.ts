@@ -1,7 +1,7 @@
 /* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
    to go on with it. */
 import { session } from '@/common/script/session'
-import { dropRows, dropWaiting, nameOf, takeOver, unsentAt } from '@/components/m-video/localMedia'
+import { dropRows, dropWaiting, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
 import { kept, keepWriting } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
@@ -27,22 +27,22 @@ export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'a
 }
 type Photos = Pick<Draft, 'files' | 'here'>
 /** Where they lie. */
-export const photosOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(nameOf), ...here]
+export const photosOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(liesAt), ...here]
 /** Nothing was typed since that, and no photo was taken. */
 export const isSaved = (draft: Draft): boolean =>
   !!draft.saved && draft.saved.at === draft.at && photosOf(draft).every((photo) => draft.saved!.photos.includes(photo))
-/** That alone. */
+/** What of it was saved without a network, and nothing that came since. */
 export const savedIn = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
-    files: files.filter((file) => saved.photos.includes(nameOf(file))),
+    files: files.filter((file) => saved.photos.includes(liesAt(file))),
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
 /** Nobody wants its photos any more, but for those that were `saved`. */
 export async function dropPhotos({ files = [], here = [] }: Photos, saved?: Saved): Promise<void> {
   const isLeft = (photo: string) => !saved?.photos.includes(photo)
-  await dropWaiting(files.filter((file) => isLeft(nameOf(file))))
+  await dropWaiting(files.filter((file) => isLeft(liesAt(file))))
   await dropRows(await unsentAt(here.filter(isLeft)))
 }
 /** What was left of one record in two places. `later`: over the words of the other. */
@@ -175,11 +175,11 @@ export async function forgetOffer({ place, draft }: Offer): Promise<void> {
 /** Photos that wait for the server are in sight without a network, too. */
 export async function putInTable({ place, draft: { files = [] }, saving }: Offer, owner: string): Promise<void> {
   if (!files.length || saving) return
-  const names = files.map(nameOf)
+  const names = files.map(liesAt)
   await takeOver(await unsentAt(names), files, owner)
-  const there = (await unsentAt(names)).map(nameOf)
+  const there = (await unsentAt(names)).map(liesAt)
   const draft = await kept.get<Draft>(place)
-  const left = files.filter((file) => !there.includes(nameOf(file)))
+  const left = files.filter((file) => !there.includes(liesAt(file)))
   if (draft) await kept.set(place, { ...draft, files: left, here: [...(draft.here ?? []), ...there] })
 }
 
@@ -276,7 +276,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
       const there = await kept.get<Draft>(placeOf(record))
       const all = joined(there ?? { fields: {} }, more)
       // He may have deleted some.
-      all.here = (await unsentAt(all.here)).map(nameOf)
+      all.here = (await unsentAt(all.here)).map(liesAt)
       const { fields, before, achieved } = all
       const photos = photosOf(all)
       // An empty one would say that something is left to do.

@@ -29,7 +29,7 @@ vi.mock('@/components/m-video/localMedia', () => {
       ),
     )
   return {
-    nameOf: ({ kept, path = kept }: Row) => path,
+    liesAt: ({ kept, path = kept }: Row) => path,
     unsentAt: async (places: string[] = []) =>
       [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
     takeOver: async () => {},

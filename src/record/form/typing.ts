@@ -1,7 +1,7 @@
 /* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { tellFull, whenHidden } from '@/common/script/typed'
-import { asWaiting, forgetRows, nameOf, takeOver, unsentAt } from '@/components/m-video/localMedia'
+import { asWaiting, forgetRows, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page } from '@/platform/types'
@@ -84,7 +84,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(joined)
     // Some may have gone up since.
-    draft.here = (await unsentAt(draft.here)).map(nameOf)
+    draft.here = (await unsentAt(draft.here)).map(liesAt)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
     const of = { ...record, ...draft.first, ...draft.fields }
     const left: Left = {
@@ -156,7 +156,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   /** They may have been taken with a network and are needed without one, or the other way round. */
   async function takePhotos(waited: Waiting[] = []): Promise<void> {
     // The table may have some already: a full phone could not note that they went there.
-    if (onPhone()) here = [...new Set([...here, ...waited.map(nameOf)])]
+    if (onPhone()) here = [...new Set([...here, ...waited.map(liesAt)])]
     const rows = await unsentAt(here)
     if (onPhone()) await takeOver(rows, waited, opened.value.key!)
     else files.resume([...waited, ...rows.map(asWaiting)])
@@ -172,7 +172,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await files.drop(offer.draft.fields)
     await forgetOffer(offer)
   }
-  /** Nor what is in the form, unless it was `saved` before and not `all` of it is to go. */
+  /** The person does not want what is in the form. What was `saved` before stays, unless `all` of it is to go. */
   async function forget(all = false): Promise<void> {
     if (all) saved = undefined
     keeping = false
@@ -222,10 +222,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     forget,
-    /** Neither is there anything left to keep, nor is it wanted. */
+    /** What was typed is saved, or waits elsewhere: nothing of it is kept here any more. */
     async end() {
       // On the phone they are its record's. A full one may still have in its table what goes to the server now.
-      const sent = onPhone() ? [] : [...here, ...files.waitingOnline().map(nameOf)]
+      const sent = onPhone() ? [] : [...here, ...files.waitingOnline().map(liesAt)]
       saved = undefined
       keeping = false
       here = []

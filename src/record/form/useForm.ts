@@ -53,7 +53,7 @@ export function useRecordForm(
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
   takeWords()
-  /** So are its files; otherwise they go to the server. */
+  /** The record is kept on the phone, and so are its files; otherwise they go to the server. */
   const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
   const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })

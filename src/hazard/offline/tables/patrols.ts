@@ -9,7 +9,7 @@ import type { Row } from '@/platform/types'
 import { wordsOf } from '@/record/form/words'
 import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
 import { patrolToSend } from '../../review/patrolStore'
-import { ask, note } from '../beside'
+import { note, readRows } from '../beside'
 import { statusAfter } from '../phoneCopy'
 import { DELETED_THERE, mayGo, noAnswer, Trouble, waitForSave, type Sending, type UploadTable } from '../uploadTable'
 
@@ -28,7 +28,7 @@ export default {
   listed: { table: 'tbl_task_assignment', by: 'GUID' },
   filesOf: ({ GUID }) => GUID,
   async title({ TASKGUID }) {
-    const [task] = await ask('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
+    const [task] = await readRows('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
   words: async () => wordsOf(patrolForm),

@@ -7,11 +7,11 @@ import { saved } from '@/common/script/request'
 import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
-import { ask } from '../beside'
+import { readRows } from '../beside'
 import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
 
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
-  const [point] = await ask('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
+  const [point] = await readRows('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
   // Ranges of these sources wait for approval with their record.
   const approval = ['1', '2', '3', '7'].includes(source.SJLY)

@@ -10,7 +10,7 @@ import { recordToSave } from '../../survey/saving'
 import { hazardKinds, type HazardKind } from '../../kinds'
 import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../../records'
 import { nextSerial, serialOf } from '../../unifiedCode'
-import { ask as readRows, note } from '../beside'
+import { note, readRows } from '../beside'
 import { surveyWords } from '../surveyWords'
 import { DELETED_THERE, mayGo, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
 
