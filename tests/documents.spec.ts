@@ -309,26 +309,31 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await expect(page.getByText('两卡一表（13）')).toBeVisible()
 })
 
-test('who deletes one after the other on a slow line is asked about the one that he has tapped', async ({
-  page,
-  app,
-  server,
-}) => {
-  await app.signIn('field')
-  await app.open(LIST)
-  const cards = page.locator('.row-card')
-  await expect(cards.nth(1)).toBeVisible()
-  const [first, second] = await cards.locator('.title').allInnerTexts()
-  const come = server.hold('GetPageListJsonQCQFSearchNew')
-  const question = page.getByRole('alertdialog')
-  await cards.first().getByRole('button', { name: '删除' }).click()
-  await expect(question).toContainText(first!)
-  await question.getByRole('button', { name: '确定' }).click()
-  await expect(cards.first()).toContainText(second!)
-  await cards.first().getByRole('button', { name: '删除' }).click()
-  await expect(question).toContainText(second!)
-  come()
-})
+for (const [what, list, address] of [
+  ['documents', LIST, 'GetPageListJsonQCQFSearchNew'],
+  ['surveys', 'pages/application/dataCollection/dataCollection', 'HAZARDBASICINFOApi/GetPageListJson'],
+] as const)
+  test(`who deletes ${what} one after the other on a slow line is asked about the one that he has tapped`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    for (const row of server.store.rows('HAZARDBASICINFO')) row.AUDITSTATUS = ''
+    await app.signIn('field')
+    await app.open(list)
+    const cards = page.locator('.row-card')
+    await expect(cards.nth(1)).toBeVisible()
+    const [first, second] = await cards.locator('.title').allInnerTexts()
+    const come = server.hold(address)
+    const question = page.getByRole('alertdialog')
+    await cards.first().getByRole('button', { name: '删除' }).click()
+    await expect(question).toContainText(first!)
+    await question.getByRole('button', { name: '确定' }).click()
+    await expect(cards.first()).toContainText(second!)
+    await cards.first().getByRole('button', { name: '删除' }).click()
+    await expect(question).toContainText(second!)
+    come()
+  })
 
 test('somebody who is not in the list of people yet is added from there, with his district', async ({
   page,

@@ -21,5 +21,6 @@ export async function removeFrom<Q extends object>(
   if (!reply) return tellNoAnswer(page)
   if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
-  await list.refresh(row)
+  // The next one need not wait for that.
+  void list.refresh(row)
 }
