@@ -274,6 +274,14 @@ test('without a server, files and rows stay together on the phone', async ({ pag
     return names.length
   })
   expect(kept).toBe(2)
+
+  // What the phone has lost does not look as if it were still to come.
+  await page.evaluate(async () => {
+    const root = await navigator.storage.getDirectory()
+    await (await root.getDirectoryHandle('_doc')).removeEntry('media', { recursive: true })
+  })
+  await open('haz-1')
+  await expect(group(page, '照片').locator('.van-icon-photo-fail')).toBeVisible()
 })
 
 test('files picked before a record exists are sent for it; a recording goes up at once', async ({ page, server }) => {
