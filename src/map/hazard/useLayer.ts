@@ -32,6 +32,8 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const forecast = weatherForecast(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
+  /** The day of the latest forecast, while that is shown. */
+  const newest = ref('')
 
   let toFirst: MapOperations['centerTo']
   function ask(page: number): Promise<Answer | Forecast | undefined> {
@@ -71,6 +73,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     if (isActive.value === 3) {
       editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
       if (answer.summary) xzqhWord.value = answer.summary
+      newest.value = answer.newest ?? ''
       return
     }
     keepSelection(from)
@@ -109,7 +112,10 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     // It stands on a later page.
     if (index < 0 && !wasAnew && list.state === 'more') return
     selected.value = list.rows[index]
-    if (index < 0) map().removeMarkWave()
+    if (index < 0) {
+      map().removeMarkWave()
+      toFirst = map().centerTo
+    }
     if (!from && !wasAnew && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
@@ -179,5 +185,5 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     else void list.reload()
   }
 
-  return { isActive, layer, extent, currentTab, xzqhWord, list, at, args, zoomEvent, getListData, choose }
+  return { isActive, layer, extent, currentTab, xzqhWord, newest, list, at, args, zoomEvent, getListData, choose }
 }

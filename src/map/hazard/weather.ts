@@ -23,6 +23,8 @@ export interface Forecast extends Answer {
   /** Its areas, when it has any. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
+  /** The day that it has filled in by itself; '' where somebody has chosen one. */
+  newest: string
 }
 
 const RESULTS: Record<Tab, { counts: string; list: string }> = {
@@ -109,6 +111,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
     return {
       rows: reply.rows,
       total: Number(reply.records) || 0,
+      newest: latest,
       ...(jsonPath && { areas: { url: serverUrl(`/${jsonPath}`), style: areaStyle(result.DESCRIPTION) } }),
       ...(counted.ok && counted.result && { summary: summaryOf(tab, counted.result) }),
     }

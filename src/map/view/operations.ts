@@ -141,8 +141,12 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     /** Goes to what has been asked for now, unless the map is moved before that has come. */
     centerLater() {
       const stands = () => String([view.getCenter(), view.getZoom()])
+      let before = stands()
       // A flight that was begun before the question is no move.
-      const before = view.getAnimating() ? '' : stands()
+      if (view.getAnimating()) {
+        before = ''
+        map.once('moveend', () => (before = stands()))
+      }
       return (at: Position) => void (['', stands()].includes(before) && view.setCenter(numbers(at)))
     },
     /** A marker that is covered from this height of the window on comes out of it. */
