@@ -36,8 +36,10 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const newest = ref('')
 
   let toFirst: MapOperations['centerTo']
+  /** What was chosen as the rows were asked for. */
+  let held: Row | undefined
   function ask(page: number): Promise<Answer | Forecast | undefined> {
-    if (page === 1) toFirst = map().centerLater()
+    if (page === 1) [toFirst, held] = [map().centerLater(), selected.value]
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
     const { list, counts } = layerKinds[isActive.value]
     return extent.value && counts ? inView() : rowsOf(list(state, page))
@@ -114,7 +116,8 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     selected.value = list.rows[index]
     if (index < 0) {
       map().removeMarkWave()
-      toFirst = map().centerTo
+      // Tapped since then, it has led the map away from those that have come.
+      if (before !== held) toFirst = map().centerTo
     }
     if (!from && !wasAnew && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
