@@ -33,6 +33,7 @@ async function openMap(page: Page, name: string, id: string, extras: object, loc
   await page.evaluate(([n, i, e]) => window.m.open(n, i, e), [name, id, extras] as const)
   const frame = await (await page.waitForSelector('iframe')).contentFrame()
   await frame!.waitForFunction(() => window.map?.isRendered())
+  await hears(page)
   return frame!
 }
 
