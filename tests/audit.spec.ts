@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, hears, slowDown, test } from './fixture'
+import { expect, slowDown, test } from './fixture'
+import { pickToday } from './forms'
 
 const LIST = 'pages/application/AuditList/AuditList'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -161,14 +162,8 @@ test('what is done today is found from today to today', async ({ page, app, serv
   await app.open('pages/user/processed/processed')
   await expect(cards(page).first()).toBeVisible()
   await top(page).getByRole('button', { name: '筛选' }).click()
-  const sheets = top(page).getByRole('dialog')
-  for (const end of [0, 1]) {
-    await sheets.locator('.time').nth(end).getByRole('button').click()
-    await hears(page)
-    await sheets.last().getByRole('button', { name: '确定', exact: true }).click()
-    await expect(sheets).toHaveCount(1)
-  }
-  await sheets.getByRole('button', { name: '确定', exact: true }).click()
+  await pickToday(page)
+  await top(page).getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
   const today = new Date().toLocaleDateString('sv', { timeZone: 'Asia/Shanghai' })
   const asked = () => JSON.parse(server.calls('WorkProgressList').at(-1)!.body.queryJson)
   await expect.poll(asked).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
-import { expect, hears, test, type App } from './fixture'
-import { keptValues, localRows, NOT_KEPT, refusedToKeep, refuseToKeep } from './forms'
+import { expect, test, type App } from './fixture'
+import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -304,13 +304,7 @@ test('the list of the phone: a day counts whole, and whoever deletes far down go
   const columns = 'GUID, UNIFIEDCODE, DISASTERNAME, DISASTERTYPE, ISUPLOAD, MODIFYTIME'
   await localRows(page, `insert into tbl_hazardbasicinfo_history (${columns}) values ${points.join()}`)
   await openFilter(page)
-  const sheets = top(page).getByRole('dialog')
-  for (const end of [0, 1]) {
-    await sheets.locator('.time').nth(end).getByRole('button').click()
-    await hears(page)
-    await sheets.last().getByRole('button', { name: '确定', exact: true }).click()
-    await expect(sheets).toHaveCount(1)
-  }
+  await pickToday(page)
   await tapSheet(page, '确定')
   await expect(rows(page)).toHaveCount(10)
   await rows(page).last().scrollIntoViewIfNeeded()

@@ -90,6 +90,17 @@ export async function throwWheel(page: Page, wheel: Locator): Promise<() => Prom
   return () => page.evaluate(() => document.body.dataset.seen)
 }
 
+/** Chooses today at both ends, in the filters that are open. */
+export async function pickToday(page: Page) {
+  const sheets = page.locator('.page:not([inert])').getByRole('dialog')
+  for (const end of [0, 1]) {
+    await sheets.locator('.time').nth(end).getByRole('button').click()
+    await hears(page)
+    await sheets.last().getByRole('button', { name: '确定', exact: true }).click()
+    await expect(sheets).toHaveCount(1)
+  }
+}
+
 /** Fills in the sign-in that is on top. */
 export async function signInAgain(page: Page, account: string, examiner = false) {
   const form = page.locator('.page:not([inert])')

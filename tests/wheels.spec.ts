@@ -1,4 +1,4 @@
-/* Whoever lets go of a wheel and taps on has chosen the row at which it will stop. */
+/* Whoever lets go of a wheel and taps on has chosen the row in its middle. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { throwWheel, turn } from './forms'

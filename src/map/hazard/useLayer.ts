@@ -118,8 +118,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
       map().removeMarkWave()
       // Tapped since then, it has led the map away from those that have come.
       if (before !== held) toFirst = map().centerTo
-    }
-    if (!from && !wasAnew && index >= 0) requestAnimationFrame(() => rowList()?.scrollTo(index))
+    } else if (!from && !wasAnew) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
   function tapped(row: Row) {
