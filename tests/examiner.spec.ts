@@ -166,6 +166,8 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
   server.store.rows('faceCheck').push({ by: userId, idCard })
+  // An iPhone lets no page make one.
+  await page.addInitScript(() => Reflect.deleteProperty(window, 'Touch'))
   await app.open('pages/appraisal/detail/Operat', { id })
   await button(page, '考评员签字').click()
   const pad = page.locator('.van-signature canvas')
@@ -189,6 +191,13 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
     await touch('touchMove', thumb, { x: x + from + 20, y: y + 50 })
     await touch('touchEnd')
   }
+  // The hand comes first, and slides as it settles.
+  const settled = { x: x + 60, y: y + 170 }
+  await touch('touchStart', { x: x + 40, y: y + 170 })
+  await touch('touchMove', settled)
+  await touch('touchStart', settled, { x: x + 180, y: y + 100 })
+  await touch('touchMove', settled, { x: x + 220, y: y + 100 })
+  await touch('touchEnd')
   // The hand comes down in the middle of one.
   const hand = { x: x + 250, y: y + 150 }
   const pen = (right: number) => ({ x: x + right, y: y + 100 })
@@ -207,7 +216,7 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
       [down, places] as const,
     )
   expect(await drawn(50, 45, 105, 155, 200, 240, 280)).toEqual([45, 105, 155, 200, 240, 280])
-  expect(await drawn(100, 50, 90, 120)).toEqual([50, 90])
+  expect(await drawn(100, 50, 90, 120, 200)).toEqual([50, 90, 200])
 })
 
 test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {
