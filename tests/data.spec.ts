@@ -190,9 +190,37 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
     return files.write('_doc/a.bin', new Blob(['a'])).finally(() => (prototype.createWritable = createWritable))
   })
   await expect(noByteLeft).rejects.toThrow('存储空间不足')
+  // A full iPhone keeps a part, and says nothing.
+  const inPart = page.evaluate(() => {
+    const { prototype } = FileSystemWritableFileStream
+    const { write } = prototype
+    prototype.write = function (data) {
+      return write.call(this, (data as Blob).slice(0, 1))
+    }
+    return files.write('_doc/a.bin', new Blob(['ab'])).finally(() => (prototype.write = write))
+  })
+  await expect(inPart).rejects.toThrow('存储空间不足')
   expect(await page.evaluate(() => files.list('_doc'))).toEqual([])
   expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
   expect(await run(page, note)).toMatchObject({ ok: true })
+})
+
+test('where only a worker may write, a file is whole or not there', async ({ page, context, server: { origin } }) => {
+  const isWhole = await page.evaluate(async () => {
+    Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
+    const film = new Uint8Array(9_000_000).map((_, at) => at % 251)
+    await files.write('_doc/film.mp4', new Blob([film]))
+    const kept = new Uint8Array(await (await files.read('_doc/film.mp4'))!.arrayBuffer())
+    return kept.length === film.length && kept.every((byte, at) => byte === film[at])
+  })
+  expect(isWhole).toBe(true)
+  const devtools = await context.newCDPSession(page)
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 12_000_000 })
+  const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(40_000_000)])))
+  await expect(full).rejects.toThrow('存储空间不足')
+  expect(await page.evaluate(() => files.list('_doc'))).toEqual(['film.mp4'])
+  await devtools.send('Storage.overrideQuotaForOrigin', { origin })
+  expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
 })
 
 test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, server }) => {

@@ -242,6 +242,16 @@ test('a long press offers to delete; a record key that comes late keeps what wai
 })
 
 test('without a server, files and rows stay together on the phone', async ({ page }) => {
+  // Before iOS 26 only a worker writes, and an empty address counts as a broken picture.
+  await page.addInitScript(() => {
+    if (isSecureContext) Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
+    const src = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!
+    const set = function (this: HTMLImageElement, address: string) {
+      src.set!.call(this, address)
+      if (!address) setTimeout(() => this.dispatchEvent(new Event('error')))
+    }
+    Object.defineProperty(HTMLImageElement.prototype, 'src', { ...src, set })
+  })
   const open = async (id: string) => {
     await page.goto('about:blank')
     await page.goto(`${harness}#/m/offline?id=${id}`)

@@ -3,20 +3,24 @@ import { showPreview } from './files/preview'
 import { shrink } from './files/shrink'
 import { smallOfServed } from './files/served'
 import { forgetSmall, removeSmall, smallOf } from './files/small'
+import type { Order } from './files/store.worker'
 import { messages } from './messages'
+import { makeQueue } from './queue'
 import type { Files, LocalFile, Reply } from './types'
 
 const FULL = '手机存储空间不足，文件没有保存。请清理空间后重试。'
 /** A transfer that has not moved for so long is given up; a large video may take as long as it needs. */
 const STALLED_MS = 60_000
+/** A film that is written in one piece takes several times its size of memory. */
+const PART = 8_000_000
 
 /** Files that last until the next reload, by path. */
 const passing = new Map<string, File>()
 /** Addresses handed out, by path: freed with the file. */
 const addresses = new Map<string, string>()
 
-/** A disk that is full to the last byte says only that a file's state is another one. */
-const isFull = (e: unknown) => e instanceof Error && /quota|InvalidState/i.test(`${e.name} ${e.message}`)
+/** A disk that is full to the last byte says only that a file's state is another one, or nothing that is known. */
+const isFull = (e: unknown) => e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
 
 function forget(path: string): void {
   for (const [known, address] of addresses)
@@ -66,19 +70,43 @@ async function write(path: string, data: Blob): Promise<LocalFile> {
   return record(path, data)
 }
 
-/** Written beside the old file and put in its place at the end. */
+let writer: Worker | undefined
+const inTurn = makeQueue()
+/** Before iOS 26 only a worker may write. */
+const storeByWorker = (order: Order) =>
+  inTurn(
+    () =>
+      new Promise<void>((done, failed) => {
+        writer ??= new Worker(new URL('./files/store.worker.ts', import.meta.url), { type: 'module' })
+        writer.onmessage = ({ data: trouble }: MessageEvent<string>) => (trouble ? failed(new Error(trouble)) : done())
+        writer.onerror = ({ message }) => {
+          writer = undefined
+          failed(new Error(message))
+        }
+        writer.postMessage(order)
+      }),
+  )
+
+/** Written beside the old file and put in its place at the end, where a page may write. */
 async function store(folder: string[], name: string, data: Blob): Promise<void> {
   let handle: FileSystemFileHandle | undefined
   let out: FileSystemWritableFileStream | undefined
+  let isPart = false
   try {
     handle = await (await directory(folder, true)).getFileHandle(name, { create: true })
-    out = await handle.createWritable()
-    await out.write(data)
-    await out.close()
+    if ('createWritable' in handle) {
+      out = await handle.createWritable()
+      for (let at = 0; at < data.size; at += PART) await out.write(data.slice(at, at + PART))
+      await out.close()
+    } else await storeByWorker({ folder, name, data, part: PART })
+    // An iPhone that is nearly full keeps what fits, and reports success.
+    isPart = (await handle.getFile()).size !== data.size
+    if (isPart) throw new Error(FULL)
   } catch (e) {
     await out?.abort().catch(() => undefined)
     // A new file would stay behind empty.
-    if ((await handle?.getFile())?.size === 0) await (await directory(folder)).removeEntry(name).catch(() => undefined)
+    if (isPart || (await handle?.getFile())?.size === 0)
+      await (await directory(folder)).removeEntry(name).catch(() => undefined)
     throw isFull(e) ? new Error(FULL) : e
   }
 }
@@ -268,7 +296,7 @@ export const files: Files = {
 
   url: (path) => url(path),
   async small(path, stop) {
-    if (placeOf(path)) return (await smallOf(path, read)) || url(path)
+    if (placeOf(path)) return (await smallOf(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
     const copy = await smallOfServed(path, (at, stop) => fetched(at, undefined, stop), stop)
     // As text, which nobody has to free.

@@ -31,17 +31,12 @@ async function stored(path: string, since: number): Promise<Blob | undefined> {
   }
 }
 
-async function store(path: string, data: Blob): Promise<void> {
-  const { folder, name } = placeOf(path)!
-  const out = await (
-    await (await directory([SMALL, ...folder], true)).getFileHandle(name, { create: true })
-  ).createWritable()
-  await out.write(data)
-  await out.close()
-}
-
 /** Address of the small copy, which is made when it is first asked for; none when it would not be smaller. */
-export function smallOf(path: string, read: (path: string) => Promise<File | undefined>): Promise<string> {
+export function smallOf(
+  path: string,
+  read: (path: string) => Promise<File | undefined>,
+  store: (folder: string[], name: string, data: Blob) => Promise<void>,
+): Promise<string> {
   const known = copies.get(path)
   if (known) return known.address
   const wanted = () => copies.get(path) === copy
@@ -53,7 +48,8 @@ export function smallOf(path: string, read: (path: string) => Promise<File | und
     if (before) return before
     const small = await smallCopy(original, wanted)
     // A full phone shows it all the same, and makes it again next time.
-    if (small && lasts && wanted()) await store(path, small).catch(() => undefined)
+    const { folder, name } = placeOf(path)!
+    if (small && lasts && wanted()) await store([SMALL, ...folder], name, small).catch(() => undefined)
     // Removed meanwhile.
     if (lasts && !copies.has(path)) await removeSmall(path)
     return small
