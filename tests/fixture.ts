@@ -59,6 +59,11 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
 
   app: [
     async ({ page, server }, use) => {
+      // The oldest browser that people have lacks them, which the type checker cannot know.
+      await page.context().addInitScript(() => {
+        for (const name of ['toReversed', 'toSorted', 'toSpliced', 'with'])
+          Reflect.deleteProperty(Array.prototype, name)
+      })
       const faults: string[] = []
       const expected: RegExp[] = []
       page.context().on('weberror', (e) => faults.push(String(e.error().stack ?? e.error())))

@@ -322,6 +322,21 @@ test('a town that is written by hand takes nothing away from the address', async
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市龙溪沟左岸')
 })
 
+test('a long address is seen whole and Enter leads on, also in a browser of four years ago', async ({ page, app }) => {
+  await page.addInitScript(() => Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
+  await app.signIn('field')
+  await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
+  const address = row(page, 'LOCATION').locator('textarea')
+  await expect(address).toBeVisible()
+  await page.addStyleTag({ content: 'textarea { field-sizing: fixed !important }' })
+  await address.fill('四川省成都市都江堰市龙池镇云华村六组老林沟左岸三百米')
+  const hidden = () => address.evaluate(({ scrollHeight, clientHeight }) => scrollHeight - clientHeight)
+  await expect.poll(hidden).toBe(0)
+  await address.press('Enter')
+  await expect(address).not.toBeFocused()
+  await expect(form(page).locator('input:focus, textarea:focus')).toBeVisible()
+})
+
 test('a choice that was tapped by mistake is taken back, unless one has to be made', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')

@@ -63,7 +63,7 @@ export async function arrived<S, F>(
   tries: S[],
   find: ((sent: S) => Promise<F | false | undefined>) | undefined,
 ): Promise<{ sent: S; found: F } | false | undefined> {
-  for (const sent of find ? tries.toReversed() : []) {
+  for (const sent of find ? [...tries].reverse() : []) {
     const found = await find!(sent)
     if (found !== false) return found && { sent, found }
   }
