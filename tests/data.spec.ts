@@ -223,6 +223,29 @@ test('where only a worker may write, a file is whole or not there', async ({ pag
   expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
 })
 
+test('a browser whose files are too old for the database says so once', async ({ page }) => {
+  await page.route(/db\.worker/, async (route) => {
+    const response = await route.fetch()
+    const old = ({ prototype }: { prototype: FileSystemSyncAccessHandle }) => {
+      const { close } = prototype
+      prototype.close = async function () {
+        close.call(this)
+      }
+    }
+    await route.fulfill({ response, body: `(${old})(FileSystemSyncAccessHandle);${await response.text()}` })
+  })
+  await page.reload()
+  const told = page.getByText('请更新浏览器')
+  await expect(told).toBeVisible()
+  await page.getByRole('button', { name: '确定' }).click()
+  await page.evaluate(() => {
+    const { now } = Date
+    Date.now = () => now() + 60_000
+  })
+  expect(await run(page, note)).toMatchObject({ ok: false, error: expect.stringContaining('请更新浏览器') })
+  await expect(told).toBeHidden()
+})
+
 test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, server }) => {
   const chosen = page.evaluate(() => files.images({ max: 2 }))
   const chooser = page.waitForEvent('filechooser')

@@ -8,6 +8,27 @@ test('the app starts and has its settings', async ({ page, app }) => {
   expect(settings.cipherKey).toHaveLength(16)
 })
 
+for (const [what, play, told] of [
+  ['cannot run the app', () => Reflect.deleteProperty(Array.prototype, 'findLast'), /无法打开.*请更新浏览器/],
+  [
+    'has no files for the database',
+    () => Reflect.deleteProperty(StorageManager.prototype, 'getDirectory'),
+    /离线.*请更新浏览器/,
+  ],
+  [
+    'is to remember nothing',
+    () => {
+      StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('', 'SecurityError'))
+    },
+    /离线.*退出隐私浏览/,
+  ],
+] as const)
+  test(`a browser that ${what} says what to do`, async ({ page, app }) => {
+    await page.addInitScript(play)
+    await app.open('pages/login/login')
+    await expect(page.getByText(told)).toBeVisible()
+  })
+
 test('a signed-in session is in the browser', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/index')

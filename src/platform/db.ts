@@ -57,8 +57,22 @@ function drop(reason: string): void {
   waiting.clear()
 }
 
+const TOO_OLD = '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
+const REFUSED = '浏览器不允许本应用保存文件，离线功能不可用。请退出隐私浏览，再重新打开。'
+
+/** `at`: when it failed; what will fail until the next start is never tried again, and so said once. */
+function fail(s: DatabaseSetup, error: string, at = Infinity): false {
+  drop(error)
+  state = 'failed'
+  failedAt = at
+  s.report(error)
+  return false
+}
+
 async function open(s: DatabaseSetup): Promise<boolean> {
   state = 'opening'
+  if (!navigator.storage?.getDirectory) return fail(s, TOO_OLD)
+  if (!(await navigator.storage.getDirectory().catch(() => undefined))) return fail(s, REFUSED)
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<Answer>) => {
     waiting.get(data.id)?.(data.answer)
@@ -70,13 +84,8 @@ async function open(s: DatabaseSetup): Promise<boolean> {
     do: 'open',
     order: { name: s.name, complete: s.complete, shipped, deep: doubtful },
   })) as Opened
-  if (!answer.ok) {
-    drop(answer.error)
-    state = 'failed'
-    failedAt = Date.now()
-    s.report(answer.error)
-    return false
-  }
+  // So SQLite tells that a browser's files are those of its first versions.
+  if (!answer.ok) return /OPFS API/.test(answer.error) ? fail(s, TOO_OLD) : fail(s, answer.error, Date.now())
   doubtful = false
   if (answer.rescued) {
     const { file, rows } = answer.rescued

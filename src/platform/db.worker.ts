@@ -102,7 +102,6 @@ async function setAside(name: string, bytes: Uint8Array): Promise<string> {
 }
 
 async function open(order: OpenOrder): Promise<Opened> {
-  if (!navigator.storage?.getDirectory) return { ok: false, error: '此浏览器不支持本地数据库，离线功能不可用。' }
   let sqlite3: Sqlite3Static | undefined
   try {
     sqlite3 = await sqlite3InitModule()
