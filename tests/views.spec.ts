@@ -70,6 +70,13 @@ const kinds: [directory: string, table: string, label: string, value: string][] 
   ['slopeForm', 'SLOPE', '监测建议', '定期目视巡查,深部位移监测'],
 ]
 test('the survey record of every kind, and its files when they are reached', async ({ page, app, server }) => {
+  // Up to Chromium 119 a page does not glide anywhere while something else does, as the tabs.
+  await page.addInitScript(() => {
+    const { scrollIntoView } = Element.prototype
+    Element.prototype.scrollIntoView = function (how) {
+      if (typeof how !== 'object' || how.behavior !== 'smooth') scrollIntoView.call(this, how)
+    }
+  })
   await app.signIn('field')
   for (const [directory, table, label, value] of kinds)
     await test.step(directory, async () => {
@@ -85,6 +92,7 @@ test('the survey record of every kind, and its files when they are reached', asy
       if (table === 'AVALANCHE') expect(files()).toBe(0)
       await page.getByRole('tab', { name: '多媒体' }).click()
       await expect(page.getByRole('tab', { name: '多媒体', selected: true })).toBeVisible()
+      await expect(page.getByRole('heading', { name: '多媒体' })).toBeInViewport()
       await expect.poll(files).toBeGreaterThan(0)
     })
 })
