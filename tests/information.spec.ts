@@ -26,7 +26,8 @@ test('an article with a photo: the photo arrives though the app was closed on it
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
   await expect(form.row('PHOTOS').getByRole('button', { name: 'a.png' })).toBeVisible()
-  server.fail('ReportMultimedia', { status: 500, times: 1 })
+  // A page is no answer: the photo waits.
+  server.fail('ReportMultimedia', { status: 200, text: '<!DOCTYPE html><title>系统维护中</title>', times: 1 })
   await submit(page).click()
   await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
   await expect(page.getByText('照片已保留')).toBeVisible()

@@ -4,6 +4,7 @@ import { shrink } from './files/shrink'
 import { smallOfServed } from './files/served'
 import { forgetSmall, removeSmall, smallOf } from './files/small'
 import type { Order } from './files/store.worker'
+import { statusOf } from './http'
 import { messages } from './messages'
 import { makeQueue } from './queue'
 import type { Files, LocalFile, Reply } from './types'
@@ -176,7 +177,7 @@ function send(
       const lines = request.getAllResponseHeaders().trim().split(/\r?\n/)
       const headers = lines.map((line) => [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 1).trim()])
       done({
-        statusCode: request.status,
+        statusCode: statusOf(request.status, request.responseText),
         data: parsed(request.responseText),
         header: Object.fromEntries(headers),
         errMsg: 'uploadFile:ok',

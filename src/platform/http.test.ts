@@ -14,7 +14,7 @@ beforeAll(async () => {
     heard = { url: req.url, headers: req.headers, body }
     if (req.url === '/never') return
     res.statusCode = req.url === '/broken' ? 500 : 200
-    res.end(req.url === '/broken' ? '<html>oops</html>' : '{"code":200}')
+    res.end({ '/broken': '<html>oops</html>', '/page': '\n<!DOCTYPE html>维护中' }[req.url!] ?? '{"code":200}')
   })
   await new Promise<void>((done) => server.listen(0, '127.0.0.1', done))
   origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
@@ -54,9 +54,10 @@ test('a Chinese captcha in a header reaches the server', async () => {
   expect(decodeURIComponent(String(heard.headers['captcha-code']))).toBe('验1')
 })
 
-test('an error page is a reply; no connection and no answer are none', async () => {
+test('an error page is a reply, another one is nobody’s; no connection and no answer are none', async () => {
   const ask = (url: string) => http.request({ url, method: 'GET', timeout: 200 })
   expect(await ask(`${origin}/broken`)).toMatchObject({ statusCode: 500, data: '<html>oops</html>' })
+  expect(await ask(`${origin}/page`)).toMatchObject({ statusCode: 503 })
   expect(await ask(`${origin}/never`)).toBeUndefined()
   expect(await ask('http://127.0.0.1:1/')).toBeUndefined()
 })

@@ -45,6 +45,9 @@ function parsed(text: string): unknown {
 
 /** A web server says that nobody answers behind it: for the person that is no network. */
 export const byNobody = (status: number): boolean => status >= 502 && status <= 504
+/** A web page in place of an answer says the same: the server is looked after, or a firewall stands before it. */
+export const statusOf = (status: number, text: string): number =>
+  status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status
 
 async function request(r: HttpRequest): Promise<Reply | undefined> {
   const stop = new AbortController()
@@ -61,10 +64,12 @@ async function request(r: HttpRequest): Promise<Reply | undefined> {
       cache: 'no-store',
       signal: stop.signal,
     })
-    if (byNobody(answer.status) && !r.quiet) bus.emit('noAnswer')
+    const text = await answer.text()
+    const statusCode = statusOf(answer.status, text)
+    if (byNobody(statusCode) && !r.quiet) bus.emit('noAnswer')
     return {
-      statusCode: answer.status,
-      data: parsed(await answer.text()),
+      statusCode,
+      data: parsed(text),
       header: Object.fromEntries(answer.headers),
       errMsg: 'request:ok',
       config: r,
