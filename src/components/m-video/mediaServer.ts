@@ -3,6 +3,7 @@ import type { MediaBindingDto } from '@/common/script/constructionentry'
 import { headersFor, parseResult } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
 import { files } from '@/platform/files'
+import { byNobody } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { LocalFile } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
@@ -13,12 +14,12 @@ export const credentials = (): Credentials => ({
   BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
 })
 
-/** The server's key of the file; none: it did not arrive, or never will. */
+/** The server's key of the file; none: it did not arrive, or never will. `refused`: the server was there all the same. */
 export async function uploadFile(
   file: LocalFile,
   node: string,
   progress?: (percent: number) => void,
-): Promise<{ key?: string; tooLarge?: boolean }> {
+): Promise<{ key?: string; tooLarge?: boolean; refused?: boolean }> {
   const reply = await files.upload(
     `${systemConfig.mediaUrl}/api/Fileimageinfo/UplodaFile`,
     file,
@@ -28,7 +29,8 @@ export async function uploadFile(
   )
   const keys = reply?.statusCode === 200 ? parseResult<unknown[]>(reply.data) : undefined
   if (Array.isArray(keys) && keys[0]) return { key: String(keys[0]) }
-  return { tooLarge: reply?.statusCode === 413 }
+  const status = reply?.statusCode ?? 0
+  return { tooLarge: status === 413, refused: !!status && status !== 401 && !byNobody(status) }
 }
 
 /** The group for files that were taken under another name. */

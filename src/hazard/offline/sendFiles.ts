@@ -26,6 +26,7 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   const nodeOf = await readNodes()
   const stays: string[] = []
   const refused: Statement[] = []
+  let triesAgain = false
   // On a bad line the photos get through before a film.
   const isPhoto = ({ ext }: Row) => fileKindOf(ext) === 'picture'
   waiting.sort((one, other) => Number(isPhoto(other)) - Number(isPhoto(one)))
@@ -43,6 +44,11 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
         stays.push(`文件超过服务器允许的大小：${fileName}`)
         continue
       }
+      if (sent.refused) {
+        triesAgain = true
+        stays.push(`服务器没有接收文件：${fileName}`)
+        continue
+      }
       if (!sent.key) throw noAnswer()
       key = sent.key
       await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [key, id] })
@@ -54,5 +60,5 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   }
   // They wait no more, or their patrol could never be handed in.
   await note(...refused)
-  if (stays.length) throw new Incomplete(stays.join('；'))
+  if (stays.length) throw new Incomplete(stays.join('；'), triesAgain)
 }

@@ -14,6 +14,8 @@ const there = vi.hoisted(() => ({
   ranges: [] as Row[],
   files: [] as string[],
   lost: false,
+  /** Name of a file that the media server does not take. */
+  refused: '',
 }))
 const answer = (Result: unknown) => ({ Success: true, Result })
 const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, message: '', resultdata: key }))
@@ -26,7 +28,13 @@ vi.mock('@/components/m-video/mediaServer', () => ({
   groupFor: () => ({ nodeID: 'n' }),
   bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) =>
-    name === 'film' ? { tooLarge: true } : there.lost && name === 'unheard' ? {} : { key: name },
+    name === 'film'
+      ? { tooLarge: true }
+      : name === there.refused
+        ? { refused: true }
+        : there.lost && name === 'unheard'
+          ? {}
+          : { key: name },
 }))
 vi.mock('@/common/script/constructionentry', () => ({
   constructionentry: {
@@ -100,7 +108,7 @@ const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
 
 beforeEach(async () => {
-  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false })
+  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false, refused: '' })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: creationOf(name, DTO, true) })
@@ -485,6 +493,20 @@ it('what can never go up stays with its record and says why, and holds up no oth
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
   // A patrol whose film the server will never take can be handed in.
   expect([...(await findWaiting()).keys()]).toEqual(['c'])
+})
+
+it('a photo that the server refuses holds up no other, and goes next time, whatever has become of its record', async () => {
+  await countWaiting()
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
+  for (const name of ['1', '2'])
+    await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: name, ext: 'jpg', fileName: name }))
+  there.refused = '1'
+  expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
+  expect(there.files).toEqual(['2 of x'])
+  there.AUDITSTATUS = '3'
+  there.refused = ''
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.files).toEqual(['2 of x', '1 of x'])
 })
 
 it('keeps nothing back of a task that was deleted', async () => {

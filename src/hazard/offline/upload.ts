@@ -208,12 +208,14 @@ export function createUpload() {
         ...markRow(from, saved, isChanged ? '3' : '2'),
       ])
     }
+    let isHalf = false
     if (from.filesOf)
       await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean)).catch((error) => {
         if (!(error instanceof Incomplete)) throw error
         now.troubles.push({ title: now.title, reason: error.reason })
+        isHalf = error.lost
       })
-    await note(dropBeside(key, REASON, HALF))
+    await note(dropBeside(key, REASON, ...(isHalf ? [] : [HALF])))
   }
 
   /** What somebody else has written goes only when that is wanted. These are to stay. */

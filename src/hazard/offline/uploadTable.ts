@@ -15,7 +15,7 @@ export class Trouble extends Error {
     super(reason)
   }
 }
-/** All of it is there but for files that can never go. */
+/** All of it is there but for files that can never go, or, where that is `lost`, may go with the next upload. */
 export class Incomplete extends Trouble {}
 export const noAnswer = () => new Trouble('服务器没有应答', true)
 export const REFUSED = '服务器没有保存这条记录'
