@@ -381,6 +381,10 @@ test('what lies around a case, in a circle of its own size', async ({ page, app,
 test('the weather forecast of a day, by region and by point', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open(MAP)
+  // Without its areas the map looks like a day without warnings.
+  server.fail('Content/forecast', { status: 500, times: 1 })
+  await button(page, '气象预警').click()
+  await expect(page.getByText('气象预警没有加载出来，请再点一次图层')).toBeVisible()
   await button(page, '气象预警').click()
   await openList(page)
   await expect(view(page).getByText('共查询12个行政区域')).toBeVisible()

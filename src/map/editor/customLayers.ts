@@ -180,8 +180,15 @@ export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   }
 }
 
-export function loadGeoJsonFile(e: EditorState, files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike }[]) {
+/** `failed`: the file has not come, and nothing else has taken its place meanwhile. */
+export function loadGeoJsonFile(
+  e: EditorState,
+  files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike; failed?: () => void }[],
+) {
   removeGeoJsonLayers(e)
-  for (const { geoJsonUrl, geoJsonStyle } of files ?? [])
-    e.map.addLayer(geoJsonLayer(geoJsonUrl, FILE_LAYER + uuid(), geoJsonStyle ?? defualtJsonStyle))
+  for (const { geoJsonUrl, geoJsonStyle, failed } of files ?? []) {
+    const layer = geoJsonLayer(geoJsonUrl, FILE_LAYER + uuid(), geoJsonStyle ?? defualtJsonStyle)
+    layer.getSource()!.on('featuresloaderror', () => e.map.getAllLayers().includes(layer) && failed?.())
+    e.map.addLayer(layer)
+  }
 }

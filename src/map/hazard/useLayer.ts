@@ -73,7 +73,10 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     const { removeMarkers, addMark } = map()
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
-      editor().loadGeoJsonFile(answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style }])
+      const failed = () => notLoaded(layer.value.label)
+      editor().loadGeoJsonFile(
+        answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style, failed }],
+      )
       if (answer.summary) xzqhWord.value = answer.summary
       newest.value = answer.newest ?? ''
       return
