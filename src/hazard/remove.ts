@@ -18,7 +18,11 @@ export async function removeFrom<Q extends object>(
   const title = String(table.card?.(row).title || '提示')
   if ((await page.dialog({ title, text: `${first}确定删除？` })) !== 'ok') return
   const reply = await send()
-  if (!reply) return tellNoAnswer(page)
+  if (!reply) {
+    // It may have got there.
+    void list.refresh()
+    return tellNoAnswer(page)
+  }
   if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
   // The next one need not wait for that.
