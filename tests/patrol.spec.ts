@@ -180,6 +180,7 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   await villageOn(page).fill('新村')
   const arrive = server.hold('SaveBySH')
   await form.save.click()
+  await expect(page.getByText('保存中...')).toBeVisible()
   await page.goBack()
   await said(page, /正在保存/)
   await page.goBack()

@@ -634,7 +634,7 @@ test('whoever files the result of a check is asked about the range that he has d
   await submit.click()
   await page.getByRole('button', { name: '不保存' }).click()
   await expect(page.getByText('提交失败！')).toBeVisible()
-  expect(await ranges()).toBe(1)
+  await expect.poll(ranges).toBe(1)
   await submit.click()
   await page.getByRole('button', { name: '不保存' }).click()
   await expect(page.getByText('提交成功！')).toBeVisible()
