@@ -1,5 +1,5 @@
 /* The documents of a hazard point: read, written, and never written over by what was not read. */
-import type { Page } from '@playwright/test'
+import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
 import { formOn, keptValues, savedIsSaid } from './forms'
@@ -307,6 +307,14 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await said(page, '删除失败！')
   await remove()
   await expect(page.getByText('两卡一表（13）')).toBeVisible()
+  // The answer is lost: the list tells what has become of it.
+  const arrives = async (route: Route) => {
+    await route.fetch()
+    await route.abort()
+  }
+  await page.route(/RemoveFormTwo/, arrives, { times: 1 })
+  await remove()
+  await expect(page.getByText('两卡一表（12）')).toBeVisible()
 })
 
 for (const [what, list, address] of [
