@@ -15,7 +15,9 @@ onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<Order>) 
   try {
     out = await (await (await directory(folder)).getFileHandle(name)).createSyncAccessHandle()
     out.truncate(0)
-    for (let at = 0; at < data.size; at += part) out.write(await data.slice(at, at + part).arrayBuffer(), { at })
+    // Older browsers do not take a buffer as it is.
+    for (let at = 0; at < data.size; at += part)
+      out.write(new Uint8Array(await data.slice(at, at + part).arrayBuffer()), { at })
     out.flush()
   } catch (e) {
     trouble = String(e)
