@@ -270,7 +270,8 @@ test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, serve
 
   const fetched = await page.evaluate(() => files.download('/settings.json', '_doc/download/准考证/a.json'))
   expect(fetched).toMatchObject({ name: 'a.json', size: expect.any(Number) })
-  expect(await page.evaluate(() => files.download('/none', '_doc/download/b.json'))).toBeUndefined()
+  for (const at of ['/none', address])
+    expect(await page.evaluate((at) => files.download(at, '_doc/download/b.pdf'), at)).toBeUndefined()
   expect(await page.evaluate(() => files.list('_doc/download'))).toEqual(['准考证'])
 
   for (const path of ['_doc/../.database', '_doc/media/../../.database', '.database', '_doc', 'tmp\\..\\x'])

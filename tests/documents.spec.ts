@@ -315,6 +315,13 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await page.route(/RemoveFormTwo/, arrives, { times: 1 })
   await remove()
   await expect(page.getByText('两卡一表（12）')).toBeVisible()
+  // With the line gone as well, the next try shows it.
+  await page.route(/RemoveFormTwo/, arrives, { times: 1 })
+  await page.route(/GetPageListJsonQCQFSearchNew/, (route) => route.abort(), { times: 1 })
+  await remove()
+  await expect(page.getByText('加载失败')).toBeVisible()
+  await remove()
+  await expect(page.getByText('两卡一表（11）')).toBeVisible()
 })
 
 for (const [what, list, address] of [

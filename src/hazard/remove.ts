@@ -18,13 +18,9 @@ export async function removeFrom<Q extends object>(
   const title = String(table.card?.(row).title || '提示')
   if ((await page.dialog({ title, text: `${first}确定删除？` })) !== 'ok') return
   const reply = await send()
-  if (!reply) {
-    // It may have got there.
-    void list.refresh()
-    return tellNoAnswer(page)
-  }
+  // Unheard or refused, it may be gone all the same. The next one need not wait for that.
+  void list.refresh(saved(reply) ? row : undefined)
+  if (!reply) return tellNoAnswer(page)
   if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
-  // The next one need not wait for that.
-  void list.refresh(row)
 }

@@ -356,7 +356,9 @@ export const files: Files = {
   async download(address, to, progress) {
     demand(to)
     const data = await fetched(address, progress)
-    if (!data) return undefined
+    // A web page in place of a file, unless one was asked for.
+    const isPage = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
+    if (!data || (isPage && statusOf(200, await data.slice(0, 99).text()) !== 200)) return undefined
     try {
       const file = await write(to, data)
       progress?.(100)

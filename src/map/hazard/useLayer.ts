@@ -74,9 +74,11 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       const failed = () => notLoaded(layer.value.label)
-      editor().loadGeoJsonFile(
-        answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style, failed }],
-      )
+      // More rows have the same areas.
+      if (!from)
+        editor().loadGeoJsonFile(
+          answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style, failed }],
+        )
       if (answer.summary) xzqhWord.value = answer.summary
       newest.value = answer.newest ?? ''
       return
