@@ -27,14 +27,11 @@ vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
   groupFor: () => ({ nodeID: 'n' }),
   bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
-  uploadFile: async ({ name }: Row) =>
-    name === 'film'
-      ? { tooLarge: true }
-      : name === there.refused
-        ? { refused: true }
-        : there.lost && name === 'unheard'
-          ? {}
-          : { key: name },
+  uploadFile: async ({ name }: Row) => {
+    if (name === 'film') return { tooLarge: true }
+    if (name === there.refused) return { refused: true }
+    return there.lost && name === 'unheard' ? {} : { key: name }
+  },
 }))
 vi.mock('@/common/script/constructionentry', () => ({
   constructionentry: {

@@ -47,8 +47,8 @@ export function smallOf(
     const before = lasts ? await stored(path, original.lastModified) : undefined
     if (before) return before
     const small = await smallCopy(original, wanted)
-    // A full phone shows it all the same, and makes it again next time.
     const { folder, name } = placeOf(path)!
+    // A full phone shows it all the same, and makes it again next time.
     if (small && lasts && wanted()) await store([SMALL, ...folder], name, small).catch(() => undefined)
     // Removed meanwhile.
     if (lasts && !copies.has(path)) await removeSmall(path)
