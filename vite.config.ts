@@ -1,4 +1,5 @@
 import { execFileSync } from 'node:child_process'
+import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, statSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { VantResolver } from '@vant/auto-import-resolver'
@@ -11,6 +12,7 @@ import { chunks } from './tools/chunks.ts'
 import { iconsInUse } from './tools/icons.ts'
 
 const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+const outDir = process.env.QELVORA_DIST ?? 'dist'
 const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }
 
 // Every hybrid/html/views/<name>/page.html is a page of its own, opened in a frame; so is the one above them.
@@ -128,6 +130,16 @@ export default defineConfig({
         // The database is fetched once and lives on in its own file.
         globIgnores: ['tests/**', 'sw.js'],
         maximumFileSizeToCacheInBytes: 20_000_000,
+        // A name that stands for its content has no revision: the browser takes nothing else in place of such a file.
+        manifestTransforms: [
+          (files) => ({
+            manifest: files.map((file) => {
+              if (file.revision) return file
+              const sum = createHash('sha256').update(readFileSync(at(`${outDir}/${file.url}`)))
+              return { ...file, integrity: `sha256-${sum.digest('base64')}` }
+            }),
+          }),
+        ],
       },
       manifest: {
         id: './',
@@ -149,7 +161,7 @@ export default defineConfig({
     }),
   ],
   build: {
-    outDir: process.env.QELVORA_DIST ?? 'dist',
+    outDir,
     emptyOutDir: true,
     target: 'es2020',
     license: { fileName: LICENCES },

@@ -2,7 +2,7 @@
  * Keeps the build on the phone, so that the app starts without a network. It serves files of the build and nothing else:
  * server calls, settings and other servers pass by untouched.
  */
-import { keyOf, ownFile, type BuildFile } from './platform/update/files'
+import { isOwnPage, keyOf, ownFile, type BuildFile } from './platform/update/files'
 
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
@@ -16,6 +16,22 @@ async function tell(message: object): Promise<void> {
   for (const client of await self.clients.matchAll({ includeUncontrolled: true })) client.postMessage(message)
 }
 
+/** Never what a server or somebody before it says in place of the file: it would stay. */
+async function fetchFile(file: BuildFile): Promise<Response> {
+  const { url, integrity } = file
+  // The browser's own store may hold a script that came in part.
+  const answer = await fetch(new URL(url, root), { cache: 'no-cache', integrity })
+  if (!answer.ok) throw new Error(`${url}: ${answer.status}`)
+  if (!url.endsWith('.html')) {
+    if (/html/i.test(answer.headers.get('content-type') ?? '')) throw new Error(`${url}: a page`)
+    return answer
+  }
+  const text = await answer.text()
+  if (!isOwnPage(text, file, root, files)) throw new Error(`${url}: not of this build`)
+  // No browser starts an app from an answer that was sent on from another address.
+  return new Response(text, answer)
+}
+
 /** Files of the running build that did not change are not fetched again. */
 async function fetchBuild(): Promise<void> {
   const cache = await caches.open(CACHE)
@@ -24,11 +40,7 @@ async function fetchBuild(): Promise<void> {
   const work = async () => {
     for (let file = left.pop(); file; file = left.pop()) {
       const key = keyOf(file, root)
-      if (!(await cache.match(key))) {
-        const answer = await fetch(new URL(file.url, root), { cache: file.revision ? 'no-cache' : 'default' })
-        if (!answer.ok) throw new Error(`${file.url}: ${answer.status}`)
-        await cache.put(key, answer)
-      }
+      if (!(await cache.match(key))) await cache.put(key, await fetchFile(file))
       void tell({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
     }
   }
@@ -38,7 +50,11 @@ async function fetchBuild(): Promise<void> {
 async function dropOldBuilds(): Promise<void> {
   const cache = await caches.open(CACHE)
   const mine = new Set(files.map((file) => keyOf(file, root)))
-  for (const { url } of await cache.keys()) if (!mine.has(url)) await cache.delete(url)
+  for (const { url } of await cache.keys()) {
+    // The next build is already coming, and would lose what has come: that one cleans up.
+    if (self.registration.installing ?? self.registration.waiting) return
+    if (!mine.has(url)) await cache.delete(url)
+  }
 }
 
 self.addEventListener('install', (e) => e.waitUntil(fetchBuild()))

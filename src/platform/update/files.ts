@@ -2,12 +2,14 @@
 export interface BuildFile {
   url: string
   revision: string | null
+  /** The sum of a file without a revision. */
+  integrity?: string
 }
 
-/** Under which address a file is kept: each revision has its own. */
-export function keyOf({ url, revision }: BuildFile, root: string): string {
+/** Under which address a file is kept: each content has its own. What earlier versions kept has none, and may be anything. */
+export function keyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
-  if (revision) key.searchParams.set('revision', revision)
+  key.searchParams.set('sum', revision ?? integrity ?? '')
   return key.href
 }
 
@@ -18,4 +20,15 @@ export function ownFile(address: string, root: string, files: BuildFile[]): Buil
   if (url.origin !== origin || !url.pathname.startsWith(pathname)) return undefined
   const path = decodeURI(url.pathname.slice(pathname.length)) || 'index.html'
   return files.find((file) => file.url === path)
+}
+
+/**
+ * Whether a page is of this build: it names files in assets/, and no other build's. Pages have no sum, since firewalls
+ * write into them.
+ */
+export function isOwnPage(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
+  const named = [...text.matchAll(/"([^"]*\bassets\/[^"]+)"/g)]
+    .map(([, name]) => new URL(name!, new URL(url, root)).href)
+    .filter((name) => name.startsWith(`${root}assets/`))
+  return named.length > 0 && named.every((name) => files.some((file) => root + file.url === name))
 }
