@@ -25,6 +25,23 @@ async function choosePicture(page: Page) {
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
 }
 
+/** From a call of the result on, what the phone says waits until the result of that call is called. */
+async function slowLine(page: Page) {
+  let held = Promise.resolve()
+  await page.routeWebSocket(/\/im$/, (line) => {
+    const there = line.connectToServer()
+    line.onMessage(async (message) => {
+      await held
+      there.send(message)
+    })
+  })
+  return () => {
+    let goOn = () => {}
+    held = new Promise((done) => (goOn = done))
+    return goOn
+  }
+}
+
 /** Another person with a phone of his own. */
 async function another(browser: Browser, { origin }: StandIn, account: string) {
   const session = await openSession(origin, account, demoPassword)
@@ -286,20 +303,11 @@ test("one's own message is there, though others have said much before the line w
 })
 
 test('what is written anew while the message before is on its way stays whole', async ({ page, app, server }) => {
-  let goOn = () => {}
-  const held = new Promise<void>((done) => (goOn = done))
-  let holds = false
-  await page.routeWebSocket(/\/im$/, (line) => {
-    const there = line.connectToServer()
-    line.onMessage(async (message) => {
-      if (holds) await held
-      there.send(message)
-    })
-  })
+  const hold = await slowLine(page)
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  holds = true
+  const goOn = hold()
   await say(page, '好')
   await input(page).fill('')
   await input(page).fill('好的，马上到')
@@ -307,6 +315,59 @@ test('what is written anew while the message before is on its way stays whole', 
   await expect(talk(page).getByText('好', { exact: true })).toBeVisible()
   await expect(input(page)).toHaveValue('好的，马上到')
   expect(server.store.rows('imMessage').at(-1)!.payload.text).toBe('好')
+})
+
+test('a message that arrives writes nothing into the field while the next one is composed there', async ({
+  page,
+  app,
+  server,
+}) => {
+  const hold = await slowLine(page)
+  await app.signIn('field')
+  await app.open(CHAT, demo)
+  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  const keyboard = await page.context().newCDPSession(page)
+  const compose = (text: string) =>
+    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const arrives = async (goOn: () => void, text: string) => {
+    goOn()
+    await expect(talk(page).getByText(text, { exact: true })).toBeVisible()
+    await expect(button(page, '发送')).toBeVisible()
+  }
+  let goOn = hold()
+  await say(page, '到了')
+  await compose("zai'n")
+  // An impatient finger.
+  await top(page).locator('.send').click()
+  await arrives(goOn, '到了')
+  await compose("zai'na")
+  await keyboard.send('Input.insertText', { text: '在哪' })
+  await expect(input(page)).toHaveValue('在哪')
+
+  // The button ends no composition.
+  await compose('r')
+  await compose('儿')
+  goOn = hold()
+  await button(page, '发送').click()
+  await compose('儿s')
+  await arrives(goOn, '在哪儿')
+  await compose('儿san')
+  await keyboard.send('Input.insertText', { text: '儿三' })
+  await expect(input(page)).toHaveValue('三')
+
+  // Neither does every keyboard, when another app comes to the front.
+  goOn = hold()
+  await button(page, '发送').click()
+  await compose('组')
+  await arrives(goOn, '三')
+  await expect(input(page)).toHaveValue('三组')
+  await page.evaluate(() => {
+    Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
+    document.dispatchEvent(new Event('visibilitychange'))
+  })
+  await expect(input(page)).toHaveValue('组')
+  const texts = server.store.rows('imMessage').map(({ payload }) => payload.text)
+  expect(texts.slice(-3)).toEqual(['到了', '在哪儿', '三'])
 })
 
 test('earlier messages come while scrolling up; notices silence a person; files open', async ({

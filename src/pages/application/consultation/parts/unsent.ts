@@ -38,6 +38,8 @@ export interface Unsent {
   lost(): void
   /** Own messages that the service has. */
   arrived(messages: ImMessage[]): void
+  /** An input method is at work in the field: until it is done, nobody else writes there. */
+  composes(now: boolean): void
   /** Since when something waits that may have arrived; nothing: all of it is known. */
   since(): Promise<number | undefined>
   drop(picture: WaitingPicture): void
@@ -91,9 +93,10 @@ function open(place: string): Unsent {
   }
   /** Keys of own messages that the service has: they may be known before what is kept was read. */
   const there = new Set<string>()
+  let composing = false
   function settle() {
     for (const picture of pictures.filter(({ key }) => there.has(key))) drop(picture)
-    if (!tried || !there.has(tried.key)) return
+    if (composing || !tried || !there.has(tried.key)) return
     const { text: sent, lost, anew } = tried
     if (anew && text.value === sent) return
     tried = undefined
@@ -117,6 +120,10 @@ function open(place: string): Unsent {
     },
     arrived(messages) {
       for (const { key } of messages) if (key) there.add(key)
+      settle()
+    },
+    composes(now) {
+      composing = now
       settle()
     },
     drop,

@@ -102,8 +102,13 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   watch(connection, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()
-  whenHidden(() => void unsent.keepNow())
-  onBeforeUnmount(() => void unsent.keepNow())
+  /** No keyboard is sure to say that its input method is done. */
+  function leave() {
+    unsent.composes(false)
+    void unsent.keepNow()
+  }
+  whenHidden(leave)
+  onBeforeUnmount(leave)
 
   function maySend(): boolean {
     if (muted || ended) page.toast(muted ? '禁言中!' : '会商已结束，不能再发送')
@@ -114,8 +119,10 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   const sending = ref(false)
   async function say() {
+    if (sending.value) return
+    unsent.composes(false)
     const said = text.value
-    if (sending.value || !maySend() || !said) return
+    if (!maySend() || !said) return
     sending.value = true
     const key = unsent.keyOf(said, latest())
     void unsent.keepNow()
@@ -163,6 +170,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     load,
     loadEarlier,
     text,
+    composes: unsent.composes,
     pictures,
     sending,
     say,
