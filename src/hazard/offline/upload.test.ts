@@ -506,6 +506,26 @@ it('a photo that the server refuses holds up no other, and goes next time, whate
   expect(there.files).toEqual(['2 of x', '1 of x'])
 })
 
+it('a word that comes when the record is under approval stays on the phone; the photo of what was sent before goes', async () => {
+  await countWaiting()
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
+  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
+  there.refused = '1'
+  expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
+  const now = (await localRecords.find(PATROLS, 'GUID', 'x'))!
+  await localRecords.save(PATROLS, { ...now, XCINFO: '裂缝加宽' }, now)
+  there.AUDITSTATUS = '3'
+  const held = expect.stringContaining('正在审批')
+  expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有接收文件：1', held] })
+  there.refused = ''
+  for (const _ of [1, 2]) expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
+  expect(there.files).toEqual(['1 of x'])
+  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝' })
+  there.AUDITSTATUS = '2'
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.patrol).toMatchObject({ XCINFO: '裂缝加宽' })
+})
+
 it('keeps nothing back of a task that was deleted', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
   for (const [GUID, TASKGUID] of [

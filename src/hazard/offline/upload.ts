@@ -169,13 +169,15 @@ export function createUpload() {
     return { record, differs: changesIn(record, base).length > 0 }
   }
 
-  async function sendRow({ from, guid, changed, author }: Item): Promise<void> {
+  async function sendRow(item: Item): Promise<void> {
+    const { from, guid, changed, author } = item
     const { table } = from
     const own = await readRow(table, guid)
     const came = await readBeside<Row>(CAME, guid)
     const tell = (text: string) => void now.news.push({ title: now.title, text })
     const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes, tell }
-    const refusal = (await readBeside(HALF, guid)) ? undefined : await from.refuses?.(row)
+    const wasHalf = await readBeside(HALF, guid)
+    const refusal = wasHalf && !changed ? undefined : await from.refuses?.(row)
     if (refusal && !changed) throw new Trouble(refusal)
 
     let key = guid
@@ -186,7 +188,11 @@ export function createUpload() {
       const whole = recordOf(own)
       if (!there.record) await note(keepBeside(CAME, guid, whole))
       const { record, differs } = there.record
-        ? await combine(from, row, there.record, refusal, words)
+        ? await combine(from, row, there.record, refusal, words).catch(async (error) => {
+            // The files of what was sent before go on without the new words.
+            if (refusal && wasHalf) await sendRow({ ...item, changed: false })
+            throw error
+          })
         : { record: whole, differs: true }
       // Sent once more although the server has it: only the answer names the records that the files belong to.
       const isUnnamed = async () =>
