@@ -43,15 +43,19 @@ test('a record that nobody touched goes back as it came', async ({ page, app, se
     FILLTABLEDATE: '2024-03-05 08:00:00',
     SURFACETYPE4: 'B',
     LANDSLIPKIND: 'B ',
+    SCALELEVEL: 'B ',
     OWN: [1],
     GAP: null,
   })
-  Object.assign(record, { DANGERLEVEL: 'Z', MICROTOPOGRAPHY: 'B,Q' })
+  Object.assign(record, { DANGERLEVEL: 'Z', MICROTOPOGRAPHY: 'Q,B ' })
   const came = structuredClone(record)
   await app.signIn('field')
   await open(page, FORM, ofList(record))
   await expect(row(page, 'FILLTABLEDATE')).toHaveText(/2024-03-05$/)
   await expect(row(page, 'LANDSLIPKIND').getByLabel('碎块石')).toBeChecked()
+  await expect(row(page, 'SCALELEVEL')).toHaveText(/大型$/)
+  await section(page, '滑坡环境').click()
+  await expect(row(page, 'MICROTOPOGRAPHY')).toHaveText(/,陡坡$/)
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
   expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([came])

@@ -70,6 +70,21 @@ test('an input method writes undisturbed, and what it leaves is kept', async ({ 
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
+test('a number of a filter shows what is sought', async ({ page, app, context }) => {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/dataCollection')
+  await top(page).getByRole('button', { name: '筛选' }).click()
+  const people = top(page).getByLabel('威胁人口(人)下限')
+  await people.focus()
+  const keyboard = await context.newCDPSession(page)
+  for (const text of ['１', '１２'])
+    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await keyboard.send('Input.insertText', { text: '１２' })
+  await expect(people).toHaveValue('12')
+  await page.keyboard.type('人')
+  await expect(people).toHaveValue('12')
+})
+
 test('a word that ends with Enter leaves its field only with the next one', async ({ page, app, context }) => {
   const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   await app.signIn('field')
