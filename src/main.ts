@@ -66,6 +66,8 @@ function start() {
 /** Nothing would work here, or neither a sign-in nor anything that is typed could be kept. */
 const hindrance = !('findLast' in Array.prototype)
   ? '此浏览器版本过旧，无法打开本应用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
-  : isStoreDenied() && '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
+  : !isSecureContext
+    ? '本应用只能通过 https 打开，请使用以 https:// 开头的地址。'
+    : isStoreDenied() && '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
 if (hindrance) document.querySelector('#app p')!.textContent = hindrance
 else start()

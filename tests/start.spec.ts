@@ -22,6 +22,14 @@ for (const [what, play, told] of [
     },
     /离线.*退出隐私浏览/,
   ],
+  [
+    'has not a byte of room left',
+    () => {
+      StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('', 'InvalidStateError'))
+    },
+    /离线.*清理空间/,
+  ],
+  ['came by plain http', () => void Object.defineProperty(window, 'isSecureContext', { value: false }), /https/],
 ] as const)
   test(`a browser that ${what} says what to do`, async ({ page, app }) => {
     await page.addInitScript(play)
