@@ -518,7 +518,8 @@ it('a word that comes when the record is under approval stays on the phone; the 
   const held = expect.stringContaining('正在审批')
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有接收文件：1', held] })
   there.refused = ''
-  for (const _ of [1, 2]) expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
+  expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
   expect(there.files).toEqual(['1 of x'])
   expect(there.patrol).toMatchObject({ XCINFO: '有裂缝' })
   there.AUDITSTATUS = '2'
