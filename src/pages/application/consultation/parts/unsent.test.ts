@@ -59,3 +59,17 @@ test('the same text written anew is the same message, until the field has said s
   write('好')
   expect(unsent.keyOf('好', 7)).not.toBe(key)
 })
+
+test('the same text is another message when the first has arrived while it was composed', async () => {
+  const unsent = unsentOf('composed')
+  await unsent.keepNow()
+  unsent.text.value = '好'
+  const key = unsent.keyOf('好', 5)
+  unsent.composes(true)
+  for (const now of ['', 'hao']) unsent.text.value = now
+  unsent.arrived([{ key } as ImMessage])
+  unsent.text.value = '好'
+  unsent.composes(false)
+  expect(unsent.text.value).toBe('好')
+  expect(unsent.keyOf('好', 6)).not.toBe(key)
+})

@@ -96,9 +96,9 @@ function open(place: string): Unsent {
   let composing = false
   function settle() {
     for (const picture of pictures.filter(({ key }) => there.has(key))) drop(picture)
-    if (composing || !tried || !there.has(tried.key)) return
+    if (!tried || !there.has(tried.key)) return
     const { text: sent, lost, anew } = tried
-    if (anew && text.value === sent) return
+    if (anew ? text.value === sent : composing) return
     tried = undefined
     // What was typed on while it was on its way stays; later it may be a correction, which stays whole.
     if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
