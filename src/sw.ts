@@ -17,19 +17,21 @@ async function tell(message: object): Promise<void> {
 }
 
 /** Never what a server or somebody before it says in place of the file: it would stay. */
-async function fetchFile(file: BuildFile): Promise<Response> {
+async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response> {
   const { url, integrity } = file
-  // The browser's own store may hold a script that came in part.
-  const answer = await fetch(new URL(url, root), { cache: 'no-cache', integrity })
+  const answer = await fetch(new URL(url, root), { cache, integrity })
   if (!answer.ok) throw new Error(`${url}: ${answer.status}`)
-  if (!url.endsWith('.html')) {
-    if (/html/i.test(answer.headers.get('content-type') ?? '')) throw new Error(`${url}: a page`)
-    return answer
+  if (integrity) return answer
+  if (url.endsWith('.html')) {
+    const text = await answer.text()
+    if (!isOwnPage(text, file, root, files)) throw new Error(`${url}: not of this build`)
+    // No browser starts an app from an answer that was sent on from another address.
+    return new Response(text, answer)
   }
-  const text = await answer.text()
-  if (!isOwnPage(text, file, root, files)) throw new Error(`${url}: not of this build`)
-  // No browser starts an app from an answer that was sent on from another address.
-  return new Response(text, answer)
+  // Some hosts call a page whatever they do not know.
+  const isPage = /html/i.test(answer.headers.get('content-type') ?? '')
+  if (isPage && /^\s*<(?!svg|\?xml)/i.test(await answer.clone().text())) throw new Error(`${url}: a page`)
+  return answer
 }
 
 /** Files of the running build that did not change are not fetched again. */
@@ -40,7 +42,9 @@ async function fetchBuild(): Promise<void> {
   const work = async () => {
     for (let file = left.pop(); file; file = left.pop()) {
       const key = keyOf(file, root)
-      if (!(await cache.match(key))) await cache.put(key, await fetchFile(file))
+      // What lies in the browser's own store may have come in part, and the server may say that it has not changed.
+      if (!(await cache.match(key)))
+        await cache.put(key, await fetchFile(file, 'no-cache').catch(() => fetchFile(file, 'reload')))
       void tell({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
     }
   }

@@ -13,6 +13,7 @@ test.each([
     '<script src="/guard/assets/watch.js"></script><script src="./assets/main-1.js">',
     true,
   ],
+  ['one that was made shorter on its way', 'index.html', '<script src=./assets/main-1.js?v=7></script>', true],
   ['one of another build', 'index.html', '<link href="./assets/map-1.js"><script src="./assets/main-0.js">', false],
   ['the start page in place of a frame', 'html/views/page.html', '<script src="./assets/main-1.js">', false],
   ['a page of maintenance', 'index.html', '<img src="/app/assets/logo.png"><h1>系统维护中</h1>', false],

@@ -27,7 +27,7 @@ export function ownFile(address: string, root: string, files: BuildFile[]): Buil
  * write into them.
  */
 export function isOwnPage(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
-  const named = [...text.matchAll(/"([^"]*\bassets\/[^"]+)"/g)]
+  const named = [...text.matchAll(/(?:src|href)=["']?([^"'\s>]*\bassets\/[^"'\s>?]+)/g)]
     .map(([, name]) => new URL(name!, new URL(url, root)).href)
     .filter((name) => name.startsWith(`${root}assets/`))
   return named.length > 0 && named.every((name) => files.some((file) => root + file.url === name))
