@@ -1,4 +1,4 @@
-import { cpSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
@@ -18,7 +18,7 @@ const test = base.extend<{ host: Host }>({
     const folder = mkdtempSync(join(tmpdir(), 'update-'))
     cpSync(dist, folder, { recursive: true })
     const host: Host = {
-      server: await createServer({ dist: folder }),
+      server: await createServer({ dist: folder, record: true }),
       change(file, from, to) {
         const path = join(folder, file)
         const text = readFileSync(path, 'utf8')
@@ -101,8 +101,25 @@ test('a page of maintenance takes the place of no file, and the app is whole onc
   for (const [path, text] of kept) expect(text === readFileSync(join(dist, path!), 'utf8'), path).toBe(true)
 })
 
+test('a script that came damaged is fetched anew, although the server says that it has not changed', async ({
+  page,
+  host,
+}) => {
+  // Only the build's way onto the phone asks for it. Its size and time stay, and so does what the server knows it by.
+  const file = `assets/${readdirSync(join(dist, 'assets')).find((name) => name.startsWith('store.worker'))}`
+  host.change(file, 'function', 'funktion')
+  await start(page, host.server.origin)
+  await expect.poll(() => host.server.calls(file).length).toBeGreaterThan(0)
+  await page.goto('about:blank')
+  host.change(file, 'funktion', 'function')
+  await start(page, host.server.origin)
+  await installed(page)
+})
+
 test('whoever deploys may name the app and exchange a picture', async ({ page, host }) => {
-  host.change('manifest.webmanifest', '"name":"Qelvora"', '"name":"地灾通"')
+  // Some hosts call a page whatever they do not know.
+  const names = { headers: { 'content-type': 'text/html' }, raw: '{ "name": "地灾通" }' }
+  host.server.on('GET', '/manifest.webmanifest', () => names)
   host.change('static/img/app.svg', '#0078ff', '#00a050')
   await start(page, host.server.origin)
   await installed(page)

@@ -6,7 +6,7 @@ export interface BuildFile {
   integrity?: string
 }
 
-/** Under which address a file is kept: each content has its own. What earlier versions kept has none, and may be anything. */
+/** Under which address a file is kept: each content has its own. Earlier versions kept whatever came, under "revision". */
 export function keyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
   key.searchParams.set('sum', revision ?? integrity ?? '')
