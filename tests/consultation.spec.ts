@@ -2,7 +2,7 @@ import type { Browser, Page, Route, WebSocketRoute } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword, people } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
-import { expect, test } from './fixture'
+import { expect, inputMethod, test } from './fixture'
 import { formOn, keptValues, refuseToKeep } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
@@ -326,9 +326,7 @@ test('a message that arrives writes nothing into the field while the next one is
   await app.signIn('field')
   await app.open(CHAT, demo)
   await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  const keyboard = await page.context().newCDPSession(page)
-  const compose = (text: string) =>
-    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const { compose, choose } = await inputMethod(page)
   const arrives = async (goOn: () => void, text: string) => {
     goOn()
     await expect(talk(page).getByText(text, { exact: true })).toBeVisible()
@@ -341,7 +339,7 @@ test('a message that arrives writes nothing into the field while the next one is
   await top(page).locator('.send').click()
   await arrives(goOn, '到了')
   await compose("zai'na")
-  await keyboard.send('Input.insertText', { text: '在哪' })
+  await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
 
   // The button ends no composition.
@@ -352,7 +350,7 @@ test('a message that arrives writes nothing into the field while the next one is
   await compose('儿s')
   await arrives(goOn, '在哪儿')
   await compose('儿san')
-  await keyboard.send('Input.insertText', { text: '儿三' })
+  await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
   // Neither does every keyboard, when another app comes to the front.

@@ -95,6 +95,16 @@ export { expect }
 /** What has just come hears nothing for a moment: whoever drags or taps at a place waits for it, as a hand does. */
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
+/** An input method in the field that has the focus: what stands there while it is at work, and what is chosen then. */
+export async function inputMethod(page: Page) {
+  const session = await page.context().newCDPSession(page)
+  return {
+    compose: (text: string) =>
+      session.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length }),
+    choose: (text: string) => session.send('Input.insertText', { text }),
+  }
+}
+
 export type Place = { x: number; y: number }
 
 /** A real finger on the glass. Events that a test makes itself show nothing of what the browser does with a touch. */

@@ -1,6 +1,6 @@
 /* What inputs make of what is typed, pasted, or written by an input method. */
 import type { Locator, Page } from '@playwright/test'
-import { expect, test } from './fixture'
+import { expect, inputMethod, test } from './fixture'
 import { formOn } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -47,17 +47,15 @@ test('a number is pasted whole, and typed on where the caret stands', async ({ p
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('an input method writes undisturbed, and what it leaves is kept', async ({ page, app, context }) => {
+test('an input method writes undisturbed, and what it leaves is kept', async ({ page, app }) => {
   await app.open('pages/login/common/Forget')
   await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
-  const keyboard = await context.newCDPSession(page)
-  const compose = (text: string) =>
-    keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  const { compose, choose } = await inputMethod(page)
 
   const name = top(page).getByPlaceholder('请输入姓名')
   await name.focus()
   for (const text of ['l', 'li', "li'h", "li'hua"]) await compose(text)
-  await keyboard.send('Input.insertText', { text: '李华' })
+  await choose('李华')
   await expect(name).toHaveValue('李华')
 
   const identity = top(page).getByPlaceholder('请输入身份证号码')
@@ -66,36 +64,35 @@ test('an input method writes undisturbed, and what it leaves is kept', async ({ 
     await compose(text)
     await expect(identity).toHaveValue(text)
   }
-  await keyboard.send('Input.insertText', { text: '5101 0219 9003 0712 3X8' })
+  await choose('5101 0219 9003 0712 3X8')
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('a number of a filter shows what is sought', async ({ page, app, context }) => {
+test('a number of a filter shows what is sought', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/dataCollection')
   await top(page).getByRole('button', { name: '筛选' }).click()
   const people = top(page).getByLabel('威胁人口(人)下限')
   await people.focus()
-  const keyboard = await context.newCDPSession(page)
-  for (const text of ['１', '１２'])
-    await keyboard.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-  await keyboard.send('Input.insertText', { text: '１２' })
+  const { compose, choose } = await inputMethod(page)
+  for (const text of ['１', '１２']) await compose(text)
+  await choose('１２')
   await expect(people).toHaveValue('12')
   await page.keyboard.type('人')
   await expect(people).toHaveValue('12')
 })
 
-test('a word that ends with Enter leaves its field only with the next one', async ({ page, app, context }) => {
+test('a word that ends with Enter leaves its field only with the next one', async ({ page, app }) => {
   const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   await app.signIn('field')
   await app.open(route, { sjly: '' })
   const village = formOn(page, route).row('VILLAGE').locator('input')
   await village.focus()
-  const keyboard = await context.newCDPSession(page)
-  await keyboard.send('Input.imeSetComposition', { text: 'baiguo', selectionStart: 6, selectionEnd: 6 })
+  const { compose, choose } = await inputMethod(page)
+  await compose('baiguo')
   await page.keyboard.press('Enter')
   await expect(village).toBeFocused()
-  await keyboard.send('Input.insertText', { text: '白果村' })
+  await choose('白果村')
   await page.keyboard.press('Enter')
   await expect(village).not.toBeFocused()
   await expect(village).toHaveValue('白果村')
