@@ -4,9 +4,15 @@ import type { Dictionaries } from './userLogin'
 
 const KEY = 'dataItem'
 
-let known: Dictionaries | undefined
+interface Kept {
+  /** Said by the server only: what lacks it came out of the shipped database. */
+  Success?: boolean
+  Result?: Dictionaries
+}
+let known: Kept | undefined
 /** Read once: the text is long, and lists ask for a name in every row. */
-const all = (): Dictionaries => (known ??= storage.get(KEY)?.Result ?? {})
+const kept = (): Kept => (known ??= storage.get(KEY) || {})
+const all = (): Dictionaries => kept().Result ?? {}
 
 export const dictionary: Dictionary = {
   options: (code) => Object.entries(all()[code] ?? {}).map(([key, value]) => ({ key, value })),
@@ -20,11 +26,15 @@ export const dictionary: Dictionary = {
 }
 
 export const hasDictionaries = () => Object.keys(all()).length > 0
+/** Those of the shipped database only stand in for the server's. */
+export const hasServersDictionaries = () => hasDictionaries() && Boolean(kept().Success)
 
 /** Takes the server's dictionaries as they came. */
-export function keepDictionaries(answer: { Result?: Dictionaries } | undefined): boolean {
+export function keepDictionaries(answer: Kept | undefined): boolean {
   if (typeof answer?.Result !== 'object' || !answer.Result) return false
-  known = answer.Result
+  // An answer without any list takes nothing away.
+  if (!Object.values(answer.Result).some((list) => list instanceof Object)) return true
+  known = answer
   try {
     storage.set(KEY, answer)
   } catch {
@@ -33,7 +43,7 @@ export function keepDictionaries(answer: { Result?: Dictionaries } | undefined):
   return true
 }
 
-/** Out of the shipped database, for a phone that never had the server's. */
+/** Out of the shipped database, for a phone that does not have the server's yet. */
 export async function localDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({
@@ -43,5 +53,6 @@ export async function localDictionaries(): Promise<boolean> {
   if (!found.ok || !found.rows.length) return false
   const Result: Dictionaries = {}
   for (const { code, value, name } of found.rows) (Result[code] ??= {})[value] = name
-  return keepDictionaries({ Result })
+  // The server's may have come meanwhile.
+  return hasDictionaries() || keepDictionaries({ Result })
 }

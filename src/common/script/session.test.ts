@@ -5,12 +5,16 @@ const seen = vi.hoisted(() => ({
   opened: [] as string[],
   wait: 0,
   calls: 0,
+  asked: 0,
   signedOut: true,
   hazard: true,
   kept: new Map<string, unknown>(),
   /** Characters that the phone can store. */
   room: Infinity,
+  /** What the hazard side answers when it is asked for its code lists. */
+  lists: undefined as unknown,
 }))
+const SERVERS = { data: { Success: true, Result: { SJLY: { '1': '速报' } } } }
 const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
 
 vi.mock('@/platform/storage', () => ({
@@ -43,7 +47,10 @@ vi.mock('@/platform/kept', () => ({
 vi.mock('./papers', () => ({ forgetPapers: async () => undefined }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
-vi.mock('@/platform/db', () => ({ database: { run: async () => ({ ok: false }), batch: async () => ({ ok: false }) } }))
+const shipped = [{ code: 'SJLY', value: '9', name: '演示' }]
+vi.mock('@/platform/db', () => ({
+  database: { run: async () => ({ ok: true, rows: shipped }), batch: async () => ({ ok: false }) },
+}))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({
   // A new phone is still fetching its database.
@@ -61,7 +68,7 @@ vi.mock('./userLogin', async (real) => ({
     loginout: async () => (seen.calls++, { success: seen.signedOut, message: '退出登录失败!' }),
     getinfo: async () => ({ data: { userId: '9', realName: '陈志强', F_XZQHCODE: '510181' } }),
     getXZQHName: async () => ({ data: [{ F_AreaName: '都江堰市' }] }),
-    getDataItem: async () => ({ data: { Success: true, Result: { SJLY: { '1': '速报' } } } }),
+    getDataItem: async () => (seen.asked++, seen.lists),
   },
 }))
 await import('./localUser')
@@ -79,7 +86,16 @@ const reply = {
 
 beforeEach(() => {
   vi.useFakeTimers()
-  Object.assign(seen, { stored: {}, opened: [], wait: 0, calls: 0, hazard: true, room: Infinity })
+  Object.assign(seen, {
+    stored: {},
+    opened: [],
+    wait: 0,
+    calls: 0,
+    asked: 0,
+    hazard: true,
+    room: Infinity,
+    lists: SERVERS,
+  })
   marks.clear()
   seen.kept.clear()
 })
@@ -152,6 +168,40 @@ test('a record that comes after the account has changed is dropped', async () =>
   Object.assign(seen.stored, { access_token: 'b', userInfo: { account: 'other' } })
   await vi.runAllTimersAsync()
   expect(session.user()).toEqual({ account: 'other' })
+})
+
+test('the lists that came with the app serve until the server has given its own, and nobody waits for these', async () => {
+  vi.resetModules() // a phone that has none yet
+  const { session } = await import('./session')
+  const { dictionary } = await import('./dictionary')
+  const names = () => dictionary.options('SJLY').map(({ value }) => value)
+  seen.lists = undefined
+  void session.start({ ...reply, access_token: tokenUntil(Date.now() + 3_600_000) })
+  await vi.runAllTimersAsync()
+  await session.switchTo('offline')
+  expect(names()).toEqual(['演示'])
+
+  const refusal = { Success: false, Result: { type: 0, message: '没有权限', resultdata: null } }
+  for (const data of [undefined, { Success: true, Result: {} }, refusal]) {
+    let come = (_: unknown) => {}
+    seen.lists = new Promise((done) => (come = done))
+    await session.switchTo('online')
+    expect(await session.hazardReady()).toBe(true)
+    come(data && { data })
+    await vi.runAllTimersAsync()
+    expect(names()).toEqual(['演示'])
+    await session.switchTo('offline')
+  }
+
+  // At a start from the home, then with a form that the phone brings back, then never again.
+  const starts = [session.resume, session.comeBack, session.resume]
+  for (const [at, lists] of [undefined, SERVERS, SERVERS].entries()) {
+    seen.lists = lists
+    void starts[at]!()
+    await vi.runAllTimersAsync()
+  }
+  expect(names()).toEqual(['速报'])
+  expect(seen.asked).toBe(6)
 })
 
 test('signing out: a refusal keeps the session, an offline one asks nobody', async () => {

@@ -9,7 +9,7 @@ import { secret } from '@/platform/secret'
 import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { hasDictionaries, keepDictionaries, localDictionaries } from './dictionary'
+import { hasDictionaries, hasServersDictionaries, keepDictionaries, localDictionaries } from './dictionary'
 import { forgetHalfDone } from './halfDone'
 import { newcomers } from './newcomers'
 import { isOutside } from './outside'
@@ -127,6 +127,11 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
   return done
 }
 
+/** At each start and return, for what a sign-in has left open. Nobody waits: lists of the shipped database serve meanwhile. */
+function completeBeside(): void {
+  if (!session.user().token || !hasServersDictionaries()) void complete()
+}
+
 const stillValid = (token: string): boolean => {
   try {
     return Date.now() < jwtDecode(token).exp * 1000
@@ -143,7 +148,7 @@ async function chooseMode(): Promise<void> {
   const settings = settingsReady()
   const online = await within(LOOK_FOR_SERVER, settings)
   setMode(online ? 1 : 2)
-  if (online) return void session.hazardReady()
+  if (online) return completeBeside()
   if (!hasDictionaries()) void localDictionaries()
   const mine = decisions
   // A slow network is one all the same.
@@ -251,7 +256,9 @@ export const session: Session = {
     claim()
     // Only the home page looks for the network anew: an open form stays in the mode in which it was begun.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
-    if (atHome && stillValid(accessToken())) await chooseMode()
+    if (!stillValid(accessToken())) return
+    if (atHome) await chooseMode()
+    else if (session.mode === 'online') completeBeside()
   },
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
@@ -262,7 +269,7 @@ export const session: Session = {
     if (session.mode === mode || session.mode === 'out') return
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
-      void session.hazardReady()
+      completeBeside()
       bus.emit('sessionOpen')
     } else {
       bus.emit('sessionClosed')
