@@ -67,6 +67,11 @@ test('a new build is fetched with progress, takes over, and is not asked for aga
   await start(page, host.server.origin)
   await expect(page.getByText('检测到有新版本更新，是否更新?')).toBeVisible()
   await expect(page.locator('meta[name=build]')).toHaveCount(0)
+  // Whatever the app asks for meanwhile.
+  await page.evaluate(() => {
+    const calling = setInterval(() => fetch('settings.json'), 15)
+    setTimeout(() => clearInterval(calling), 5000)
+  })
   await page.getByRole('button', { name: '确定' }).click()
   await expect(page.locator('meta[name=build]')).toHaveCount(1, { timeout: 180_000 })
   await expect(page.getByText('安装更新包失败！')).toBeVisible()

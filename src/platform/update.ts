@@ -1,6 +1,7 @@
 import type { Update } from './types'
 
 const TAKE_OVER_MS = 10_000
+const REMIND_MS = 1500
 
 const registration = async () => ('serviceWorker' in navigator ? navigator.serviceWorker.getRegistration() : undefined)
 
@@ -13,6 +14,18 @@ function settled(worker: ServiceWorker): Promise<boolean> {
     worker.addEventListener('statechange', look)
     look()
   })
+}
+
+/**
+ * A call of the app that comes while the old worker stops starts it anew, and Chromium then forgets the next one until the
+ * old has rested for long. It thinks of it whenever a page opens: a picture of the build is one, too.
+ */
+function remind(): void {
+  const frame = document.createElement('iframe')
+  frame.hidden = true
+  frame.src = 'static/img/app.svg'
+  frame.onload = () => frame.remove()
+  document.body.append(frame)
 }
 
 export const update: Update = {
@@ -39,11 +52,12 @@ export const update: Update = {
     if (!own) return true
     const next = own.waiting
     if (!next) return false
-    return new Promise((done) => {
+    const reminding = setInterval(remind, REMIND_MS)
+    return new Promise<boolean>((done) => {
       navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })
       setTimeout(() => done(false), TAKE_OVER_MS)
       next.postMessage('take over')
-    })
+    }).finally(() => clearInterval(reminding))
   },
 
   restart: () => location.reload(),
