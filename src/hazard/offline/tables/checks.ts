@@ -8,7 +8,8 @@ import { firstStands } from '@/core/unheard'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
 import { readBeside, TRIED } from '../beside'
-import { noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
+import { sendFiles } from '../sendFiles'
+import { Incomplete, mayGo, noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
 
 export default {
   table: 'tbl_hc',
@@ -31,9 +32,14 @@ export default {
     const sent = [...tried, came].filter((one) => one?.HCYJ) as Row[]
     if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
     const first = sent[0]
-    throw new Trouble(
-      first ? firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ)) : '这一项已经核查过了',
-    )
+    if (!first) throw new Trouble('这一项已经核查过了')
+    const stands = `${firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))}。${mayGo('的“核查”')}`
+    // The photos belong to that one. What cannot go hides nothing.
+    await sendFiles(own.GUID, [own.GUID]).catch((error) => {
+      if (!(error instanceof Trouble)) throw error
+      throw new Trouble(stands + error.reason, error.lost && !(error instanceof Incomplete))
+    })
+    throw new Trouble(stands)
   },
 
   async sends(key, record) {
