@@ -220,7 +220,12 @@ test('a walk whose save failed stays on the phone and is stored once', async ({ 
   await layer(page, '监测预警')
   await openList(page)
   await tap(page, '记录轨迹')
-  await tap(page, '开始记录')
+  const start = top(page).getByRole('button', { name: '开始记录' })
+  await start.tap({ trial: true })
+  await hears(page)
+  const { x, y } = (await start.boundingBox())!
+  // Many people tap everything twice.
+  for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20)
   await expect(top(page).getByText('起点:成都市都江堰市人民路')).toBeVisible()
   await context.setGeolocation({ longitude: 103.64, latitude: 31.06 })
   await page.waitForTimeout(6000)
