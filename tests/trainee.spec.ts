@@ -332,7 +332,11 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
 test('a failed QR request never shows the code of another fee', async ({ page, app, server }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: 'A&payCategory=2', kstype: 0, payCategory: 1 }
   const code = page.getByRole('img', { name: '缴费二维码' })
+  // Whoever got no answer asks again at once.
+  server.fail('examineCostQr', { silent: true, times: 1 })
   await app.open('pages/practical/PayCost/PayCost', fee)
+  await expect(page.getByRole('alert')).toContainText('网络异常，请稍后重试')
+  await button(page, '刷新二维码').click()
   await expect(code).toBeVisible()
   await expect(page.getByText('A&payCategory=2')).toBeVisible()
   const shown = await code.getAttribute('src')
@@ -466,9 +470,21 @@ test('leaving the fee to the organisation, until an hour before the examination'
   expect(server.calls('updataEntrustPay')).toHaveLength(2)
 })
 
-test('the admission card is saved and opened; a broken download says so', async ({ page, app, server }) => {
+test('the admission card is saved and opened; one that is not made yet and a broken download say so', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/exam/exam')
   const paid = page.getByRole('article').filter({ hasText: '已缴费' }).first()
+  for (const [json, told] of [
+    [{ code: 400, success: false, msg: '准考证尚未生成' }, '准考证尚未生成'],
+    [{ code: 200, success: true, data: '', msg: '操作成功' }, '没有取到准考证'],
+  ] as const) {
+    server.fail('downloadCard', { json, times: 1 })
+    await paid.getByRole('button', { name: '下载准考证' }).click()
+    await expect(page.getByText(told)).toBeVisible()
+  }
   server.fail('/bladex/card/', { status: 500, text: '', times: 1 })
   await paid.getByRole('button', { name: '下载准考证' }).click()
   await expect(page.getByText('保存失败！')).toBeVisible()
@@ -478,6 +494,14 @@ test('the admission card is saved and opened; a broken download says so', async 
 
 test('certificates and results', async ({ page, app, server }) => {
   await app.open('pages/user/certificate/cardList')
+  for (const [json, told] of [
+    [{ code: 400, success: false, msg: '证件正在制作' }, '证件正在制作'],
+    [{ code: 200, success: true, data: '', msg: '操作成功' }, '没有取到证件图片'],
+  ] as const) {
+    server.fail('CertificateImage', { json, times: 1 })
+    await page.getByText('低压电工作业').click()
+    await expect(page.getByText(told)).toBeVisible()
+  }
   await page.getByText('低压电工作业').click()
   const picture = page.getByRole('img', { name: '证件图片' })
   await expect.poll(() => picture.evaluate((img: HTMLImageElement) => img.naturalWidth)).toBeGreaterThan(100)
