@@ -46,9 +46,12 @@ async function saveUnheard(page: Page, button: string, address: RegExp) {
 }
 /** Back, and back again, while the save is held. */
 async function leaveDuringSave(page: Page) {
+  const address = page.url()
   await top(page).getByRole('button', { name: '提交', exact: true }).click()
   await page.goBack()
   await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
+  // The history goes forward to the form again: a press in this moment would be taken for a part of that.
+  await expect(page).toHaveURL(address)
   await page.goBack()
 }
 

@@ -904,6 +904,7 @@ test('whoever has handed in a change hears on the next hill day that the point i
   await expect(question).toContainText('是否覆盖')
   await expect(question).not.toContainText('还没有上传的修改')
   await question.getByRole('button', { name: '覆盖', exact: true }).click()
+  await expect(page.getByText('下载完成')).toBeVisible()
 
   await goOnTheHill(page)
   await app.open('pages/application/dataCollection/dataCollection')
