@@ -5,8 +5,6 @@ import type { PatrolRecord, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
-/** `AUDITSTATUS` of records and declarations, `STATUS` of a review item. */
-export const auditStates = dict('SHZT')
 /** `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
 export const changeTypes = dict('XGLX')
 
@@ -44,7 +42,7 @@ export interface AuditInfoDto extends ReviewItem, Row {
   LOCATION: string
   /** `changeTypes` */
   UPDATETYPE: string
-  /** `auditStates` */
+  /** A code of the list SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
   /** Opinion of who is signed in; empty or absent while he has given none. */
   SHYJ?: string | null

@@ -105,15 +105,11 @@ export type OpensRow = Of<
     take: (answer: any, form: FormState) => Row
   }
 >
-/** Photos, films and recordings that the store sends by `post` once the record is saved; the field holds `KeptFile[]`. */
-export type PhotosRow = Of<
-  'photos',
-  {
-    field: string
-    takes?: ('photo' | 'video' | 'voice')[]
-    /** So many photos can be chosen in one go. */ atOnce?: number
-  }
->
+/**
+ * Photos that the store sends by `post` once the record is saved; the field holds `KeptFile[]`. `atOnce`: so many can be
+ * chosen in one go.
+ */
+export type PhotosRow = Of<'photos', { field: string; atOnce?: number }>
 /** A row with a control of its own: it gets the row, and the form by `useForm()`. `photo`: the field tells where one lies. */
 export type OwnRow = Of<'own', { field: string; control: Component; props?: Row; photo?: true }>
 export interface Heading {

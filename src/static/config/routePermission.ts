@@ -1,4 +1,7 @@
-/** Pages that the route guard lets through, and for whom: "user" is a signed-in user, "*" anyone. */
+/**
+ * Pages that `guardedRoutes` opens, and for whom: "user" is a signed-in user, "*" anyone. No page of this app goes by it:
+ * `common/script/outside.ts` lets pages through without a sign-in.
+ */
 export const routePermission: {
   readonly loginPage: string
   readonly entryPage: string

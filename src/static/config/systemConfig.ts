@@ -5,7 +5,6 @@ import { storage } from '@/platform/storage'
 export interface SystemConfig {
   /** Both back-ends; ends in "/". */
   baseUrl: string
-  sideUrl: string
   /** Media server; no closing "/". */
   mediaUrl: string
   /** Object store by address and by host name; addresses stored with the second are shown with the first. */
@@ -32,20 +31,24 @@ export interface SystemConfig {
   messagingUrl: string
   signatureUrl: string
   sdkappid: number
-  mediaId: string
+  /** Mark of the media server's module that files of records lie in. */
   nisjbrhc: string
-  nodeID: string
   /** Role ids sent at sign-in: examiner, trainee, administrator. */
   KPYD: string
   XYD: string
   roleId: string
-  zgrdsqId: string
-  tzzyqkId: string
   /** 'dev' turns the console output on. */
   mode: string
-  department: string
   /** Division code at the root of the training regions. */
   rootRegionCode: string
+
+  // No page reads these, and no deployment has to name them.
+  sideUrl: string
+  mediaId: string
+  nodeID: string
+  zgrdsqId: string
+  tzzyqkId: string
+  department: string
 
   // Secrets: never shown, logged or stored.
   /** Client credential of the training back-end. */
