@@ -196,11 +196,19 @@ it.each([
     form.record.ISTG = ISTG
     expect(await form.save()).toMatchObject({ ok: true })
     await countWaiting()
-    for (const name of ['photo', 'film'])
-      await database.run(mediaRow(CATEGORIES[1]!, 'check', SURVEY, { path: name, ext: 'jpg', fileName: name }))
+    const take = (name: string) =>
+      database.run(mediaRow(CATEGORIES[1]!, 'check', SURVEY, { path: name, ext: 'jpg', fileName: name }))
+    await take('photo')
+    await take('film')
     expect(await upload()).toMatchObject({ sent, troubles: [expect.stringMatching(told)] })
+    // What may still go is not to be deleted.
+    await take('2')
+    there.refused = '2'
+    expect((await upload()).troubles).toEqual([expect.stringMatching(/^[^删]*服务器没有接收文件：2$/)])
+    there.refused = ''
+    await upload()
     expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
-    expect(there.files).toEqual(['photo of check'])
+    expect(there.files).toEqual(['photo of check', '2 of check'])
   },
 )
 

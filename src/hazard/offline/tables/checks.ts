@@ -33,13 +33,15 @@ export default {
     if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
     const first = sent[0]
     if (!first) throw new Trouble('这一项已经核查过了')
-    const stands = `${firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))}。${mayGo('的“核查”')}`
-    // The photos belong to that one. What cannot go hides nothing.
+    const stands = `${firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))}。`
+    const mayDelete = mayGo('的“核查”')
+    // The photos belong to that one. Nobody is told to delete what may still go.
     await sendFiles(own.GUID, [own.GUID]).catch((error) => {
       if (!(error instanceof Trouble)) throw error
-      throw new Trouble(stands + error.reason, error.lost && !(error instanceof Incomplete))
+      const isOver = error instanceof Incomplete && !error.lost
+      throw new Trouble(stands + (isOver ? mayDelete : '') + error.reason)
     })
-    throw new Trouble(stands)
+    throw new Trouble(stands + mayDelete)
   },
 
   async sends(key, record) {
