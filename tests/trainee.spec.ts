@@ -349,23 +349,21 @@ test('a failed QR request never shows the code of another fee', async ({ page, a
   await expect(code).toHaveAttribute('src', shown!)
 })
 
-test('whoever has perhaps paid the code in sight is not asked by itself whether to drop it', async ({
+test('whoever has perhaps paid the last code is not asked by itself whether to drop it', async ({
   page,
   app,
   server,
 }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
-  await page.clock.install()
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
-  await page.clock.fastForward(181_000)
+  // The phone has closed the app while the payment app was open.
   server.fail('examineCostQr', { silent: true, times: 1 })
-  await button(page, '刷新二维码').click()
+  await page.reload()
   await expect(page.getByRole('alert')).toContainText('网络异常，请稍后重试')
   await button(page, '缴费').click()
   await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
-  await page.clock.fastForward(3000)
-  await page.waitForTimeout(500)
+  await page.waitForTimeout(2300)
   expect(server.calls('examineCostQr')).toHaveLength(2)
   // He himself asks at once.
   await button(page, '刷新二维码').click()
