@@ -263,6 +263,34 @@ async function declared(server: StandIn, answer: 2 | 3, [account, XCPEOPLE] = ['
   return { task, query: { ...query, ISYHDCHANGE: answer } }
 }
 
+test('the gaps of an old survey hold up no patrol; a point that nobody has known needs a whole one', async ({
+  page,
+  app,
+  server,
+}) => {
+  await app.signIn('field')
+  const { query } = await declared(server, 2)
+  const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
+  Object.assign(survey, { TOWN: '', TOWNNAME: '' })
+  const form = formOn(page, ROUTE)
+  await app.open(ROUTE, query)
+  await surveyIsThere(page)
+  await villageOn(page).fill('一村')
+  await form.save.click()
+  await savedIsSaid(page)
+  expect(survey).toMatchObject({ VILLAGE: '一村', TOWNNAME: '' })
+
+  const points = server.store.rows('HAZARDBASICINFO')
+  const at = points.findIndex(({ UNIFIEDCODE }) => UNIFIEDCODE === query.UNIFIEDCODE)
+  points.splice(at, 1)
+  await app.open(ROUTE, query)
+  await surveyIsThere(page)
+  await villageOn(page).fill('二村')
+  await form.save.click()
+  await said(page, '请选择乡镇！')
+  expect(survey.VILLAGE).toBe('一村')
+})
+
 test('a write-off that became a change is decided as what it is then', async ({ page, app, server }) => {
   await app.signIn('field')
   const { query } = await declared(server, 3)
