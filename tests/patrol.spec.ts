@@ -775,7 +775,7 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
-  await expect(page.getByText('申请表需要联网才能填写和提交。')).toBeVisible()
+  await expect(page.getByText(/没有网络时不能提交，已填写的内容会保留/)).toBeVisible()
   await form.save.click()
   await said(page, KEPT_IN_PART)
   await app.open(ROUTE, { ...task, type: 'xpc' })
@@ -1028,6 +1028,101 @@ async function patrolOnHill(page: Page, app: App, server: StandIn) {
   }
   return { task, form, networkIsBack }
 }
+
+/** What is declared, and its photos. */
+function declarationOn(page: Page) {
+  const form = formOn(page, ROUTE).form.getByRole('tabpanel', { name: '隐患点变更' })
+  const group = form.locator('.form-media section', { hasText: /照片/ })
+  const photo = group.getByRole('button', { name: 'add.png' })
+  return {
+    photo,
+    field: (name: string) => form.locator(`[data-field="${name}"] input`),
+    async photograph() {
+      await group.getByRole('button', { name: '添加文件' }).click()
+      const chooser = page.waitForEvent('filechooser')
+      await page.getByText('从相册选择').click()
+      await (await chooser).setFiles('public/static/img/add.png')
+      await expect(photo).toBeVisible()
+    },
+  }
+}
+/** A colleague has counted and measured anew. */
+function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
+  for (const table of ['LANDSLIP', 'LANDSLIP_HISTORY', 'HAZARDBASICINFO'])
+    for (const row of server.store.rows(table))
+      if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, { THREATENPEOPLE: '777', LONGITUDE: '103.700000' })
+}
+
+test('a change is filled in on the hill with what the phone has, and declared with what the server has by then', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { task, form } = await patrolOnHill(page, app, server)
+  const { field, photo, photograph } = declarationOn(page)
+  await tab(page, '隐患点变更').click()
+  const { DISASTERUNITNAME, THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  await expect(field('DISASTERUNITNAME')).toHaveValue(DISASTERUNITNAME)
+  await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
+  await field('WXHS').fill('12')
+  await photograph()
+  await form.save.click()
+  await said(page, KEPT_IN_PART)
+  // It stands there when he looks again.
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '隐患点变更').click()
+  await expect(field('WXHS')).toHaveValue('12')
+  await expect(photo).toBeVisible()
+
+  correctSurvey(server, task.UNIFIEDCODE)
+  await page.unroute(CALLS)
+  await uploadAtHome(page, app)
+  expect(server.store.rows('mediaBinding')).toEqual([])
+  const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
+  await tab(page, '隐患点变更').click()
+  await expect(field('WXHS')).toHaveValue('12')
+  await submitAll(page)
+  await said(page, '提交成功！')
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  const declared = find(server, 'DECLARE', 'GUID', DECLAREGUID)
+  expect(declared).toMatchObject({ WXHS: '12', THREATENPEOPLE: '777', LONGITUDE: '103.700000', STATETYPE: 'U' })
+  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([DECLAREGUID])
+  expect(await localRows(page, 'select * from mediaTable')).toEqual([])
+})
+
+test('a change of a point that is not on the phone gets what it lacks when the network is back', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  await app.signIn('field')
+  const task = taskOf(server)
+  await app.open('pages/application/dataCollection/dataCollection')
+  await expect(page.getByRole('listitem').first()).toBeVisible()
+  await page.route(CALLS, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  await app.open(ROUTE, { ...task, type: 'xpc' })
+  const form = await fillRecord(page, '变更隐患点信息')
+  await tab(page, '隐患点变更').click()
+  const { field, photo, photograph } = declarationOn(page)
+  await expect(field('DISASTERUNITNAME')).toHaveValue('')
+  await field('WXHS').fill('12')
+  await photograph()
+  await page.unroute(CALLS)
+  // The first look at the point gets no answer: the save looks again.
+  server.fail('TBL_LANDSLIPApi/GetFormJson', { status: 502, times: 1 })
+  const looked = page.waitForResponse(/LANDSLIPApi.GetFormJson/)
+  await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
+  await looked
+  await form.save.click()
+  const { DISASTERUNITNAME } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  await expect(field('DISASTERUNITNAME')).toHaveValue(DISASTERUNITNAME)
+  await expect(photo).toBeVisible()
+  await expect.poll(() => server.store.rows('DECLARE').some(({ WXHS }) => WXHS === '12')).toBe(true)
+})
 
 test('who forgot the upload is told so where he goes on, and goes on with all that he has said', async ({
   page,

@@ -75,18 +75,20 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     state.value = 'ready'
   }
 
+  /** It stands there as the phone has another record. */
+  const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
   /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)
-    if (!found?.record || found.refused || !found.isNew !== !opened.value.isNew) return false
-    const [typed, first] = [changed(), filling.base]
+    if (!found?.record || found.refused || (!isCopy() && !found.isNew !== !opened.value.isNew)) return false
+    const { fields, first } = ownOf()
     store = next
     filling.take(found)
     if (found.isNew) {
       filling.setBack(first, true)
       filling.setBack(ownTime.in(first))
     }
-    Object.assign(record, typed)
+    Object.assign(record, fields)
     return true
   }
 
@@ -100,6 +102,15 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   function changed(): Row {
     const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changes(typed, record)))
     return { ...Object.fromEntries(sent.map((field) => [field, record[field]])), ...changes(record, filling.base) }
+  }
+
+  /** Of a new record: what was typed, and what it had said by itself. What was only copied is not, unless it was sent. */
+  function ownOf(): { fields: Row; first: Row; copied?: true } {
+    const { base } = filling
+    const { copied } = opened.value
+    if (!copied || hasAny(achieved)) return { fields: changed(), first: { ...base } }
+    const fields = withUnits(Object.keys(changed()), record, base, together)
+    return { fields, first: changes(base, copied), copied: true }
   }
 
   /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
@@ -213,10 +224,12 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     const isNew = !!opened.value.isNew && !gone.value
     if (!fields.length && !hasAny(achieved)) return undefined
     return {
-      fields: isNew ? changed() : withUnits(fields, record, base, together),
       ...(isNew
-        ? { first: { ...base } }
-        : { before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys } }),
+        ? ownOf()
+        : {
+            fields: withUnits(fields, record, base, together),
+            before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys },
+          }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
@@ -225,7 +238,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   function overThere(typed: Typed) {
     // It may have been new when its draft was begun.
     const isKnown = typed.before ?? typed.first
-    return opened.value.isNew || !isKnown ? undefined : laidOver(typed, record, together)
+    return opened.value.isNew || !isKnown || typed.copied ? undefined : laidOver(typed, record, together)
   }
   /**
    * What was typed at another time goes over what was opened; of a new record what had been set by itself then, too.
@@ -237,7 +250,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     let own = fields
     keys = keysIn(before ?? {})
     gone.value = opened.value.isNew
-      ? !!typed.gone || !!before
+      ? !isCopy() && (!!typed.gone || !!before)
       : Object.keys(keys).some((field) => isBlank(record[field]))
     const there = overThere(typed)
     if (there) {
@@ -245,7 +258,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       const chosen = clashes.length && choose ? await ask(choose) : {}
       if (!chosen) return false
       own = changes({ ...merged, ...chosen }, record)
-    } else filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
+    } else if (opened.value.isNew)
+      filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
     achieved = typed.achieved ?? nothing()
     Object.assign(record, own)
     // What is there as it stands here has arrived, or nobody wants it any more.
@@ -260,6 +274,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     table,
     ...{ record, state, opened, gone, refusal, shown, locked, locks, counts, folds, options, lost, doubts, missing },
     load,
+    isCopy,
     moveTo,
     /** The store to open from, when another one is known before anything was loaded. */
     openFrom: (next: FormStore) => void (store = next),

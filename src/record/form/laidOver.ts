@@ -12,6 +12,8 @@ export interface Typed {
   /** Of a new record what the form had set by itself: the time of the first opening is the one that counts. */
   first?: Row
   achieved?: Achieved
+  /** It was typed over a copy of another record, and against nobody's wording of this one. */
+  copied?: true
   /** Its record is there no more. */
   gone?: boolean
 }

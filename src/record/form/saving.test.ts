@@ -45,6 +45,26 @@ test('a save keeps what colleagues have changed meanwhile; where both did, the l
 })
 
 test.each([
+  ['its draft is taken up', false],
+  ['the network is back', true],
+])(
+  'what a new record has copied is read anew when %s; only typed words stay, and a place is of one hand',
+  async (_, moves) => {
+    const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
+      open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
+    })
+    const form = await formOver(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
+    Object.assign(form.record, { TEL: '8', X: '2' })
+    const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
+    const later = moves ? form : await formOver(byNow)
+    if (moves) await form.moveTo({ keptAs: '', save: async () => refused(), ...byNow } as FormStore)
+    else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
+    // The day of a draft is that of its words.
+    expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
+  },
+)
+
+test.each([
   [undefined, { ok: false, message: '', silence: 'unsent' }],
   [{ refused: '没有权限' }, { ok: false, message: '没有权限' }],
   [

@@ -20,6 +20,11 @@ export interface OpenedForm extends Opened {
   filled?: Row
   /** What nobody waits for: it goes into the fields that are still empty when it comes. */
   late?: Promise<Row | undefined>[]
+  /**
+   * The record that a new one begins with. Others may change that until this one is saved: a draft keeps only what was
+   * typed over it, and what the phone had of it is read anew with a network.
+   */
+  copied?: Row
 }
 
 export type Outcome =
@@ -129,6 +134,8 @@ export interface FormStore extends Way {
    * another, and nobody else changes it.
    */
   onPhone?: true
+  /** Without a network it begins a new record with what the phone has: that is saved with one. */
+  copies?: boolean
   /** Puts a record that was opened with a network where this store will find it. false: it can't be there. */
   takeAlong?(opened: OpenedForm): Promise<boolean>
   /** Where the photos belong that stand in the record: they are sent once it is saved, and are no part of it. */

@@ -9,7 +9,7 @@ import { whenTyped } from './draft'
 import { createForm, type Form } from './engine'
 import { filesOf, type RecordFiles } from './files'
 import type { FormHow } from './filling'
-import { refused, stopped, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
+import { refused, stopped, unsent, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
 import { nameIn, type FormTable, type SaveWords } from './table'
 import { keepsTyping } from './typing'
 
@@ -66,7 +66,8 @@ export function useRecordForm(
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'
       // What could not be read may come now.
-      if (typeof places !== 'function') return online && !isOpen ? load() : undefined
+      if (typeof places !== 'function' && !isOpen) return online || store.copies ? load() : undefined
+      if (typeof places !== 'function') return void (online && (await readAnew()))
       // What can only be looked at is saved nowhere.
       if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
@@ -90,6 +91,12 @@ export function useRecordForm(
     if (isOpen) await typing.follow(waiting)
     else await load()
     return true
+  }
+  /** What was copied on the phone is read from where it comes. false: no answer. */
+  async function readAnew(): Promise<boolean> {
+    if (!form.isCopy()) return true
+    await Promise.all(coming)
+    return move(store)
   }
 
   // ---- saving
@@ -128,6 +135,7 @@ export function useRecordForm(
     await typing.restored()
     await moving
     if (stranded.value) return stopped(NEEDS_NETWORK)
+    if (!(await readAnew())) return unsent
     if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
     // The store of now: the network may have gone since the tap.
     const way = given?.(store) ?? store
@@ -191,6 +199,7 @@ export function useRecordForm(
     load,
     startAnew: () => typing.startAnew(takeWords),
     follow,
+    readAnew,
     /** It can be saved on the phone when the network goes. */
     follows: typeof places === 'function',
     /** Whether it is saved on the phone, once a move under way is through. */

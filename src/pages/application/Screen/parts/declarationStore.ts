@@ -1,11 +1,12 @@
-/* Where a declaration comes from and goes to: always the server. */
+/* Where a declaration comes from and goes to: the server. Without it a change begins with what the phone has. */
 import { heldBy } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf } from '@/common/script/request'
 import { dayText } from '@/core/dates'
 import { readPosition } from '@/core/degrees'
-import { kindOf } from '@/hazard/kinds'
+import { kindOf, kindOrSlope } from '@/hazard/kinds'
+import { readLocalRecord } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
 import { answered, apart, sideBySide, type FormStore, type OpenedForm } from '@/record/form/store'
@@ -105,6 +106,8 @@ export function declarationStore(
   declared: () => string,
   /** The keys of the declaration and of the survey record that the server has made for it. */
   yhdSave: (declareGuid: string, ZhdGuid: string) => void,
+  /** It is filled in without the server. */
+  onPhone = () => false,
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
   /** It was filled in as the other kind, a change or a write-off. */
@@ -113,6 +116,12 @@ export function declarationStore(
     record: { ...found, GUID: id, STATETYPE: declares },
     isNew: true,
   })
+  /** A new one of a point that is known begins with its survey. */
+  function begun(id: string, survey: Row | null | undefined): OpenedForm {
+    // Whatever approval that is in, this one is in none.
+    const copied: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
+    return { ...fresh(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.declares), copied }
+  }
   async function read(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)
     if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
@@ -120,9 +129,15 @@ export function declarationStore(
     const held = await heldBy(hazardToken(), reply.Result)
     return held === undefined ? undefined : { record: declarationToEdit(reply.Result, point), key, held }
   }
+  const copies = !!table.leads && !!UNIFIEDCODE
   return {
     keptAs: patrol || DECLAREID || UNIFIEDCODE,
+    copies,
     async open(id) {
+      if (copies && onPhone()) {
+        const found = await readLocalRecord(kindOrSlope(DISASTERTYPE), UNIFIEDCODE)
+        return found && { ...begun(id, found.record), key: id, onPhone: true }
+      }
       if (DECLAREID) {
         const found = await read(DECLAREID)
         if (found?.isNew) return { refused: NOT_READ }
@@ -135,9 +150,7 @@ export function declarationStore(
       }
       const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
-      // Whatever approval the point's survey is in, this one is in none.
-      const found: Row = { ...declarationToEdit(reply.Result ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
-      return fresh(id, { ...found, OCCURTIME: found.OCCURTIME || dayText() }, table.declares)
+      return begun(id, reply.Result)
     },
     async again({ key, record }) {
       const found = await read(text(key || record?.GUID))
