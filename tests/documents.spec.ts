@@ -33,12 +33,11 @@ test('a household is read beside the documents that were seen before it', async 
   await expect(value('预警信号')).toHaveText('连续急促锣声')
   await expect(value('救护单位')).toHaveText('镇卫生院')
 
-  // On the way from the list nobody has read them: the card itself tells whom to call.
+  // On the way from the list nobody has read them, and the copies in the card may be old telephone numbers.
   await app.open('pages/application/disasterreport/disasterdetailtabs/bzmblist', { DISASTERCODE: code })
   await page.getByText('张世明').click()
-  await expect(value('灾害点名称')).not.toHaveText('')
-  await expect(value('预警信号')).toHaveText('连续急促锣声')
-  await expect(value('救护单位联系电话')).toHaveText('028-87120120')
+  await expect(value('撤离路线')).not.toHaveText('')
+  for (const label of ['灾害点名称', '监测人联系电话', '救护单位联系电话']) await expect(value(label)).toHaveText('')
 })
 
 test('what could not be read is not written over; both records go back whole, each with its own photos', async ({
