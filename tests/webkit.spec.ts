@@ -240,9 +240,13 @@ test.describe('regions', () => {
     await wheel(0).getByText('贵州省').click()
     await press(frame, '完成')
     // The second city again, now of the other province.
-    expect(await heard(frame)).toEqual([
-      ['wheels', { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }],
-    ])
+    const chosen = { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }
+    expect(await heard(frame)).toEqual([['wheels', chosen]])
+    // What the page empties is taken from the wheels again.
+    await press(frame, '重置')
+    await press(frame, '滚轮')
+    await press(frame, '完成')
+    expect(await heard(frame)).toEqual([['wheels', chosen]])
     // Where there is but one city the wheel ends with it, and stays there.
     await press(frame, '滚轮')
     await wheel(0).getByText('北京市').dispatchEvent('click')
