@@ -9,14 +9,14 @@ export const dict = (dict: string) => ({ dict })
 export interface Reading {
   /** One code, even with commas in it. Otherwise codes joined by "," are read one by one. */
   whole?: true
-  /** What the list lacks shows itself; otherwise its place stays empty. */
-  unknown?: 'itself'
+  /** What the list lacks shows itself, or its name in this dictionary; otherwise its place stays empty. */
+  unknown?: 'itself' | { dict: string }
 }
 
 export function namesOf(from: Source, codes: unknown, { whole, unknown }: Reading = {}): string {
-  const known = (code: string) =>
-    Array.isArray(from) ? (from.find(({ key }) => key === code)?.value ?? '') : dictionary.name(from.dict, code)
-  const name = (code: string) => known(code) || (unknown === 'itself' ? code : '')
+  const known = (code: string, list = from) =>
+    Array.isArray(list) ? (list.find(({ key }) => key === code)?.value ?? '') : dictionary.name(list.dict, code)
+  const name = (code: string) => known(code) || (unknown === 'itself' ? code : unknown ? known(code, unknown) : '')
   const all = String(codes ?? '').trim()
   return whole || known(all) || !all.includes(',') ? name(all) : all.split(',').map(name).join(',')
 }

@@ -170,7 +170,8 @@ export const debrisflow: SurveyView = {
       rows: [
         // Elsewhere they are typed.
         ...ticked('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ', { unknown: 'itself' }),
-        ...ticked('监测建议', 'MONITORMEASURETYPE', watching, 'MONITORMEASURE'),
+        // Earlier records hold digits.
+        ...ticked('监测建议', 'MONITORMEASURETYPE', watching, 'MONITORMEASURE', { unknown: dict('MONITORSUGGESTION') }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

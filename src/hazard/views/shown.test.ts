@@ -91,6 +91,15 @@ test.each(['滑坡', '崩塌'])(
   },
 )
 
+test.each([
+  [{ MONITORMEASURETYPE: '0,2' }, '定期目视巡查,地面位移监测'],
+  [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
+  [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
+])('the monitoring of a debris flow is read out of %j', (record, text) => {
+  const lines = linesOf(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
+  expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
+})
+
 test('an eighth sign of deformation is there as soon as anything is known of it', () => {
   const labels = (record: Row) => linesOf(signs, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
