@@ -1244,20 +1244,14 @@ test('a check without a network says when the phone has another survey than the 
   }
 })
 
-test('a check that is given up leaves no photo behind', async ({ page, app, server }) => {
+test('a patrol that is given up leaves no photo behind', async ({ page, app, server }) => {
   await app.signIn('field')
-  const { SJLYID: sjlyid, GUID } = server.store.rows('HC')[0]!
-  const open = () => app.open('pages/application/onCheck/checked/checked', { sjlyid, type: '3', GUID })
+  const open = () => app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
   await open()
   await page.route(CALLS, (call) => call.abort())
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await open()
-  await page.getByText('不通过', { exact: true }).click()
-  const photosOf = page.locator('.form-media section', { hasText: /照片/ })
-  await photosOf.getByRole('button', { name: '添加文件' }).click()
-  const chooser = page.waitForEvent('filechooser')
-  await page.getByText('从相册选择').click()
-  await (await chooser).setFiles('public/static/img/add.png')
+  await formOn(page, ROUTE).addPhoto()
   const photos = () => localRows(page, 'select path from mediaTable').catch(() => [])
   await expect.poll(photos).toHaveLength(1)
   await page.goBack()
@@ -1322,6 +1316,8 @@ test('a check on site is filed once', async ({ page, app, server }) => {
   const submit = page.getByRole('button', { name: '提交', exact: true })
   await submit.click()
   await said(page, '请选择核查结果！')
+  // Nobody would ever see a photo of it.
+  await expect(page.getByRole('button', { name: '添加文件' })).toHaveCount(0)
   await page.getByText('通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('  ')
   await submit.click()

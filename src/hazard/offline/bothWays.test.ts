@@ -134,7 +134,7 @@ function differences(online: Tables, phone: Tables): string[] {
 const says = { toast() {}, dialog: async () => 'cancel', loading: () => () => {} } as unknown as Messages
 const photo = { name: '后缘.png', ext: 'png', fileKey: 'photo' }
 
-/** Fills in a form, takes a photo, which the server has by then, and saves. */
+/** Fills in a form, takes a photo where it has a place for one, which the server has by then, and saves. */
 async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createForm>): Promise<void> {
   server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
   const form = createForm(table, store)
@@ -142,7 +142,7 @@ async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createFor
   Object.assign(form.record, typed)
   const outcome = await form.save()
   expect(outcome).toMatchObject({ ok: true })
-  if (!outcome.ok) return
+  if (!outcome.ok || !table.sections.some(({ rows }) => rows === 'media')) return
   const { key = outcome.record?.GUID } = form.opened.value
   if (!store.onPhone)
     for (const owner of outcome.keys)

@@ -179,38 +179,23 @@ it('asks nobody about the key of a declaration that a colleague has filed with t
 })
 
 it.each([
-  ['通过', 1, /^文件超过服务器允许的大小：film$/],
-  ['不通过', 0, /“通过”（属实）已经送达.*“核查”中删除。文件超过服务器允许的大小：film$/],
-] as const)(
-  'a check that had arrived unheard and went on on the phone, as “%s”, is no other person’s',
-  async (ISTG, sent, told) => {
-    const storeAt = (online: boolean) =>
-      checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
-    const form = createForm(checkForm, storeAt(true))
-    await form.load('check')
-    Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
-    there.lost = true
-    expect(await form.save()).toMatchObject({ silence: 'sent' })
-    there.lost = false
-    await form.moveTo(storeAt(false))
-    form.record.ISTG = ISTG
-    expect(await form.save()).toMatchObject({ ok: true })
-    await countWaiting()
-    const take = (name: string) =>
-      database.run(mediaRow(CATEGORIES[1]!, 'check', SURVEY, { path: name, ext: 'jpg', fileName: name }))
-    await take('photo')
-    await take('film')
-    expect(await upload()).toMatchObject({ sent, troubles: [expect.stringMatching(told)] })
-    // What may still go is not to be deleted.
-    await take('2')
-    there.refused = '2'
-    expect((await upload()).troubles).toEqual([expect.stringMatching(/^[^删]*服务器没有接收文件：2$/)])
-    there.refused = ''
-    await upload()
-    expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
-    expect(there.files).toEqual(['photo of check', '2 of check'])
-  },
-)
+  ['通过', { sent: 1, troubles: [] }],
+  ['不通过', { sent: 0, troubles: [expect.stringMatching(/“通过”（属实）已经送达.*“核查”中删除。$/)] }],
+])('a check that had arrived unheard and went on on the phone, as “%s”, is no other person’s', async (ISTG, end) => {
+  const storeAt = (online: boolean) =>
+    checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
+  const form = createForm(checkForm, storeAt(true))
+  await form.load('check')
+  Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
+  there.lost = true
+  expect(await form.save()).toMatchObject({ silence: 'sent' })
+  there.lost = false
+  await form.moveTo(storeAt(false))
+  form.record.ISTG = ISTG
+  expect(await form.save()).toMatchObject({ ok: true })
+  expect(await upload()).toMatchObject(end)
+  expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
+})
 
 it('leaves a patrol that is under approval as it is until it is refused there, and says what to do once it is agreed to', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })

@@ -29,7 +29,6 @@ export const checkForm: FormTable = {
         multiline('核查意见', 'OPTION', { ...star, placeholder: '请输入' }),
       ],
     },
-    { title: '', rows: 'media' },
   ],
   checks: [
     { field: 'ISTG', message: '请选择核查结果！' },
@@ -95,11 +94,7 @@ export function checkStore(
     async open() {
       const there = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(there?.HCZT)] ?? ''
-      return {
-        record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME },
-        isNew: !ISTG,
-        key: GUID,
-      }
+      return { record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
     // Without a check there is nothing that the result could belong to.
     save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),

@@ -8,14 +8,12 @@ import { firstStands } from '@/core/unheard'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
 import { readBeside, TRIED } from '../beside'
-import { sendFiles } from '../sendFiles'
-import { Incomplete, mayGo, noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
+import { mayGo, noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
 
 export default {
   table: 'tbl_hc',
   of: 'GUID',
   title: ({ DISASTERUNITNAME }) => DISASTERUNITNAME || '核查结果',
-  filesOf: ({ GUID }) => GUID,
   shown: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
   /** The server gives only what is still to be checked. '': our result is there, its answer was lost. */
@@ -33,15 +31,8 @@ export default {
     if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
     const first = sent[0]
     if (!first) throw new Trouble('这一项已经核查过了')
-    const stands = `${firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))}。`
-    const mayDelete = mayGo('的“核查”')
-    // The photos belong to that one. Nobody is told to delete what may still go.
-    await sendFiles(own.GUID, [own.GUID]).catch((error) => {
-      if (!(error instanceof Trouble)) throw error
-      const isOver = error instanceof Incomplete && !error.lost
-      throw new Trouble(stands + (isOver ? mayDelete : '') + error.reason)
-    })
-    throw new Trouble(stands + mayDelete)
+    const stands = firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))
+    throw new Trouble(`${stands}。${mayGo('的“核查”')}`)
   },
 
   async sends(key, record) {
@@ -51,6 +42,6 @@ export default {
       if (!reply) throw noAnswer()
       if (!accepted(reply)) throw new Trouble(reply.Result?.message || '核查结果没有提交成功')
     }
-    return { keys: [record.GUID], row: record }
+    return { keys: [], row: record }
   },
 } satisfies UploadTable
