@@ -25,11 +25,11 @@ it('keeps values under their own times: 0 is a value, an empty text is a gap', (
   })
 })
 
-it('breaks the curve where the device was silent', () => {
+it('leaves the curve whole where the device reported less often', () => {
   const list = [1, 2, 3, 12, 13].map((n) => ({ time: hour(n), value: n }))
   expect(shown('23', list)).toMatchObject({
-    times: ['01:00', '02:00', '03:00', '', '12:00', '13:00'],
-    其他: [1, 2, 3, null, 12, 13],
+    times: ['01:00', '02:00', '03:00', '12:00', '13:00'],
+    其他: [1, 2, 3, 12, 13],
   })
 })
 

@@ -1,7 +1,7 @@
 /* Readings as curves: each value under its own time, and a gap where there is none. */
 import type { EChartsCoreOption } from 'echarts/core'
 import { noNumber } from '@/components/form/doubts'
-import { localDate, timeText } from '@/core/dates'
+import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 export interface Series {
@@ -74,17 +74,9 @@ export const rainCurve = (list: Row[]): Curve => ({
   ],
 })
 
-const msOf = ({ time }: Row) => localDate(time)?.getTime() ?? NaN
-/** Where a device was silent for longer than usual the curve is broken, too. */
-function withSilence(list: Row[]): Row[] {
-  const steps = list.slice(1).map((point, n) => msOf(point) - msOf(list[n]!))
-  const usual = [...steps].sort((a, b) => a - b)[Math.floor(steps.length / 2)] ?? NaN
-  return list.flatMap((point, n) => (n && steps[n - 1]! > 3 * usual ? [{ time: '' }, point] : point))
-}
-
 /** Curves of a sensor. `other`: what a type is called that is not in the table. */
 export function sensorCurve(type: string, list: Row[], other = ''): Curve {
-  const points = withSilence(list.filter(({ time }) => time))
+  const points = list.filter(({ time }) => time)
   const [label, unit] = SENSORS[type] ?? [other, '']
   const line = (name: string, color: string, value: (p: Row) => number | null): Series => ({
     name,
