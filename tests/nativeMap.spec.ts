@@ -257,7 +257,11 @@ test('a walk whose save failed stays on the phone and is stored once', async ({ 
   ])
 })
 
-test('a walk says that it waits as long as no position comes', async ({ page, app, context }) => {
+test('a walk says that it waits as long as no position comes, and when one is not exact', async ({
+  page,
+  app,
+  context,
+}) => {
   await context.clearPermissions()
   await app.open(MAP)
   await layer(page, '监测预警')
@@ -269,6 +273,8 @@ test('a walk says that it waits as long as no position comes', async ({ page, ap
   await context.grantPermissions(['geolocation'])
   await expect(top(page).getByText('起点:成都市')).toBeVisible()
   await expect(waiting).toBeHidden()
+  await context.setGeolocation({ longitude: 103.63, latitude: 31.05, accuracy: 3000 })
+  await expect(top(page).getByText('定位不准，可能偏差 3 公里')).toBeVisible()
   // Turned, the other kind of map can still be chosen.
   await page.setViewportSize({ width: 640, height: 320 })
   for (const name of ['地图', '影像']) await top(page).getByRole('radio', { name, exact: true }).click({ trial: true })
