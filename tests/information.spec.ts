@@ -40,6 +40,20 @@ test('an article with a photo: the photo arrives though the app was closed on it
   await expect(page.getByText('多媒体信息')).toBeVisible()
 })
 
+test('what comes without a word of success is shown all the same', async ({ page, app, server }) => {
+  await app.signIn('field')
+  const Result = { TITLE: '看坡脚', CONTEND: '雨后先看裂缝', F_FullHead: '停电', F_NewsContent: '<p>雨后先看裂缝</p>' }
+  for (const address of ['KNOWLEDGE/GetFormJson', 'NewsApi/GetEntity']) server.fail(address, { json: { Result } })
+  for (const route of [
+    'fzknowledge/fzknowledgedetail',
+    'noticemessage/noticemessagedetail',
+    'infoDisclosure/newsDetail',
+  ]) {
+    await app.open(`pages/application/${route}`, { guid: 'a', GUID: 'a', id: 'a' })
+    await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
+  }
+})
+
 test('a long article or duty log takes a few lines of its list', async ({ page, app, server }) => {
   await app.signIn('field')
   const long = '上午查看了后缘裂缝和坡脚。\n'.repeat(60)

@@ -13,8 +13,9 @@ type Found<T> = NonNullable<T> | NoRecord | undefined
 export function recordIn<T>(reply: ApiResult<T> | undefined): Found<T> {
   return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || LOAD_FAILED))
 }
+/** Some servers do not say that it went well. */
 export function resultIn<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
-  return reply && ((reply.Success && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
+  return reply && (((reply.Success ?? true) && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
 }
 /** The first page of a list, where it is shown as a record. */
 export async function firstOf<T>(page: Promise<Listed<T> | undefined>) {
