@@ -25,15 +25,19 @@ export const dictionary: Dictionary = {
       .join(','),
 }
 
-export const hasDictionaries = () => Object.keys(all()).length > 0
+/** Words of a refusal are no lists. */
+const hasEntries = (lists: Dictionaries) =>
+  Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
+
+export const hasDictionaries = () => hasEntries(all())
 /** Those of the shipped database only stand in for the server's. */
 export const hasServersDictionaries = () => hasDictionaries() && Boolean(kept().Success)
 
 /** Takes the server's dictionaries as they came. */
 export function keepDictionaries(answer: Kept | undefined): boolean {
   if (typeof answer?.Result !== 'object' || !answer.Result) return false
-  // An answer without any list takes nothing away.
-  if (!Object.values(answer.Result).some((list) => list instanceof Object)) return true
+  // An answer without any entry takes nothing away.
+  if (!hasEntries(answer.Result)) return true
   known = answer
   try {
     storage.set(KEY, answer)

@@ -182,7 +182,7 @@ test('the lists that came with the app serve until the server has given its own,
   expect(names()).toEqual(['演示'])
 
   const refusal = { Success: false, Result: { type: 0, message: '没有权限', resultdata: null } }
-  for (const data of [undefined, { Success: true, Result: {} }, refusal]) {
+  for (const data of [undefined, { Success: true, Result: {} }, { Success: true, Result: { SJLY: {} } }, refusal]) {
     let come = (_: unknown) => {}
     seen.lists = new Promise((done) => (come = done))
     await session.switchTo('online')
@@ -201,7 +201,7 @@ test('the lists that came with the app serve until the server has given its own,
     await vi.runAllTimersAsync()
   }
   expect(names()).toEqual(['速报'])
-  expect(seen.asked).toBe(6)
+  expect(seen.asked).toBe(7)
 })
 
 test('signing out: a refusal keeps the session, an offline one asks nobody', async () => {
