@@ -79,6 +79,23 @@ test('a new build is fetched with progress, takes over, and is not asked for aga
   await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
 })
 
+test('a new build that does not take over leaves no frame in the page', async ({ page, host }) => {
+  // Pictures that open as a page never come.
+  const hang = "e.request.mode === 'navigate' && e.request.url.endsWith('svg') && e.respondWith(new Promise(() => {}))"
+  host.change('sw.js', /^/, `addEventListener('fetch', (e) => ${hang});`)
+  await host.deploy('first', 'index.html')
+  await start(page, host.server.origin)
+  await installed(page)
+  host.change('sw.js', 'take over', 'stay')
+  await host.deploy('second', 'index.html')
+  host.server.store.put('version', 'id', { id: 1, VersionCode: '99.0.0' })
+  await start(page, host.server.origin)
+  await page.getByRole('button', { name: '确定' }).click()
+  await expect(page.locator('iframe')).not.toHaveCount(0, { timeout: 180_000 })
+  await expect(page.getByText('安装更新包失败！')).toBeVisible({ timeout: 20_000 })
+  await expect(page.locator('iframe')).toHaveCount(0)
+})
+
 test('a page of maintenance takes the place of no file, and the app is whole once the server is back', async ({
   page,
   server,

@@ -20,12 +20,12 @@ function settled(worker: ServiceWorker): Promise<boolean> {
  * A call of the app that comes while the old worker stops starts it anew, and Chromium then forgets the next one until the
  * old has rested for long. It thinks of it whenever a page opens: a picture of the build is one, too.
  */
-function remind(): void {
+function reminder(): HTMLIFrameElement {
   const frame = document.createElement('iframe')
   frame.hidden = true
   frame.src = 'static/img/app.svg'
   frame.onload = () => frame.remove()
-  document.body.append(frame)
+  return frame
 }
 
 export const update: Update = {
@@ -52,12 +52,17 @@ export const update: Update = {
     if (!own) return true
     const next = own.waiting
     if (!next) return false
-    const reminding = setInterval(remind, REMIND_MS)
+    const frame = reminder()
+    // Put there again it opens again.
+    const reminding = setInterval(() => document.body.append(frame), REMIND_MS)
     return new Promise<boolean>((done) => {
       navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })
       setTimeout(() => done(false), TAKE_OVER_MS)
       next.postMessage('take over')
-    }).finally(() => clearInterval(reminding))
+    }).finally(() => {
+      clearInterval(reminding)
+      frame.remove()
+    })
   },
 
   restart: () => location.reload(),
