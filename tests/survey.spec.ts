@@ -76,10 +76,9 @@ test('a date is taken from the wheels, or written by hand as it was told', async
   await date.getByRole('button', { name: '手动填写' }).click()
   await expect(date.locator('input')).toBeFocused()
   await date.locator('input').fill('去年八月雨季以后大约两周')
-  await row('SURVEYDEPT').locator('input').focus()
+  // It is told, and goes with the same tap.
+  await save.tap()
   await expect(page.getByText(/“去年八月雨季以后大约两周”不是/)).toBeVisible()
-  await expect(date.locator('input')).toHaveValue('去年八月雨季以后大约两周')
-  await save.click()
   await expect(form).toHaveCount(0)
   expect(record.FILLTABLEDATE).toBe('去年八月雨季以后大约两周')
 })

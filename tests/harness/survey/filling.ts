@@ -61,7 +61,7 @@ async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
     await nextTick()
     return { [field]: at.querySelector('button.value')!.textContent!.trim() }
   }
-  // What is no date or no position would be doubted before it is sent.
+  // What is no position would be told before it is sent.
   if (row.kind === 'date') return { [field]: write(inputs[0], `2024-03-${10 + (n % 20)}`) }
   if (row.kind === 'own' && row.doubt) return { [field]: write(inputs[0], `${n % 90}.5`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
