@@ -56,9 +56,10 @@ test('what a phone takes along has lists only', async () => {
 })
 
 test('a save that went well may say no more than that', async () => {
-  const save = () => saveOnServer(hazardKinds[0]!, 'base', 'key', { UNIFIEDCODE: 'c' }, 'c')
+  const save = (key = 'key') => saveOnServer(hazardKinds[0]!, 'base', key, { UNIFIEDCODE: 'c' }, 'c')
   server.answer = { Success: true, Result: null }
   expect(await save()).toEqual({ ok: true, keys: ['key'] })
+  expect(await save('')).toEqual({ ok: true, keys: [''] })
   server.answer = refusal
   expect(await save()).toEqual({ ok: false, message: '没有权限' })
   server.answer = undefined

@@ -150,5 +150,5 @@ export const saveOnServer = (
     if (!outcome.ok || outcome.keys.length) return outcome
     // It is new, and the server has kept its key to itself.
     const made = await findMade(kind, record)
-    return made?.key ? { ...outcome, keys: [made.key] } : { ok: false, message: '', silence: 'sent' }
+    return { ...outcome, keys: [made?.key ?? ''] }
   })

@@ -1,5 +1,5 @@
 import 'fake-indexeddb/auto'
-import { beforeEach, expect, it, vi } from 'vitest'
+import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import type { Stays } from '@/record/choices'
@@ -82,6 +82,8 @@ vi.mock('@/common/hazard/rangeApi', () => ({
   },
 }))
 
+const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
+const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
 const { insertion } = await import('@/common/script/db/db')
 const { CATEGORIES, localMedia, mediaRow, SURVEY } = await import('@/components/m-video/localMedia')
@@ -454,6 +456,31 @@ it('a patrol is one thing that waits, and its task goes with it', async () => {
   expect(await countWaiting()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
+})
+
+it('a new survey waits with its photos until the key is found that the server has not named, and goes there once', async () => {
+  const made: Row[] = []
+  const silent = { Success: true, Result: { type: 1, message: '', resultdata: '' } }
+  vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementation(async (_, key, record) => {
+    if (key) Object.assign(made[0]!, record)
+    else made.push({ ...record, F_DCXMID: 'k' })
+    there.lost = !key
+    return silent
+  })
+  vi.spyOn(hazardFormApi, 'GetDZJson').mockImplementation(async () => answer(made[0]) as never)
+  vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockImplementation(async () =>
+    there.lost ? undefined : (answer({ resultdata: made.length ? { SJLY: '3', SJLYID: 'k' } : null }) as never),
+  )
+  onTestFinished(() => void vi.restoreAllMocks())
+  await countWaiting()
+  await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' })
+  await database.run(mediaRow(CATEGORIES[1]!, 'u', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
+  expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
+  expect(there.files).toEqual([])
+  there.lost = false
+  expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
+  expect(there.files).toEqual(['1 of k'])
+  expect(made).toHaveLength(1)
 })
 
 it('photos that are taken in a form from before the upload belong to the record under its new key', async () => {

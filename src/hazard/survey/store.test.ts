@@ -38,11 +38,14 @@ test('a code of the wrong county that has arrived unheard can be taken back', as
   expect(there).toMatchObject({ ...right, ...place })
 })
 
-test('what the office adds to a new survey stays when its form is still open and saved again', async () => {
+test.each([
+  ['', 'k'],
+  [', also where the server has not named it', ''],
+])('what the office adds to a new survey stays when its form is still open and saved again%s', async (_, named) => {
   let there: Row = {}
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     there = { ...body, F_DCXMID: 'k' }
-    return { ok: true, keys: ['k'] }
+    return { ok: true, keys: [named] }
   })
   vi.mocked(findMade).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
   const form = createForm(landslip, surveyStore(landslip, openedByPage({ PROJECTID: 'p' }, true), true))
@@ -53,4 +56,6 @@ test('what the office adds to a new survey stays when its form is still open and
   form.record.VILLAGE = '二村'
   expect(await form.save()).toMatchObject({ ok: true, added: false })
   expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
+  // That one, and not a second.
+  expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
 })

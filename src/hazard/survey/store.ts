@@ -67,13 +67,14 @@ export function surveyStore(
     await sentAs(changes(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
+    const named = outcome.keys[0] ? { [keyOf(family)]: outcome.keys[0] } : {}
     // The code of a report or a patrol has to be approved first.
     const follow = family === 'history' ? [] : rangesMoved(came ?? {}, record)
     if (follow.length) void database.batch(follow)
     // Nobody waits for the disk.
-    void renewSurvey(kind, text(came?.UNIFIEDCODE), { ...body, [keyOf(family)]: outcome.keys[0] })
-    came = { ...came, UNIFIEDCODE: record.UNIFIEDCODE, [keyOf(family)]: outcome.keys[0] }
-    return { ...outcome, record: { [keyOf(family)]: outcome.keys[0] } }
+    void renewSurvey(kind, text(came?.UNIFIEDCODE), { ...body, ...named })
+    came = { ...came, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
+    return { ...outcome, record: named }
   }
   const find: Find<Row, Found> = async ({ data }) => {
     const made = await findMade(kind, data)
@@ -125,7 +126,9 @@ export function surveyStore(
       if (!read && online && family !== 'history') {
         // Its first save has made it, and others have it since.
         const made = await findMade(kind, record)
-        return made && (made.key === key ? { record: made.record } : {})
+        // Its key may not have been found by then.
+        if (made?.key && !key) came = { ...came, [keyOf(family)]: made.key }
+        return made && (!key || made.key === key ? { record: made.record } : {})
       }
       const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
       return samePlace ? open('') : {}

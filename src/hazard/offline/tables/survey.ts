@@ -93,7 +93,9 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     if (!known && author) body.CREATEUSER ||= author.name
     const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
     if (!sent.ok) throw sent.silence ? noAnswer() : new Trouble(sent.message || REFUSED)
-    const keys = sent.keys.length ? sent.keys : [key]
+    const { keys } = sent
+    // Its photos would belong to nobody: the next upload looks for it again.
+    if (!keys[0]) throw noAnswer()
     const source = family === 'project' && { SJLYID: keys[0] }
     // Its files on the phone go by its key there.
     return { keys, row: { ...body, SJLY: sjly, ...source, GUID: own.GUID } }
