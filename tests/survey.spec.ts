@@ -223,19 +223,8 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await page.goBack()
   await giveCode(page, '510181019001')
   await expect(row(page, 'UNIFIEDCODE')).toContainText('510181019001')
-  // The list may lack a town.
-  await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
-  await page.keyboard.type('新设镇')
-  await row(page, 'TOWNNAME').getByRole('button', { name: '从列表选择' }).click()
-  await expect(row(page, 'TOWNNAME')).toContainText('新设镇')
+  await expect(row(page, 'TOWNNAME').getByRole('button')).toBeVisible()
   await pick(page, 'TOWNNAME', '灌口街道')
-  await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
-  // Emptied, and written only later.
-  await row(page, 'TOWNNAME').locator('input, textarea').fill('')
-  await row(page, 'VILLAGE').locator('input, textarea').fill('花溪村')
-  await row(page, 'TOWNNAME').locator('input, textarea').fill('新设镇')
-  await row(page, 'TOWNNAME').getByRole('button', { name: '从列表选择' }).click()
-  await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市新设镇')
   await pick(page, 'TOWNNAME', '银杏街道')
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市银杏街道')
   await row(page, 'LATITUDE').getByRole('button', { name: '在地图上选点' }).click()
@@ -313,14 +302,46 @@ test('rows that repeat: what a record holds, up to the limit', async ({ page, ap
   expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
 })
 
-test('a town that is written by hand takes nothing away from the address', async ({ page, app }) => {
+test('a town is written until its list is there, and takes the place of the last one in the address', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  const county = '四川省成都市都江堰市'
+  Object.assign(record, { TOWNNAME: '旧镇', COUNTYNAME: '都江堰市', LOCATION: `${county}旧镇左岸` })
+  const town = row(page, 'TOWNNAME')
+  const address = row(page, 'LOCATION').locator('textarea')
+  const leave = () => row(page, 'VILLAGE').locator('input').focus()
+  await app.signIn('field')
+  const arrive = server.hold('GetAllByParentCodes')
+  await open(page, FORM, ofList(record))
+  // Emptied, and written only later.
+  await town.locator('input').fill('')
+  await leave()
+  await town.locator('input').fill('新设镇')
+  await leave()
+  await expect(address).toHaveValue(`${county}新设镇左岸`)
+  await town.locator('input').fill('新镇')
+  const list = page.waitForResponse(/GetAllByParentCodes/)
+  arrive()
+  await (await list).finished()
+  await page.waitForTimeout(300)
+  await expect(town.locator('input')).toBeFocused()
+  await leave()
+  await expect(town.getByRole('button')).toHaveText(['新镇'])
+  await pick(page, 'TOWNNAME', '灌口街道')
+  await expect(address).toHaveValue(`${county}灌口街道左岸`)
+})
+
+test('a town that is written by hand takes nothing away from the address', async ({ page, app, server }) => {
+  server.fail('GetAllByParentCodes', { json: { Success: true, Result: [] } })
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
   await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
   await giveCode(page, '510181019001')
   await fill(page, 'LOCATION', '四川省成都市都江堰市龙溪沟左岸')
-  await row(page, 'TOWNNAME').getByRole('button', { name: '手动填写' }).click()
-  await page.keyboard.type('龙池镇')
+  await fill(page, 'TOWNNAME', '龙池镇')
   await row(page, 'VILLAGE').locator('input, textarea').click()
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市龙溪沟左岸')
 })
