@@ -383,6 +383,36 @@ test('a choice that was tapped by mistake is taken back, unless one has to be ma
   await expect.poll(() => record.DANGERLEVEL).toBe('')
 })
 
+test('the reason that is chosen is stored, also when the server has sent other lists since', async ({
+  page,
+  app,
+  server,
+}) => {
+  const record = server.store.rows('DCXM_LANDSLIP')[0]!
+  await app.signIn('field')
+  await app.open('pages/index')
+  const lists = (kept?: string) =>
+    page.evaluate((kept) => {
+      if (kept) localStorage.setItem('app:dataItem', kept)
+      return localStorage.getItem('app:dataItem')
+    }, kept)
+  await lists(JSON.stringify({ Result: { XCDYY: { 1: '群众报告', 6: '其他' } } }))
+  const arrive = server.hold('GetBusinessDataItemDic')
+  await app.open('pages/login/login')
+  await expect(page.locator('.page[data-route="pages/index"]')).toBeVisible()
+  const query = new URLSearchParams(ofList(record)).toString()
+  await page.evaluate((to) => void (location.hash = `#/${to}`), `${FORM}?${query}`)
+  await expect(row(page, 'UNIFIEDCODE')).toContainText(record.UNIFIEDCODE)
+  arrive()
+  await expect.poll(lists).toContain('巡查排查新增')
+  await form(page)
+    .getByRole('button', { name: /^新增原因/ })
+    .click()
+  await page.getByRole('option', { name: '群众报告' }).click()
+  await save(page).click()
+  await expect.poll(() => record.ZHDADDREASON).toBe('群众报告')
+})
+
 test('without a network: a new point with a photo, then a change', async ({ page, app }) => {
   await app.signIn('field')
   await open(page, 'host')

@@ -41,7 +41,7 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   })
   function pickReason(code: string) {
     const other = code === OTHER_REASON
-    record.ZHDADDREASON = other ? written : dictionary.name('XCDYY', code)
+    record.ZHDADDREASON = other ? written : (reasons.find(({ key }) => key === code)?.value ?? '')
     flags.otherReason = other
   }
   function writeReason(reason: string) {
