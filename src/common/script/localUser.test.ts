@@ -50,12 +50,17 @@ test('a person is found by every name, once, and keeps what the hazard side said
   expect(work.size).toBe(0)
   expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
   expect(await knownOf(undefined)).toEqual({})
+  const accounts = { sql: 'select useraccount from user order by userID' }
+  expect(await database.run(accounts)).toMatchObject({ rows: [{ useraccount: 'other' }, { useraccount: 'diaocha' }] })
+  // So the app has written him before.
+  await database.run({ sql: "update user set useraccount = '13900000002' where userID = '9'" })
+  expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
   await newcomers.keep(reply, await quick('new'), 'diaocha')
   // Beside the table, and in it.
   for (let settled = 0; settled < 2; settled++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
-      expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', account: 'diaocha', xzqhcode: '510181' })
+      expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', userName: 'diaocha', xzqhcode: '510181' })
       expect(await findLocalUser(name, 'old')).toBeUndefined()
     }
     expect(await findLocalUser('other', 'new')).toMatchObject({ userID: '8', account: 'other' })

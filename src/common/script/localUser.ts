@@ -46,8 +46,8 @@ async function stored(): Promise<Known[] | undefined> {
 function known({ user, userpwd, typed }: Newcomer, before: Known[] = []): Known {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
   const more = { ...picked(before[0]?.more ?? {}, HAZARD), ...user, names: [...names] } as Known['more']
-  const { userId = more.user_id, RealName, user_name } = more
-  return { row: { userID: userId, useraccount: typed, userpwd, username: RealName || user_name || typed }, more }
+  const { userId = more.user_id, account = typed, RealName, user_name } = more
+  return { row: { userID: userId, useraccount: account, userpwd, username: RealName || user_name || typed }, more }
 }
 
 async function everybody(): Promise<Known[] | undefined> {
@@ -97,7 +97,7 @@ async function match(people: Known[], typed: string, password: string): Promise<
     if (!(await passwordMatches(password, userpwd))) continue
     const { useraccount, username } = own
     const shown = { account: kept.account || useraccount, user_name: kept.user_name || username }
-    return { ...kept, ...own, ...shown, RealName: username, userName: useraccount }
+    return { ...kept, ...own, ...shown, RealName: username, userName: shown.account }
   }
   return undefined
 }
