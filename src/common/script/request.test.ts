@@ -5,6 +5,8 @@ const seen = vi.hoisted(() => ({
   calls: [] as { url: string; header?: Record<string, string> }[],
   answer: undefined as unknown,
   status: 200,
+  /** What the hazard side says when it is asked who somebody is. */
+  who: async (): Promise<number | undefined> => undefined,
   toasts: [] as string[],
   stack: [] as { route: string }[],
   stored: {} as Record<string, unknown>,
@@ -14,6 +16,10 @@ vi.mock('@/platform/http', async (real) => ({
   http: {
     request: async (r: { url: string }) => {
       seen.calls.push(r)
+      if (r.url.endsWith('GetLoginUserInfo')) {
+        const statusCode = await seen.who()
+        return statusCode && { statusCode, data: {} }
+      }
       return seen.answer === undefined ? undefined : { statusCode: seen.status, data: seen.answer }
     },
   },
@@ -36,6 +42,7 @@ beforeEach(() => {
   seen.calls.length = seen.toasts.length = 0
   seen.answer = { code: 200 }
   seen.status = 200
+  seen.who = async () => 401
   seen.stack.splice(0, 9, { route: 'pages/index' })
   seen.stored = { access_token: 'new' }
 })
@@ -104,9 +111,23 @@ test('a hazard session that has run out leads to the sign-in page, not to a serv
   // Asked before the token was there, or by somebody before.
   for (const token of ['', 'his']) expect((await apiRequest.get('/a', {}, { token }))?.data).toEqual(seen.answer)
   expect(seen.stored.access_token).toBe('new')
-  expect(await apiRequest.get('/a', {}, { token: 'mine' })).toBeUndefined()
-  expect(seen.stored.access_token).toBe('')
+  seen.calls.length = 0
+  const calls = ['/a', '/b'].map((url) => apiRequest.get(url, {}, { token: 'mine' }))
+  expect(await Promise.all(calls)).toEqual([undefined, undefined])
+  expect([seen.calls.length, seen.toasts.length, seen.stored.access_token]).toEqual([3, 1, ''])
   expect(seen.stack.map((p) => p.route)).toEqual(['pages/index', 'pages/login/login'])
+})
+
+test.each([
+  ['the hazard side still knows who asks', async () => 200],
+  ['nobody says who asks', async () => undefined],
+  ['somebody else has signed in', async () => ((seen.stored.userInfo = { token: 'his' }), 401)],
+  ['he works without a network', async () => ((seen.stored.isOnline = 2), 401)],
+])('a call that somebody may not make ends no session: %s by then', async (_, who) => {
+  Object.assign(seen, { status: 401, answer: { Success: false }, who })
+  Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
+  expect((await apiRequest.get('/a', {}, { token: 'mine' }))?.data).toEqual(seen.answer)
+  expect([seen.toasts, seen.stack.length, seen.stored.access_token]).toEqual([[], 1, 'new'])
 })
 
 test('judges and readers take whatever a server sends', () => {

@@ -50,14 +50,34 @@ export function lostSession(body: unknown): keyof typeof LOST | undefined {
   return String(code) === '401' ? 'expired' : undefined
 }
 
-/** The hazard side tells by the status alone that it no longer knows who asks. */
-function lostHazard(reply: Reply, sent: HttpRequest): keyof typeof LOST | undefined {
-  const token = String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token
-  // A call with another token, or without one, says nothing about this session.
-  return reply.statusCode === 401 && token && sent.header?.Authorization === token ? 'expired' : undefined
+/** A call with another token, or without one, says nothing about this session. */
+const isOurs = (token?: string): token is string =>
+  !!token && String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token === token
+
+/** How long a refused call waits to hear whether the session is over. */
+const PATIENCE = 10_000
+
+async function askHazard(token: string): Promise<boolean> {
+  const url = `${systemConfig.baseUrl}/api/UserApi/GetLoginUserInfo`
+  const header = headersFor.GET({ token })
+  const reply = await http.request({ url, method: 'GET', header, timeout: PATIENCE, quiet: true })
+  // Somebody else may have signed in meanwhile.
+  if (reply?.statusCode !== 401 || !isOurs(token)) return false
+  leaveSession('expired')
+  return true
 }
 
-function leaveSession(how: keyof typeof LOST, sentBy: string | undefined): void {
+/** Calls that are refused together share one question. */
+let asked: Promise<boolean> | undefined
+
+/** By the same status the hazard side refuses whom it no longer knows, and what this person may not do. */
+async function lostHazard({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
+  const token = header?.Authorization
+  if (statusCode !== 401 || !isOurs(token)) return false
+  return (asked ??= askHazard(token).finally(() => (asked = undefined)))
+}
+
+function leaveSession(how: keyof typeof LOST, sentBy?: string): void {
   const token = storage.get('access_token')
   // A late answer to the session before this one says nothing about this one.
   if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
@@ -121,9 +141,9 @@ export class requestClient {
     const answer = await http.request({ ...sent })
     if (!answer) return undefined
     const reply = this.after({ ...answer, config: sent })
-    const lost = lostSession(reply.data) ?? lostHazard(reply, sent)
-    if (!lost) return reply
-    leaveSession(lost, sent.header?.Token)
+    const lost = lostSession(reply.data)
+    if (lost) leaveSession(lost, sent.header?.Token)
+    else if (!(await lostHazard(reply, sent))) return reply
     return undefined
   }
 
