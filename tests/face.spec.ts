@@ -127,3 +127,37 @@ test('a password is set anew by SMS code', async ({ page, app, server }) => {
   await page.goBack()
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
 })
+
+test('whoever has left when his new password counts is at the sign-in, not at work in a session that is over', async ({
+  page,
+  app,
+  server,
+}) => {
+  const top = page.locator('.page:not([inert])')
+  await app.signIn('trainee')
+  await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
+  await page.evaluate(() => {
+    localStorage.setItem('app:isOnline', '2')
+    localStorage.setItem('app:access_token', '""')
+  })
+  await page.reload()
+  await top.locator('textarea').waitFor()
+  await expect(async () => {
+    await page.evaluate(() => void dispatchEvent(new Event('online')))
+    await page.getByRole('button', { name: '去登录' }).click({ timeout: 1000 })
+  }).toPass()
+  await press(page, '忘记密码')
+  await field(page, '请输入手机号').fill('13800000001')
+  await field(page, '请输入短信验证码').fill('123456')
+  await field(page, '请输入设置密码').fill(NEW)
+  await field(page, '请输入确认密码').fill(NEW)
+  const arrive = server.hold('updatePassword')
+  await press(page, '确定')
+  await expect.poll(() => server.calls('updatePassword').length).toBe(1)
+  await page.goBack()
+  await press(page, '继续离线')
+  await expect(top.locator('textarea')).toBeVisible()
+  arrive()
+  await expect(field(page, '请输入用户名或手机号')).toBeVisible()
+  await expect(page.locator('.page')).toHaveCount(1)
+})

@@ -135,6 +135,9 @@ test('whose token ran out meanwhile signs in over his pages, and loses nothing',
   await networkComes(page)
   await question(page).getByRole('button', { name: '去登录' }).click()
   await expect(page.locator('.captcha img')).toBeVisible()
+  await top(page).getByRole('button', { name: '忘记密码' }).click()
+  await top(page).getByRole('button', { name: '返回' }).click()
+  await expect(page.locator('.captcha img')).toBeVisible()
   // The network goes again before he has signed in.
   server.fail('/api/', { silent: true })
   await page.goBack()

@@ -1,3 +1,4 @@
+import { routeGuard } from '@/common/script/routeGuard'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 
@@ -10,7 +11,8 @@ export function useReset() {
     async passwordChanged(account: string): Promise<void> {
       await session.forget()
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })
-      page.relaunch('pages/login/login')
+      // The session is over, wherever the person is by now.
+      routeGuard.navigateToLogin()
     },
   }
 }
