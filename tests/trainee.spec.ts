@@ -216,6 +216,29 @@ for (const [what, route] of [
     come.forEach((answer) => answer())
   })
 
+test('a class that does not come can be signed up for: the server decides, unless it wants a code', async ({
+  page,
+  app,
+  server,
+}) => {
+  server.store.rows('trainSignup').length = 0
+  const byCode = server.store.find('parameter', 'key', 'BJYQM')!
+  byCode.value = 'true'
+  await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
+  await fillProfile(page)
+  server.fail('getSignupConfirmInfo', { status: 500, json: { code: 500, success: false, msg: '系统维护中' } })
+  await page.reload()
+  await expect(page.getByText('系统维护中')).toBeVisible()
+  await page.getByPlaceholder('请输入班级邀请码').fill('BJ1001')
+  await button(page, '报名').click()
+  await expect(page.getByText('班级邀请码不正确')).toBeVisible()
+  expect(server.calls('submitTrainSignup')).toEqual([])
+  byCode.value = 'false'
+  await page.reload()
+  await button(page, '报名').click()
+  await expect(page.getByText('报名成功！')).toBeVisible()
+})
+
 test('a sign-up whose answer was lost counts with the next tap', async ({ page, app, server }) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()
