@@ -59,20 +59,25 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     if (!from.onPhone || !found?.record) return found
     return { ...found, onPhone: true, key: found.key || (found.isNew ? id : String(found.record.GUID)) }
   }
-  async function load(key: string): Promise<void> {
+  let turn = 0
+  /** false: it did not come, or the form was opened anew since. */
+  async function load(key: string): Promise<boolean> {
+    const mine = ++turn
     id = key
     state.value = 'loading'
     const [found] = await Promise.all([openIn(store), filling.askLists()])
+    if (mine !== turn) return false
     if (!found || found.refused) {
       refusal.value = found?.refused ?? ''
       state.value = 'failed'
-      return
+      return false
     }
     const saved = opened.value.isNew ? {} : { ...record }
     filling.take(found)
     if (found.isNew) ownTime.comeAfter([saved])
     filling.openGroups(!!found.isNew)
     state.value = 'ready'
+    return true
   }
 
   /** It stands there as the phone has another record. */

@@ -122,6 +122,16 @@ it('a record that does not come can be asked for again; a refusal has its reason
   open.mockResolvedValue({ refused: '没有权限' })
   await form.load('id')
   expect(form.refusal.value).toBe('没有权限')
+
+  // The network has gone, and the phone has it: the server's silence comes late.
+  let late = (_?: undefined) => {}
+  open.mockReturnValueOnce(new Promise((come) => (late = come)))
+  const first = form.load('id')
+  open.mockResolvedValue({ record: { NAME: 'a' } })
+  expect(await form.load('id')).toBe(true)
+  late()
+  expect(await first).toBe(false)
+  expect(form.state.value).toBe('ready')
 })
 
 it('a list without an answer can be asked for again, and an empty one has come', async () => {

@@ -187,8 +187,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const before = name()
     let offers = await offersNow()
     const isFree = ({ saving }: Offer) => !saving
-    await form.load(offers.find(isFree)?.draft.id || NewGuid())
-    if (state.value !== 'ready') return
+    if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
     came()
     // Some records tell only now what they are called.
     if (name() !== before) offers = await offersNow()

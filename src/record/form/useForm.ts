@@ -65,9 +65,11 @@ export function useRecordForm(
   function follow(online: boolean): Promise<void> {
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'
-      // What could not be read may come now.
-      if (typeof places !== 'function' && !isOpen) return online || store.copies ? load() : undefined
-      if (typeof places !== 'function') return void (online && (await readAnew()))
+      if (typeof places !== 'function') {
+        // What could not be read may come now.
+        if (!isOpen) return online || store.copies ? load() : undefined
+        return void (online && (await readAnew()))
+      }
       // What can only be looked at is saved nowhere.
       if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
