@@ -22,9 +22,9 @@ export function formOn(page: Page, route: string) {
       await row(field).click()
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
-    /** A photo 后缘.png, in the section of the files. `part`: where the page has several forms. */
+    /** A photo 后缘.png, in the section of the files; '' where that lies open. `part`: where the page has several forms. */
     async addPhoto(title = '多媒体', part = form) {
-      await part.getByRole('button', { name: title, exact: true }).click()
+      if (title) await part.getByRole('button', { name: title, exact: true }).click()
       const photos = part.locator('.form-media section', { hasText: /照片/ })
       await photos.getByRole('button', { name: '添加文件' }).click()
       const chooser = page.waitForEvent('filechooser')

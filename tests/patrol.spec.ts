@@ -834,18 +834,24 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   expect(check).toMatchObject({ HCYJ: '位置不对', HCZT: '3' })
 })
 
+/** Nothing of the point has been downloaded. */
+async function onUnknownHill(page: Page, app: App, server: StandIn) {
+  await app.signIn('field')
+  await app.open('pages/application/dataCollection/dataCollection')
+  await expect(page.getByRole('listitem').first()).toBeVisible()
+  await page.route(CALLS, (route) => route.abort())
+  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
+  const task = taskOf(server)
+  await app.open(ROUTE, { ...task, DISASTERUNITNAME: '甲坡', type: 'xpc' })
+  return { task, form: await fillRecord(page, '变更隐患点信息') }
+}
+
 test("without a network a patrol is saved without the survey that isn't on the phone, and its tab says so", async ({
   page,
   app,
   server,
 }) => {
-  await app.signIn('field')
-  await app.open('pages/application/dataCollection/dataCollection')
-  await expect(page.getByRole('listitem').first()).toBeVisible()
-  await page.route(/\/(api|settings)/, (route) => route.abort())
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  await app.open(ROUTE, { ...taskOf(server), DISASTERUNITNAME: '甲坡', type: 'xpc' })
-  const form = await fillRecord(page, '变更隐患点信息')
+  const { form } = await onUnknownHill(page, app, server)
   await tab(page, '调查表').click()
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.getByText(/这个灾害点的调查表不在手机上/)).toBeVisible()
@@ -1029,19 +1035,16 @@ async function patrolOnHill(page: Page, app: App, server: StandIn) {
   return { task, form, networkIsBack }
 }
 
-/** What is declared, and its photos. */
+/** What is declared, and its photo. */
 function declarationOn(page: Page) {
-  const form = formOn(page, ROUTE).form.getByRole('tabpanel', { name: '隐患点变更' })
-  const group = form.locator('.form-media section', { hasText: /照片/ })
-  const photo = group.getByRole('button', { name: 'add.png' })
+  const { form, addPhoto } = formOn(page, ROUTE)
+  const part = form.getByRole('tabpanel', { name: '隐患点变更' })
+  const photo = part.getByRole('button', { name: '后缘.png' })
   return {
     photo,
-    field: (name: string) => form.locator(`[data-field="${name}"] input`),
+    field: (name: string) => part.locator(`[data-field="${name}"] input`),
     async photograph() {
-      await group.getByRole('button', { name: '添加文件' }).click()
-      const chooser = page.waitForEvent('filechooser')
-      await page.getByText('从相册选择').click()
-      await (await chooser).setFiles('public/static/img/add.png')
+      await addPhoto('', part)
       await expect(photo).toBeVisible()
     },
   }
@@ -1098,17 +1101,10 @@ test('a change of a point that is not on the phone gets what it lacks when the n
   server,
 }) => {
   test.slow()
-  await app.signIn('field')
-  const task = taskOf(server)
-  await app.open('pages/application/dataCollection/dataCollection')
-  await expect(page.getByRole('listitem').first()).toBeVisible()
-  await page.route(CALLS, (route) => route.abort())
-  await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  await app.open(ROUTE, { ...task, type: 'xpc' })
-  const form = await fillRecord(page, '变更隐患点信息')
+  const { task, form } = await onUnknownHill(page, app, server)
   await tab(page, '隐患点变更').click()
   const { field, photo, photograph } = declarationOn(page)
-  await expect(field('DISASTERUNITNAME')).toHaveValue('')
+  await expect(field('THREATENPEOPLE')).toHaveValue('')
   await field('WXHS').fill('12')
   await photograph()
   await page.unroute(CALLS)
@@ -1118,8 +1114,8 @@ test('a change of a point that is not on the phone gets what it lacks when the n
   await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
   await looked
   await form.save.click()
-  const { DISASTERUNITNAME } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
-  await expect(field('DISASTERUNITNAME')).toHaveValue(DISASTERUNITNAME)
+  const { THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
+  await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
   await expect(photo).toBeVisible()
   await expect.poll(() => server.store.rows('DECLARE').some(({ WXHS }) => WXHS === '12')).toBe(true)
 })
