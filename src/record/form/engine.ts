@@ -180,7 +180,10 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     const fresh = (): New => ({
       record: (typed = copy(record)),
       typed: changes(typed, filling.base),
-      files: how.files?.(),
+      // One more may come while the save is under way.
+      get files() {
+        return how.files?.()
+      },
       apart: photoFields,
     })
     async function second(key: string, { other, files = [] }: Try) {

@@ -208,6 +208,10 @@ test('photos get to their record, also where the server has not named it', async
   const form = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
   expect(await form.save({ files: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
 
+  const files: string[] = []
+  const late = await formOver({ save: async () => (files.push('a'), { ok: true, keys: [''] }), find })
+  expect(await late.save({ files: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
+
   const second = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
   there = undefined
   expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', silence: 'sent' })
