@@ -128,11 +128,7 @@ test('a password is set anew by SMS code', async ({ page, app, server }) => {
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
 })
 
-test('whoever has left when his new password counts is at the sign-in, not at work in a session that is over', async ({
-  page,
-  app,
-  server,
-}) => {
+test('whoever is back at work when his new password counts goes on working', async ({ page, app, server }) => {
   const top = page.locator('.page:not([inert])')
   await app.signIn('trainee')
   await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
@@ -141,7 +137,8 @@ test('whoever has left when his new password counts is at the sign-in, not at wo
     localStorage.setItem('app:access_token', '""')
   })
   await page.reload()
-  await top.locator('textarea').waitFor()
+  await top.locator('textarea').fill('讲得清楚')
+  await top.locator('textarea').blur()
   await expect(async () => {
     await page.evaluate(() => void dispatchEvent(new Event('online')))
     await page.getByRole('button', { name: '去登录' }).click({ timeout: 1000 })
@@ -157,7 +154,10 @@ test('whoever has left when his new password counts is at the sign-in, not at wo
   await page.goBack()
   await press(page, '继续离线')
   await expect(top.locator('textarea')).toBeVisible()
+  const come = page.waitForResponse(/updatePassword/)
   arrive()
-  await expect(field(page, '请输入用户名或手机号')).toBeVisible()
-  await expect(page.locator('.page')).toHaveCount(1)
+  await (await come).finished()
+  await page.waitForTimeout(500)
+  await expect(top.locator('textarea')).toHaveValue('讲得清楚')
+  expect(await page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
 })

@@ -233,8 +233,13 @@ test('a class that does not come can be signed up for: the server decides, unles
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   expect(server.calls('submitTrainSignup')).toEqual([])
-  byCode.value = 'false'
+  // What the server asks for by itself, it knows.
+  server.fail('getParamValue', { status: 500 })
+  server.fail('submitTrainSignup', { json: { code: 400, success: false, msg: '请填写邀请码' }, times: 1 })
   await page.reload()
+  await button(page, '报名').click()
+  await expect(page.getByText('请填写邀请码')).toBeVisible()
+  await page.getByPlaceholder('请输入班级邀请码').fill('BJ1001')
   await button(page, '报名').click()
   await expect(page.getByText('报名成功！')).toBeVisible()
 })

@@ -1,4 +1,3 @@
-import { routeGuard } from '@/common/script/routeGuard'
 import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 
@@ -9,10 +8,11 @@ export function useReset() {
     say: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),
     /** Names the account and leads back to the sign-in page, where nothing of the old password is left. */
     async passwordChanged(account: string): Promise<void> {
+      // Whoever went back is at work by now, or it is somebody else.
+      if (!page.ref.alive) return
       await session.forget()
       await page.dialog({ title: '修改成功', text: `账户名为：${account}`, cancel: false })
-      // The session is over, wherever the person is by now.
-      routeGuard.navigateToLogin()
+      page.relaunch('pages/login/login')
     },
   }
 }
