@@ -1266,6 +1266,18 @@ test('what a patrol says of the survey on a full phone waits with the point', as
   expect(rows).toEqual([{ VILLAGE: '新村' }])
 })
 
+test('a change that a full phone cannot keep is not left behind', async ({ page, app, server }) => {
+  test.slow()
+  const { form } = await patrolOnHill(page, app, server)
+  await refuseToKeep(page)
+  await tab(page, '隐患点变更').click()
+  const { field } = declarationOn(page)
+  await field('WXHS').fill('12')
+  await form.save.click()
+  await said(page, /申请表还没有保存/)
+  await expect(field('WXHS')).toHaveValue('12')
+})
+
 test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
   page,
   app,
@@ -1274,12 +1286,18 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   test.slow()
   const { task, form, networkIsBack } = await patrolOnHill(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+  await form.section('滑坡危害').click()
+  await form.row('DISASTERLEVEL').last().click()
+  await page.getByRole('option', { name: '小型', exact: true }).click()
   await networkIsBack()
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
   await submitAll(page)
   await said(page, '提交成功！')
   await isDeclared(server, task)
+  // What the declaration reads anew says nothing against it.
+  const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
+  expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
 
 test('who gives up a visit when the network is back keeps what he has saved on the phone before', async ({

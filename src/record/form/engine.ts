@@ -88,7 +88,10 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     if (!found?.record || found.refused || (!isCopy() && !found.isNew !== !opened.value.isNew)) return false
     const { fields, first } = ownOf()
     store = next
+    // Nobody has typed what comes here.
+    state.value = 'loading'
     filling.take(found)
+    state.value = 'ready'
     if (found.isNew) {
       filling.setBack(first, true)
       filling.setBack(ownTime.in(first))
@@ -109,11 +112,11 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     return { ...Object.fromEntries(sent.map((field) => [field, record[field]])), ...changes(record, filling.base) }
   }
 
-  /** Of a new record: what was typed, and what it had said by itself. What was only copied is not, unless it was sent. */
+  /** Of a new record: what was typed, and what it had said by itself. What was only copied is neither. */
   function ownOf(): { fields: Row; first: Row; copied?: true } {
     const { base } = filling
     const { copied } = opened.value
-    if (!copied || hasAny(achieved)) return { fields: changed(), first: { ...base } }
+    if (!copied) return { fields: changed(), first: { ...base } }
     const fields = withUnits(Object.keys(changed()), record, base, together)
     return { fields, first: changes(base, copied), copied: true }
   }
@@ -270,6 +273,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
     achieved = typed.achieved ?? nothing()
     Object.assign(record, own)
+    // It stays typed, also where the phone's old copy says the same.
+    if (isCopy()) for (const field in own) delete filling.base[field]
     // What is there as it stands here has arrived, or nobody wants it any more.
     if (!opened.value.isNew)
       for (const { typed } of achieved.tries) for (const field in typed) if (!(field in own)) delete typed[field]

@@ -44,6 +44,24 @@ test('a save keeps what colleagues have changed meanwhile; where both did, the l
   expect(form.changed()).toEqual({ NAME: '再改' })
 })
 
+test('what is typed over a copy stays typed, whatever the phone has; what was copied with it is read anew after a lost save', async () => {
+  const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
+    open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
+    find: async () => false,
+    save: async () => answered(undefined),
+  })
+  const [sent, onHill, later] = [
+    await formOver(at({ NAME: '旧', TEL: '777' })),
+    await formOver(at({ NAME: '旧', TEL: '23' }, true)),
+    await formOver(at({ NAME: '新', TEL: '777' })),
+  ]
+  sent.record.TEL = '23'
+  expect(await sent.save()).toMatchObject({ silence: 'sent' })
+  await onHill.restore(JSON.parse(JSON.stringify(sent.typedSoFar())))
+  await later.restore(JSON.parse(JSON.stringify(onHill.typedSoFar())))
+  expect(later.record).toEqual({ NAME: '新', TEL: '23' })
+})
+
 test.each([
   ['its draft is taken up', false],
   ['the network is back', true],

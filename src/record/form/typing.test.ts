@@ -406,4 +406,9 @@ test('a form that goes on with a network takes along what came since, and leaves
   place.onPhone = false
   await typing.follow([])
   expect(held).toEqual([{ kept: 'since' }])
+  // It was being chosen meanwhile.
+  photos.set('k', [old, { id: 2, path: 'late' }])
+  await typing.filesChanged(['late'], true)
+  expect(held).toEqual([{ kept: 'since' }, { kept: 'late' }])
+  expect(photos.get('k')).toEqual([old])
 })

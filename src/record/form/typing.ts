@@ -212,11 +212,16 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     },
     keepDraft,
     /** `places`: of photos that came onto the phone here, or are deleted. */
-    filesChanged(places: string[] = [], came = false) {
+    async filesChanged(places: string[] = [], came = false) {
       here = [...here.filter((place) => !places.includes(place)), ...(came ? places : [])]
       // The next one may take the camera, and the phone the app.
       if (came && keeping) void drafts?.now()
       else keepDraft()
+      if (!came || onPhone()) return
+      // The form went on with a network while it was chosen.
+      await takePhotos()
+      await drafts?.now()
+      await leaveTable()
     },
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,

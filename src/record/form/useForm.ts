@@ -222,8 +222,9 @@ export function useRecordForm(
     },
     allCame: () => Promise.all(coming),
     filesChanged(...photos: Parameters<typeof typing.filesChanged>) {
-      typing.filesChanged(...photos)
+      const noted = typing.filesChanged(...photos)
       if (onPhone()) photographed?.()
+      return noted
     },
     /** Whoever draws the files says where they are. */
     withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
