@@ -1276,6 +1276,8 @@ test('a change that a full phone cannot keep is not left behind', async ({ page,
   await form.save.click()
   await said(page, /申请表还没有保存/)
   await expect(field('WXHS')).toHaveValue('12')
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  await said(page, /还没有保存，确定要离开吗/)
 })
 
 test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({

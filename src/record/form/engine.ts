@@ -226,6 +226,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   const keysIn = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
   let keys: Row = {}
+  /** Taken up over a copy: what had stood in the record itself before somebody typed there. */
+  let stood: Row | undefined
   /** As JSON keeps it: a field that the record did not have was empty. */
   const noted = (of: Row): Row => Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
   /** Nothing: all is saved. */
@@ -241,6 +243,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
             fields: withUnits(fields, record, base, together),
             before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys },
           }),
+      ...(isCopy() && stood && { first: undefined, copied: undefined, before: stood }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
@@ -273,6 +276,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
     achieved = typed.achieved ?? nothing()
     Object.assign(record, own)
+    stood = before
     // It stays typed, also where the phone's old copy says the same.
     if (isCopy()) for (const field in own) delete filling.base[field]
     // What is there as it stands here has arrived, or nobody wants it any more.

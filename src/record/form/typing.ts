@@ -251,8 +251,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       const draft = keeping && describe()
       if (!draft) return
       const { fields, before, achieved, at } = draft
+      const earlier = saved
       saved = { fields, before, achieved, at, photos: photosOf(draft) }
       await drafts?.now()
+      if (drafts?.isRefused()) saved = earlier
     },
     /** There is no room for it on the phone. */
     isLost: () => !!drafts?.isRefused(),

@@ -451,7 +451,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     Object.assign(form.record, fields)
     // What a new record says by itself is nobody's word, also when he has come back to it.
     const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
-    const own = Object.entries(typed).filter(([field, value]) => value !== first[field])
+    const own = Object.entries(typed).filter(([field, value]) => (value ?? '') !== (first[field] ?? ''))
     hand[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...hand[name], ...fields }
     keep(name, form.typedSoFar())
   }
