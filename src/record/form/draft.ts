@@ -158,7 +158,7 @@ async function offersAt(places: string[]): Promise<Offer[]> {
       // What was typed into a new record after its save has no record that could be found again.
       .map(({ draft: { before, ...draft }, ...offer }) => ({
         ...offer,
-        draft: !draft.gone && offer.place.includes(NEW) ? draft : { ...draft, before },
+        draft: draft.gone || draft.copied || !offer.place.includes(NEW) ? { ...draft, before } : draft,
       }))
       .sort((one, other) => (one.draft.at ?? '').localeCompare(other.draft.at ?? ''))
   )

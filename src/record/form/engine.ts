@@ -243,7 +243,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
             fields: withUnits(fields, record, base, together),
             before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys },
           }),
-      ...(isCopy() && stood && { first: undefined, copied: undefined, before: stood }),
+      ...(isCopy() && stood && { first: undefined, before: stood }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
@@ -251,8 +251,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   /** Nothing: it is new, and so was what was typed. */
   function overThere(typed: Typed) {
     // It may have been new when its draft was begun.
-    const isKnown = typed.before ?? typed.first
-    return opened.value.isNew || !isKnown || typed.copied ? undefined : laidOver(typed, record, together)
+    const isKnown = typed.before ?? (typed.copied ? undefined : typed.first)
+    return opened.value.isNew || !isKnown ? undefined : laidOver(typed, record, together)
   }
   /**
    * What was typed at another time goes over what was opened; of a new record what had been set by itself then, too.

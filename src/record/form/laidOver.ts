@@ -12,7 +12,7 @@ export interface Typed {
   /** Of a new record what the form had set by itself: the time of the first opening is the one that counts. */
   first?: Row
   achieved?: Achieved
-  /** It was typed over a copy of another record, and against nobody's wording of this one. */
+  /** It was typed over a copy of another record: only what has a `before` was typed against a wording of this one. */
   copied?: true
   /** Its record is there no more. */
   gone?: boolean

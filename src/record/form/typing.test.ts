@@ -10,7 +10,8 @@ import type { WaitingFile } from '@/components/m-video/attachments'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { filesOf } from './files'
-import { answered, refused, type FormStore, type Outcome } from './store'
+import type { Choice, Chosen } from '../choices'
+import { answered, refused, type FormStore, type OpenedForm, type Outcome } from './store'
 import { text, type FormTable } from './table'
 import { keepsTyping } from './typing'
 
@@ -267,13 +268,13 @@ const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'sa
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
-/** `answers` to the questions, in turn. */
-async function openRecord(answers: string[] = [], onPhone = false) {
+/** `answers` to the questions, in turn; where others have written the same, theirs stays. */
+async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
   const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
     keptAs: 'k',
     begunAs: ['hill'],
-    open: async () => ({ record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' }),
+    open: async () => found ?? { record: { GUID: 'k', NAME: 'there', TEAM: '' }, key: 'k' },
     save: async () => refused('no'),
   }
   const form = createForm(whole, store)
@@ -284,6 +285,9 @@ async function openRecord(answers: string[] = [], onPhone = false) {
   files.lists.set('', { ...list, resume: (files) => void held.push(...files) })
   const place = { onPhone }
   const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
+  const theirs = (now?: { choices: Choice[] }) =>
+    Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
+  watch(typing.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
   await typing.load()
   const { NAME, TEAM } = form.record
   const said = dialog.mock.calls.map(([{ text }]) => text)
@@ -304,6 +308,16 @@ test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
   expect([...disk.keys()], 'in one draft').toEqual(['draft:1:report:k'])
   // Who only looks finds it again.
   expect((await openRecord(['ok'])).shown).toEqual(shown)
+})
+
+test('what was typed over a record still stands against that when it was taken up over a copy', async () => {
+  lay({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
+  const copied = { NAME: 'copy', TEAM: 'copy' }
+  const hill = await openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
+  expect(hill.shown).toEqual(['mine', 'copy'])
+  hill.form.record.TEAM = 'hill'
+  await hill.typing.now()
+  expect((await openRecord(['ok'])).shown).toEqual(['there', 'hill'])
 })
 
 test('what was saved without a network stays when what was typed over it is given up', async () => {
