@@ -83,35 +83,48 @@ test('a date is taken from the wheels, or written by hand as it was told', async
   expect(record.FILLTABLEDATE).toBe('去年八月雨季以后大约两周')
 })
 
-test('a position that no map can show is told, also before it is sent, and sent as written', async ({
-  page,
-  app,
-  server,
-}) => {
-  const record = server.store.rows('DCXM_LANDSLIP')[0]!
-  const told = (text: string) => page.getByText(`${text}，地图上不会显示此点`)
-  const input = (field: string) => row(page, field).locator('input')
-  await app.signIn('field')
-  await open(page, FORM, ofList(record))
-  await fill(page, 'LATITUDE', '103.675571')
-  await input('LONGITUDE').focus()
-  await expect(told('“103.675571”不是纬度')).toBeVisible()
-  await expect(told('')).toHaveCount(0)
-  // Whoever only comes by has read it.
-  await input('LATITUDE').focus()
-  await input('LONGITUDE').focus()
-  await expect(told('')).toHaveCount(0)
+/** As on an iPhone. */
+const buttonsTakeNoFocus = () =>
+  addEventListener(
+    'mousedown',
+    (event) => {
+      if (!(event.target as Element).closest('button')) return
+      event.preventDefault()
+      ;(document.activeElement as HTMLElement).blur()
+    },
+    true,
+  )
+for (const phone of ['', ' where buttons take no focus'])
+  test(`a position that no map can show is told, also before it is sent, and sent as written${phone}`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    if (phone) await page.addInitScript(buttonsTakeNoFocus)
+    const record = server.store.rows('DCXM_LANDSLIP')[0]!
+    const told = (text: string) => page.getByText(`${text}，地图上不会显示此点`)
+    const input = (field: string) => row(page, field).locator('input')
+    await app.signIn('field')
+    await open(page, FORM, ofList(record))
+    await fill(page, 'LATITUDE', '103.675571')
+    await input('LONGITUDE').focus()
+    await expect(told('“103.675571”不是纬度')).toBeVisible()
+    await expect(told('')).toHaveCount(0)
+    // Whoever only comes by has read it.
+    await input('LATITUDE').focus()
+    await input('LONGITUDE').focus()
+    await expect(told('')).toHaveCount(0)
 
-  await input('LONGITUDE').fill('31.06, 103.67')
-  await save(page).click()
-  await expect(told('“31.06, 103.67”不是经度')).toBeVisible()
-  await expect(input('LONGITUDE')).toBeFocused()
-  await expect(async () => {
-    await save(page).click({ timeout: 1000 })
-    await expect(form(page)).toHaveCount(0, { timeout: 2000 })
-  }).toPass()
-  expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
-})
+    await input('LONGITUDE').fill('31.06, 103.67')
+    await save(page).click()
+    await expect(told('“31.06, 103.67”不是经度')).toBeVisible()
+    await expect(input('LONGITUDE')).toBeFocused()
+    await expect(async () => {
+      await save(page).click({ timeout: 1000 })
+      await expect(form(page)).toHaveCount(0, { timeout: 2000 })
+    }).toPass()
+    expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
+  })
 
 test('a position is corrected on the map around it', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
