@@ -29,7 +29,7 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   // What was written stays; the server takes numbers only, and the person hears of it.
   await form.fill('PHONE', '028-87101000转3')
   await form.fill('THREATENPERSON', '30-40')
-  await form.row('THREATENPERSON').locator('input').blur()
+  await form.row('THREATENMONEY').locator('input').focus()
   await expect(page.getByText('“30-40”不是数字')).toBeVisible()
   await expect(form.row('THREATENPERSON').locator('input')).toHaveValue('30-40')
 
