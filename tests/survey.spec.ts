@@ -115,10 +115,18 @@ for (const phone of ['', ' where buttons take no focus'])
     await input('LONGITUDE').focus()
     await expect(told('')).toHaveCount(0)
 
-    await input('LONGITUDE').fill('31.06, 103.67')
-    await save(page).click()
-    await expect(told('“31.06, 103.67”不是经度')).toBeVisible()
-    await expect(input('LONGITUDE')).toBeFocused()
+    // What is written at once after that was told is told as well.
+    const isTold = async (text: string) => {
+      await input('LONGITUDE').fill(text)
+      await page.waitForTimeout(600)
+      await save(page).click()
+      await expect(told(`“${text}”不是经度`)).toBeVisible()
+      await expect(input('LONGITUDE')).toBeFocused()
+    }
+    await input('LONGITUDE').fill('31.04, 103.67')
+    await input('LONGITUDE').blur()
+    await isTold('31.05, 103.67')
+    await isTold('31.06, 103.67')
     await expect(async () => {
       await save(page).click({ timeout: 1000 })
       await expect(form(page)).toHaveCount(0, { timeout: 2000 })
@@ -236,7 +244,6 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await page.goBack()
   await giveCode(page, '510181019001')
   await expect(row(page, 'UNIFIEDCODE')).toContainText('510181019001')
-  await expect(row(page, 'TOWNNAME').getByRole('button')).toBeVisible()
   await pick(page, 'TOWNNAME', '灌口街道')
   await pick(page, 'TOWNNAME', '银杏街道')
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市银杏街道')

@@ -81,8 +81,8 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
 
   // ---- what is missing
   const doubts = new Map<string, string>()
-  /** The first check that fails; then what is doubted and has not been said. */
-  function missing(): Check | undefined {
+  /** The first check that fails, unless it is saved `asItStands`; then what is doubted and has not been said. */
+  function missing(asItStands = false): Check | undefined {
     // Nobody fills in the rest in vain.
     if (gone.value) return { field: '', message: RECORD_GONE }
     const empty = (value: unknown) => {
@@ -90,7 +90,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
       return !(table.blanksCount ? written : written.trim())
     }
     const fails = table.checks.find((check) => {
-      if (!online() && check.onlineOnly) return false
+      if (asItStands || (!online() && check.onlineOnly)) return false
       return check.refuse ? check.refuse(record, shown) : empty(record[check.field])
     })
     const [field] = doubts.keys()
