@@ -272,8 +272,12 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       const chosen = clashes.length && choose ? await ask(choose) : {}
       if (!chosen) return false
       own = changes({ ...merged, ...chosen }, record)
-    } else if (opened.value.isNew)
-      filling.setBack(Object.fromEntries(Object.entries(first).filter(([, value]) => !isBlank(value))))
+    } else if (opened.value.isNew) {
+      // What the form has said by itself gives way to what comes.
+      const { copied = {} } = opened.value
+      const said = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
+      filling.setBack(Object.fromEntries(said))
+    }
     achieved = typed.achieved ?? nothing()
     Object.assign(record, own)
     stood = before
