@@ -12,6 +12,8 @@ const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm
 const TO_DO = 'pages/user/Screening/Screening'
 /** What it declares of the point needs the network. */
 const KEPT_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
+/** Said of a declaration where the phone shows what it has of the point. */
+const IS_ON_SERVER = /之前保存的申请表在服务器上/
 const CALLS = /\/(api|settings)/
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
@@ -159,6 +161,21 @@ test('a change: declaration, record and survey in one go; a failure repeats only
   ])
 })
 
+test('a position that no map can show is told before a patrol takes it along', async ({ page, app, server }) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
+  const form = await fillChange(page, '一村')
+  const survey = form.form.getByRole('tabpanel', { name: '调查表' })
+  await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
+  await form.save.tap()
+  await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
+  // The next tap, not the second half of this one.
+  await page.waitForTimeout(600)
+  expect(saves(server)).toEqual([])
+  await form.save.tap()
+  await savedIsSaid(page)
+})
+
 test('who leaves while a patrol is saved finds it whole', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server, '崩塌')
@@ -228,6 +245,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   const { DISASTERNAME: DISASTERUNITNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
   const filed = { XCRECORDGUID: GUID, DECLAREGUID, DISASTERUNITNAME, ISYHDCHANGE: 3 }
   await app.open(ROUTE, { ...task, type: 'edit', ...filed })
+  await expect(form.row('XCINFO')).toBeVisible()
   await tab(page, '隐患点核销').click()
   await expect(form.row('FHHXTJ')).toContainText('已完成工程治理')
   await expect(form.row('DISASTERUNITNAME').locator('input')).toHaveValue('青龙嘴老滑坡')
@@ -290,6 +308,50 @@ test('the gaps of an old survey hold up no patrol; a point that nobody has known
   await said(page, '请选择乡镇！')
   expect(survey.VILLAGE).toBe('一村')
 })
+
+for (const [late, call] of [
+  ['the survey', 'GetDetailInfoByDc'],
+  ['the record of the patrol', 'XC_RECORDApi/GetFormJson'],
+] as const)
+  test(`what is declared reaches the survey also when ${late} comes later, and leaves what was put back there`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    await app.signIn('field')
+    const { query } = await declared(server, 2)
+    const comes = server.hold(call)
+    await app.open(ROUTE, query)
+    await tab(page, '隐患点变更').click()
+    const change = formOn(page, ROUTE)
+    const { field } = declarationOn(page)
+    await field('THREATENPEOPLE').fill('99')
+    await field('THREATENASSETS').fill('88')
+    await change.row('DISASTERLEVEL').first().click()
+    await page.getByRole('option', { name: '中型', exact: true }).click()
+    comes()
+
+    await surveyIsThere(page)
+    await change.section('滑坡危害').click()
+    const survey = change.form.getByRole('tabpanel', { name: '调查表' })
+    const row = (name: string) => survey.locator(`[data-field="${name}"]`)
+    await expect(row('THREATENPEOPLE').locator('input')).toHaveValue('99')
+    await expect(row('THREATENASSETS').locator('input')).toHaveValue('88')
+    await expect(row('DISASTERLEVEL')).toContainText('中型')
+    // Also when the phone closes the app.
+    await row('DISASTERLEVEL').click()
+    await page.getByRole('option', { name: '小型', exact: true }).click()
+    await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('"DISASTERLEVEL":"D"')
+    await page.reload()
+    await page.getByRole('button', { name: '恢复', exact: true }).click()
+    await surveyIsThere(page)
+    await change.save.click()
+    await savedIsSaid(page)
+    const told = { THREATENPEOPLE: '99', THREATENASSETS: '88' }
+    expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID)).toMatchObject({ ...told, DISASTERLEVEL: 'C' })
+    const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
+    expect(stored).toMatchObject({ ...told, DISASTERLEVEL: 'D' })
+  })
 
 test('a write-off that became a change is decided as what it is then', async ({ page, app, server }) => {
   await app.signIn('field')
@@ -412,6 +474,7 @@ test('a declaration goes to its approval by itself, also after the app was close
   await page.route(/CommitSH/, (route) => route.abort())
   await app.open(ROUTE, query)
   await expect(formOn(page, ROUTE).row('XCINFO')).toBeVisible()
+  await surveyIsThere(page)
   await submitAll(page)
   await said(page, '提交成功！申请表会在有网络时自动送审。')
   expect(task.STATUS).toBe('已巡查')
@@ -453,7 +516,7 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText(code)
-  await survey.locator('[data-field="TOWNNAME"]').click()
+  await survey.locator('[data-field="TOWNNAME"]').getByRole('button').click()
   await page.getByRole('option').first().click()
   for (const [field, text] of [
     ['LONGITUDE', '103.6'],
@@ -627,6 +690,7 @@ test('a new point that "has not changed" can be corrected, and goes to its appro
   await tab(page, '隐患点变更').click()
   const homes = form.getByRole('tabpanel', { name: '隐患点变更' }).locator('[data-field="WXHS"] input')
   await homes.fill('5')
+  await surveyIsThere(page)
   await patrol.save.click()
   await savedIsSaid(page)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS).toBe('5')
@@ -885,6 +949,8 @@ test('a patrol with a change that was filed with a network can be corrected with
 
   await goOnTheHill(page)
   await app.open(ROUTE, { ...task, type: 'xpc' })
+  await tab(page, '隐患点变更').click()
+  await expect(page.getByText(IS_ON_SERVER)).toBeVisible()
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
@@ -1049,11 +1115,12 @@ function declarationOn(page: Page) {
     },
   }
 }
-/** A colleague has counted and measured anew. */
+/** A colleague has counted and measured anew, and knows the day, which the phone does not. */
+const CORRECTED = { THREATENPEOPLE: '777', LONGITUDE: '103.700000', OCCURTIME: '2020-05-06 00:00:00' }
 function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
   for (const table of ['LANDSLIP', 'LANDSLIP_HISTORY', 'HAZARDBASICINFO'])
     for (const row of server.store.rows(table))
-      if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, { THREATENPEOPLE: '777', LONGITUDE: '103.700000' })
+      if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
 }
 
 test('a change is filled in on the hill with what the phone has, and declared with what the server has by then', async ({
@@ -1068,6 +1135,7 @@ test('a change is filled in on the hill with what the phone has, and declared wi
   const { DISASTERUNITNAME, THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
   await expect(field('DISASTERUNITNAME')).toHaveValue(DISASTERUNITNAME)
   await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
+  await expect(page.getByText(IS_ON_SERVER)).toHaveCount(0)
   await field('WXHS').fill('12')
   await photograph()
   await form.save.click()
@@ -1086,11 +1154,12 @@ test('a change is filled in on the hill with what the phone has, and declared wi
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
   await tab(page, '隐患点变更').click()
   await expect(field('WXHS')).toHaveValue('12')
+  await surveyIsThere(page)
   await submitAll(page)
   await said(page, '提交成功！')
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'DECLARE', 'GUID', DECLAREGUID)
-  expect(declared).toMatchObject({ WXHS: '12', THREATENPEOPLE: '777', LONGITUDE: '103.700000', STATETYPE: 'U' })
+  expect(declared).toMatchObject({ WXHS: '12', ...CORRECTED, STATETYPE: 'U' })
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([DECLAREGUID])
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
@@ -1301,6 +1370,45 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
+
+for (const answer of ['恢复', '不恢复'] as const)
+  test(`the network goes before the survey has come: what was left of it is declared, or given up (${answer})`, async ({
+    page,
+    app,
+    server,
+  }) => {
+    test.slow()
+    await app.signIn('field')
+    const { task, query } = await declared(server, 2)
+    await download(page, app, task.DISASTERNAME)
+    const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
+    const before = stored.VILLAGE
+    await app.open(ROUTE, query)
+    const form = formOn(page, ROUTE)
+    await form.fill('XCINFO', '又宽了')
+    await surveyIsThere(page)
+    await villageOn(page).fill('新村')
+    await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
+    await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*后缘|后缘.*新村/)
+
+    const goes = server.hold('GetDetailInfoByDc', { silent: true })
+    await page.reload()
+    await page.getByRole('button', { name: answer, exact: true }).click()
+    if (answer === '不恢复') await page.getByRole('button', { name: '删除', exact: true }).click()
+    await expect(form.row('XCINFO')).toBeAttached()
+    await page.route(CALLS, (route) => route.abort())
+    goes()
+    await page.getByRole('button', { name: '离线继续', exact: true }).click()
+    await surveyIsThere(page)
+    await page.unroute(CALLS)
+    await page.evaluate(() => void dispatchEvent(new Event('online')))
+    await page.getByRole('button', { name: '恢复在线', exact: true }).click()
+    await form.save.click()
+    await savedIsSaid(page)
+    if (answer === '恢复') return isDeclared(server, task as { GUID: string })
+    expect(stored.VILLAGE).toBe(before)
+    expect(server.store.rows('mediaBinding')).toEqual([])
+  })
 
 test('who gives up a visit when the network is back keeps what he has saved on the phone before', async ({
   page,

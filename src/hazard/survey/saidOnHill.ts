@@ -33,7 +33,8 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
       if (!photos || !found?.record || found.isNew) return found
       // A form that comes here since the network went brings them along.
       const left = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
-      return { ...found, key: photos, record: Object.assign({ ...found.record }, ...left.map(({ fields }) => fields)) }
+      const record = Object.assign({ ...found.record }, ...left.map(({ fields }) => fields))
+      return { ...found, key: photos, record, stays: left.length > 0 }
     },
     photographed: () => void offer(),
     /** As a part of the patrol. */
@@ -50,7 +51,7 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
       })),
     /** With a network again, it goes on as the survey of the declaration before that is saved. */
     async toDeclaration(): Promise<void> {
-      if (!isHere() || !begunHere) return
+      if (!isHere() || !(begunHere || form.opened.value.stays)) return
       await form.allCame()
       if (!(await offer(form.typedSoFar()))) return
       await form.end()

@@ -70,11 +70,17 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
-  page.local.on('setLonlat', takePosition)
-  for (const [message, field] of Object.entries(table.hears ?? {}))
-    page.local.on(message, (value) => {
-      if (value) record[field] = value
+  /** The record has come, with all that was left of it: what is said before that would be lost. */
+  const isThere = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
+  const hear = (message: string, take: Parameters<typeof page.local.on>[1]) =>
+    page.local.on(message, async (told) => {
+      page.local.emit('surveyHeard', message)
+      await isThere
+      if (told) take(told)
     })
+  hear('setLonlat', takePosition)
+  for (const [message, field] of Object.entries(table.hears ?? {})) hear(message, (told) => void (record[field] = told))
+  page.local.emit('surveyHears')
 
   const survey = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }
   provide(SURVEY, survey)

@@ -114,6 +114,8 @@ export function asksToRestore(page: Page, n: number, left: Left) {
   asked.set(page.ref, answers)
   return (answers[n] ??= askToRestore(page, about.get(page.ref) ?? left))
 }
+/** Whether he wants none of it. */
+export const isGivenUp = async (page: Page) => (await asked.get(page.ref)?.[0]) === false
 /** He is in the middle of it, and goes on with all that he has left by now. */
 export const goesOn = (page: Page) => void asked.set(page.ref, [Promise.resolve(true), Promise.resolve(true)])
 /** The page begins another record: what was said of the drafts before says nothing of the next ones. */
@@ -170,6 +172,14 @@ export async function forgetOffer({ place, draft }: Offer): Promise<void> {
   // Nor does a form that was left during its save write it anew.
   writers.delete(place)
   await kept.remove(place)
+}
+
+/** The same of what was typed since it was `saved`. */
+export async function forgetSince(offer: Offer): Promise<void> {
+  const { place, draft } = offer
+  if (!draft.saved) return forgetOffer(offer)
+  await dropPhotos(draft, draft.saved)
+  await kept.set(place, savedIn(draft))
 }
 
 /** Photos that wait for the server are in sight without a network, too. */

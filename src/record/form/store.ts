@@ -25,6 +25,8 @@ export interface OpenedForm extends Opened {
    * typed over it, and what the phone had of it is read anew with a network.
    */
   copied?: Row
+  /** What was left for another record stands in it: it goes there from here, whatever the network does. */
+  stays?: boolean
 }
 
 export type Outcome =

@@ -12,6 +12,8 @@ import {
   draftsOf,
   dropPhotos,
   forgetOffer,
+  forgetSince,
+  isGivenUp,
   isSaved,
   joined,
   photosOf,
@@ -263,7 +265,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       drafts?.offerTo(next.keptAs, { ...draft, here }, saved),
     /** What waits for another record, the newest last. Its photos lie on the phone under the key `owner` from here on. */
     async leftFor(next: FormStore, owner: string) {
-      const left = (await drafts?.offers(next.keptAs)) ?? []
+      const offers = async () => (await drafts?.offers(next.keptAs)) ?? []
+      // The form that would have forgotten it did not come.
+      if (await isGivenUp(page)) for (const offer of await offers()) if (!offer.saving) await forgetSince(offer)
+      const left = await offers()
       await Promise.all(left.map((offer) => putInTable(offer, owner)))
       return left.map(({ draft }) => draft)
     },

@@ -57,7 +57,8 @@ export function useRecordForm(
   const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
   const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
-  const load = () => typing.load(takeWords)
+  let loading: Promise<unknown> = Promise.resolve()
+  const load = () => (loading = typing.load(takeWords))
 
   // ---- the network goes or comes back while the form is open
   let moving: Promise<unknown> = Promise.resolve()
@@ -74,7 +75,7 @@ export function useRecordForm(
       if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
       // A record of the phone is saved there and goes up with the others.
-      if (online && loaded && !beganOnline) return takeWords()
+      if (loaded && (opened.value.stays || (online && !beganOnline))) return takeWords()
       const next = placeAt(places, online)
       const known = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
       if (!known || !(await move(next))) page.toast(MOVED_NOWHERE, { at: 'bottom' })
@@ -189,16 +190,19 @@ export function useRecordForm(
   /** What people call the record. */
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
-  const { mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, end, setAside, goOn, isLost } =
-    typing
+  const { mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor } = typing
+  const { giveTo, forget, end, setAside, goOn, isLost } = typing
   const all = {
     ...form,
-    ...{ mediaKey, choosing, keepDraft, restored, offerTo, leftFor, giveTo, forget, end, setAside, goOn, isLost },
+    ...{ mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor },
+    ...{ giveTo, forget, end, setAside, goOn, isLost },
     called,
     words,
     stranded,
     onPhone,
     load,
+    /** The last opening, with all that was left of the record. */
+    loaded: () => loading,
     startAnew: () => typing.startAnew(takeWords),
     follow,
     readAnew,
