@@ -1,7 +1,7 @@
 /* One phone, several people. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { keptValues, localRows } from './forms'
+import { keptValues, localRows, typeCode } from './forms'
 
 test.use({ permissions: ['camera'] })
 
@@ -11,7 +11,7 @@ const button = (page: Page, name: string) => top(page).getByRole('button', { nam
 async function signIn(page: Page, account: string, press: string) {
   await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
   await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
-  if (press === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  if (press === '登录') await typeCode(page)
   await button(page, press).click()
   await expect(page.locator('.menu-bar button').last()).toBeVisible()
 }
@@ -77,7 +77,7 @@ test('who signed in by SMS code is told in time that this phone lacks his passwo
   await page.getByRole('button', { name: '去登录', exact: true }).click()
   await expect(field('请输入用户名或手机号')).toHaveValue('diaocha')
   await field('请输入密码').fill('demo@2024')
-  await field('请输入验证码').fill('1234')
+  await typeCode(page)
   await button(page, '登录').click()
   // What was chosen is still ticked.
   await download.click()
@@ -95,7 +95,7 @@ test('a sign-in that is answered late leaves alone who went on without a network
   server.fail('/oauth/token', { delay: 6000, times: 1 })
   await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
   await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
-  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await typeCode(page)
   const answered = page.waitForResponse(/oauth\/token/)
   await button(page, '登录').click()
   await button(page, '离线登录').click()

@@ -1,7 +1,7 @@
 import type { Locator, Page } from '@playwright/test'
 import type { Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep } from './forms'
+import { keptValues, localRows, NOT_KEPT, pickToday, refusedToKeep, refuseToKeep, typeCode } from './forms'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 const LISTS = 'pages/application/dataCollection'
@@ -32,7 +32,7 @@ async function newLandslide(page: Page, name: string, online = true) {
   await tapBar(page, '确定')
   await expect(row(page, 'UNIFIEDCODE')).toContainText('51018101')
   if (online) {
-    await row(page, 'TOWNNAME').click()
+    await row(page, 'TOWNNAME').getByRole('button').click()
     await page.getByRole('option').first().click()
   }
   await fill(page, 'LONGITUDE', '103.6')
@@ -849,7 +849,7 @@ test.describe('without a network', () => {
   const signIn = async (page: Page, way: string) => {
     await top(page).getByPlaceholder('请输入用户名或手机号').fill('diaocha')
     await top(page).getByPlaceholder('请输入密码').fill('demo@2024')
-    if (way === '登录') await top(page).getByPlaceholder('请输入验证码').fill('1234')
+    if (way === '登录') await typeCode(page)
     await tap(page, way)
     await expect(page.locator('.menu-bar button').last()).toBeVisible()
   }

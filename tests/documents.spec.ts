@@ -377,7 +377,7 @@ test('somebody who is not in the list of people yet is added from there, with hi
   await page.getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
   await form.save.click()
   await expect(form.form).toHaveCount(0)
-  expect(server.calls('TBL_QCQF_OBSERVATIONApi/GetPageListJson').length).toBeGreaterThan(1)
+  await expect.poll(() => server.calls('TBL_QCQF_OBSERVATIONApi/GetPageListJson').length).toBeGreaterThan(1)
   await page.getByPlaceholder('请输入用户名').fill('冯大')
   await page.getByRole('button', { name: '搜索' }).click()
   await expect(page.getByText('冯大山')).toBeVisible()

@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { typeCode } from './forms'
 
 const field = (page: Page, name: string) => page.getByPlaceholder(name).locator('visible=true')
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
@@ -22,8 +23,7 @@ const live = (page: Page) => expect(page.locator('video')).toHaveJSProperty('rea
 async function signIn(page: Page, password: string) {
   await field(page, '请输入用户名或手机号').fill('xueyuan')
   await field(page, '请输入密码').fill(password)
-  await expect(page.locator('.captcha img')).toBeVisible()
-  await field(page, '请输入验证码').fill('1234')
+  await typeCode(page)
   await press(page, '登录')
 }
 

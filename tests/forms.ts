@@ -19,7 +19,8 @@ export function formOn(page: Page, route: string) {
     save: form.getByRole('button', { name: '保存', exact: true }),
     fill: (field: string, text: string) => row(field).locator('input, textarea').fill(text),
     async pick(field: string, ...names: string[]) {
-      await row(field).click()
+      // A list that has not come yet has no button.
+      await row(field).getByRole('button').click()
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
     /** A photo 后缘.png, in the section of the files; '' where that lies open. `part`: where the page has several forms. */
@@ -101,13 +102,21 @@ export async function pickToday(page: Page) {
   }
 }
 
+/** Types the code under its picture, which takes away what was typed before it came. After a refusal it is another one. */
+export async function typeCode(page: Page, code = '1234') {
+  const form = page.locator('.page:not([inert])')
+  await expect(page.getByText('正在登录...')).toBeHidden()
+  await expect(form.locator('.captcha img')).toBeVisible()
+  await form.getByPlaceholder('请输入验证码').fill(code)
+}
+
 /** Fills in the sign-in that is on top. */
 export async function signInAgain(page: Page, account: string, examiner = false) {
   const form = page.locator('.page:not([inert])')
   if (examiner) await form.getByText('考评员账户').click()
   await form.getByPlaceholder('请输入用户名或手机号').fill(account)
   await form.getByPlaceholder('请输入密码').fill(demoPassword)
-  await form.getByPlaceholder('请输入验证码').fill('1234')
+  await typeCode(page)
   await form.getByRole('button', { name: '登录', exact: true }).click()
   await page.waitForURL(/pages\/index/)
 }

@@ -4,6 +4,7 @@ import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
 import type * as Im from '../src/common/script/Im'
 import { expect, test } from './fixture'
+import { typeCode } from './forms'
 
 declare const im: typeof Im & { heard: string[] }
 
@@ -49,8 +50,7 @@ test('signing in opens the messaging session under the own name', async ({ page,
   await app.open('pages/login/login')
   await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
   await page.getByPlaceholder('请输入密码').fill(demoPassword)
-  await expect(page.locator('.captcha img')).toBeVisible()
-  await page.getByPlaceholder('请输入验证码').fill('1234')
+  await typeCode(page)
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await expect.poll(() => server.store.find('imUser', 'userID', field)?.nick).toBe('陈志强')
 })

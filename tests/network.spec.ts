@@ -2,7 +2,7 @@
 import type { Page } from '@playwright/test'
 import { demoPassword } from '../backend/seed/accounts'
 import { expect, test } from './fixture'
-import { localRows } from './forms'
+import { localRows, typeCode } from './forms'
 
 const WAITING = 'pages/user/offlineData/offlineData'
 const top = (page: Page) => page.locator('.page:not([inert])')
@@ -150,8 +150,7 @@ test('whose token ran out meanwhile signs in over his pages, and loses nothing',
   await question(page).getByRole('button', { name: '去登录' }).click()
   await top(page).getByPlaceholder('请输入用户名或手机号').fill('xueyuan')
   await top(page).getByPlaceholder('请输入密码').fill(demoPassword)
-  await expect(page.locator('.captcha img')).toBeVisible()
-  await top(page).getByPlaceholder('请输入验证码').fill('1234')
+  await typeCode(page)
   await top(page).getByRole('button', { name: '登录', exact: true }).click()
   await expect(page.locator('.menu-bar button')).toHaveCount(4)
   await page.evaluate((to) => void (location.hash = `#/${to}`), `${SCORE}?trainTypeId=class-1-1`)

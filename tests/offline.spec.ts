@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { localRows } from './forms'
+import { localRows, typeCode } from './forms'
 
 test.use({ serviceWorkers: 'allow' })
 
@@ -16,7 +16,7 @@ test('whoever has signed in once gets in without a network', async ({ page, app,
   await app.open('pages/login/login')
   await field(page, '请输入用户名或手机号').fill('diaocha')
   await field(page, '请输入密码').fill('demo@2024')
-  await field(page, '请输入验证码').fill('1234')
+  await typeCode(page)
   await button(page, '登录').click()
   await expect(tabs(page)).toHaveCount(5)
   await installed(page)

@@ -1119,8 +1119,7 @@ function declarationOn(page: Page) {
 const CORRECTED = { THREATENPEOPLE: '777', LONGITUDE: '103.700000', OCCURTIME: '2020-05-06 00:00:00' }
 function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
   for (const table of ['LANDSLIP', 'LANDSLIP_HISTORY', 'HAZARDBASICINFO'])
-    for (const row of server.store.rows(table))
-      if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
+    for (const row of server.store.rows(table)) if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
 }
 
 test('a change is filled in on the hill with what the phone has, and declared with what the server has by then', async ({

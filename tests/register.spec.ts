@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
+import { typeCode } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
@@ -15,8 +16,7 @@ async function checkFace(page: Page) {
 async function signIn(page: Page, account: string, password: string) {
   await top(page).getByPlaceholder('请输入用户名或手机号').fill(account)
   await top(page).getByPlaceholder('请输入密码').fill(password)
-  await top(page).getByPlaceholder('请输入验证码').fill('1234')
-  await expect(page.locator('.captcha img')).toBeVisible()
+  await typeCode(page)
   await button(page, '登录').click()
 }
 

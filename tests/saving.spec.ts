@@ -514,6 +514,8 @@ test('who goes back twice during the save of a monitoring point leaves, and it i
   await expect(page.locator('.loading')).toBeVisible()
   await page.goBack()
   await said(page, /正在保存，请稍候/)
+  // That closes the app: what has not been sent by then is not sent.
+  await expect.poll(() => server.calls('SaveForm')).toHaveLength(1)
   await page.goBack()
   await expect(page).not.toHaveURL(new RegExp(route))
   arrive()

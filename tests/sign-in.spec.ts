@@ -2,7 +2,7 @@ import { readFileSync } from 'node:fs'
 import { basename } from 'node:path'
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
-import { localRows } from './forms'
+import { localRows, typeCode } from './forms'
 import { dist } from './setup'
 
 const field = (page: Page, name: string) => page.locator('.page:not([inert])').getByPlaceholder(name)
@@ -14,8 +14,7 @@ const stored = (page: Page, key: string) =>
 async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', captcha = '1234') {
   await field(page, '请输入用户名或手机号').fill(account)
   await field(page, '请输入密码').fill(password)
-  await expect(page.locator('.captcha img')).toBeVisible()
-  await field(page, '请输入验证码').fill(captcha)
+  await typeCode(page, captcha)
   await button(page, '登录').click()
 }
 

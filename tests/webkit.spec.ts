@@ -481,9 +481,12 @@ test.describe('attachments', () => {
     server.fail('UpdateMediaInfo', { status: 500, times: 1 })
     await press(frame, '保存附件')
     await expect(page.getByText('多媒体保存失败')).toBeVisible()
+    const listed = page.waitForResponse(/FindMedInfoList/)
     await press(frame, '保存附件')
     await expect(page.getByText('多媒体保存成功')).toBeVisible()
     expect(links(server, 'record-2')).toHaveLength(1)
+    // The new list takes the place of what was added here.
+    await listed
     await expect(cross).toHaveCount(1)
     await cross.click()
     await page.getByRole('button', { name: '确定' }).click()
