@@ -207,6 +207,7 @@ test('a walk over the point: nothing is refused, a lost answer makes no second r
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles('public/static/img/zq_hp.png')
   await loseAnswer(page, /AROUNDRECORDApi\/SaveForm/)
+  await loseAnswer(page, /ReportMultimedia/)
   await submit(page)
   await expect(page.getByText('保存失败!')).toBeVisible()
   await submit(page)
@@ -217,6 +218,9 @@ test('a walk over the point: nothing is refused, a lost answer makes no second r
 
   await app.open(`${Q}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
   await expect(page.getByRole('checkbox', { name: '井塘漏水' })).toBeChecked()
+  // The photo has arrived before, though nobody heard of it.
+  await expect.poll(() => keptValues(page, 'outbox:')).toEqual([])
+  expect(server.store.rows('mediaBinding')).toHaveLength(1)
   await expect(top(page).locator('.report-files img')).toBeVisible()
   await page.getByRole('button', { name: '下一条' }).click()
   await expect(top(page).locator('.report-files')).toHaveText('暂无数据')

@@ -5,3 +5,6 @@ export function displayAddress(serverPath: string | null | undefined): string {
   const segments = (serverPath ?? '').split('\\').slice(-4)
   return segments.some(Boolean) ? systemConfig.mediaDown + segments.map(encodeURIComponent).join('/') : ''
 }
+
+/** The same of a file as the hazard back-end lists it: path, key and extension. */
+export const storedAddress = (stored: string): string => systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')

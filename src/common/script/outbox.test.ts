@@ -7,6 +7,9 @@ const sent = vi.hoisted(() => [] as string[])
 /** What lies in the folder of a photo that is gone; nothing: the phone shows no files right now. */
 const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
 const told = vi.hoisted(() => vi.fn())
+/** What lies with each record on the server, by its address. */
+const there = vi.hoisted(() => ({}) as Record<string, string>)
+const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent']))
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
@@ -14,7 +17,11 @@ vi.stubGlobal('localStorage', {
 })
 vi.mock('./session', () => ({ session: { mode: 'online', userId: () => '12' } }))
 vi.mock('./hazardToken', () => ({ hazardToken: () => 't' }))
-vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
+vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '/' } }))
+vi.mock('@/common/hazard/hazardApi', () => ({
+  hazardApi: { getMedia: async () => ({ Result: Object.keys(there).map((path) => `${path};key;jpg`) }) },
+}))
+vi.stubGlobal('fetch', async (address: string) => new Response(there[address.slice(1)]))
 vi.mock('@/platform/messages', () => ({
   messages: { toast: () => {}, dialog: ({ text }: Row) => told(text) },
 }))
@@ -22,9 +29,12 @@ vi.mock('@/platform/files', () => ({
   files: {
     remove: async () => true,
     list: async (folder: string) => (phone.files && folder === '_doc' ? ['waiting'] : (phone.files ?? [])),
-    async upload(_: string, { name }: Row, { Guid }: Row) {
+    read: async (path: string) => new Blob([path]),
+    async upload(_: string, { name, path }: Row, { Guid }: Row) {
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
+      if (name !== 'unsent') there[`${name}.jpg`] = path
+      if (unanswered.delete(name)) return undefined
       return { statusCode: 200, data: {} }
     },
   },
@@ -54,4 +64,14 @@ test('a photo that is gone is told once; a phone that shows no files, or a weak 
   await sendOutbox()
   await sendOutbox()
   expect([await waitingFiles(), told.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
+})
+
+test('a photo whose answer was lost is there once, and one that has not arrived goes again', async () => {
+  phone.files = ['unheard', 'unsent']
+  await post(of('c', 'unheard', 'unsent'))
+  await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unheard of c', 'unsent of c']))
+  await sendOutbox()
+  await sendOutbox()
+  expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
+  expect(await waitingFiles()).toBe(0)
 })

@@ -2,6 +2,8 @@
  * Photos and recordings of saved records on their way to the server. They lie on the phone until they have arrived,
  * whatever becomes of the page, the network and the app.
  */
+import { hazardApi } from '@/common/hazard/hazardApi'
+import { storedAddress } from './displayAddress'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
@@ -24,9 +26,26 @@ export interface Parcel {
   owner: string
   moduleId: string
   typeCode: string
+  /** It was on its way before, and nobody has heard what became of it. */
+  tried?: true
 }
 
 const place = () => `outbox:${session.userId()}:`
+
+/** The same file lies with its record. What can't be compared is sent. */
+async function isThere({ file, owner }: Parcel): Promise<boolean> {
+  const mine = await files.read(file.path)
+  const { Result } = (mine && (await hazardApi.getMedia(hazardToken(), owner))) || {}
+  for (const stored of Result ?? []) {
+    const copy = await fetch(storedAddress(stored), { signal: AbortSignal.timeout(60_000) })
+      .then((reply) => reply.blob())
+      .catch(() => undefined)
+    if (copy?.size !== mine!.size) continue
+    const [one, other] = (await Promise.all([mine!.arrayBuffer(), copy.arrayBuffer()])).map((of) => new Uint8Array(of))
+    if (one!.every((byte, n) => byte === other![n])) return true
+  }
+  return false
+}
 
 /** 'refused': the server will never take it; 'lost': it is nowhere any more. */
 async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
@@ -49,7 +68,8 @@ const outbox = untilDone(async (tries) => {
   for (const key of keys) {
     const parcel = await kept.get<Parcel>(key)
     if (!parcel || mine !== place()) continue
-    const outcome = await send(parcel)
+    if (!parcel.tried) await kept.setShort(key, { ...parcel, tried: true })
+    const outcome = parcel.tried && (await isThere(parcel)) ? 'sent' : await send(parcel)
     if (outcome === 'failed') {
       left++
       continue
