@@ -522,6 +522,24 @@ test('who goes back twice during the save of a monitoring point leaves, and it i
   await expect.poll(() => point.LOCATION).toBe('新位置')
 })
 
+test('a monitoring point where no map can show it is told first, and saved with the next tap', async ({
+  page,
+  app,
+  server,
+}) => {
+  const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
+  const route = 'pages/mapview/jcwaring/jcdEdit'
+  await app.open(route, { id: point.MONITORPOINTCODE })
+  await formOn(page, route).fill('LONGITUDE', '1036.5')
+  await tap(page, '提交')
+  await said(page, /“1036.5”不是经度/)
+  // The next tap, not the second half of this one.
+  await page.waitForTimeout(600)
+  expect(server.calls('SaveForm')).toEqual([])
+  await tap(page, '提交')
+  await expect.poll(() => point.LONGITUDE).toBe('1036.5')
+})
+
 test('a form that is the only page can be saved again', async ({ page, app, server }) => {
   const record = surveyed(server)
   await app.open(LANDSLIP, ofList(record))

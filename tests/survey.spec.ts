@@ -124,7 +124,10 @@ for (const phone of ['', ' where buttons take no focus'])
       await expect(input('LONGITUDE')).toBeFocused()
     }
     await input('LONGITUDE').fill('31.04, 103.67')
-    await input('LONGITUDE').blur()
+    for (let times = 0; times < 2; times++) {
+      await input('LONGITUDE').focus()
+      await input('LONGITUDE').blur()
+    }
     await isTold('31.05, 103.67')
     await isTold('31.06, 103.67')
     await expect(async () => {
