@@ -14,6 +14,13 @@ const toEnd = (page: Page) =>
   top(page)
     .getByRole('list')
     .evaluate((list) => list.scrollTo(0, list.scrollHeight))
+/** A finger stops a map that still moves: what was to come into its middle never gets there. */
+const mapRests = (page: Page) =>
+  expect(async () => {
+    const before = await page.screenshot()
+    await page.waitForTimeout(300)
+    expect(before.equals(await page.screenshot())).toBe(true)
+  }).toPass()
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).first().click()
 
 test.beforeEach(async ({ app, context }) => {
@@ -23,11 +30,14 @@ test.beforeEach(async ({ app, context }) => {
 })
 
 test('a marker and its row are one record, on the map and in the list', async ({ page, app, server }) => {
+  const listed = page.waitForResponse(/HAZARDBASICINFOApi\/PostPageListJson/)
   await app.open(MAP)
   const [first, second] = server.store.rows('HAZARDBASICINFO')
   // The first record is the middle of the map.
   const map = page.locator('.native-map canvas').first()
   await expect(map).toBeVisible()
+  await listed
+  await mapRests(page)
   const card = page.locator('.over-map').getByText(first!.DISASTERNAME)
   await expect(async () => {
     await page.touchscreen.tap(180, 390)
@@ -40,6 +50,7 @@ test('a marker and its row are one record, on the map and in the list', async ({
     .click({ position: { x: 150, y: 30 } })
   // It lies in the middle now; a tap on it brings its row to the top.
   await toEnd(page)
+  await mapRests(page)
   await expect(async () => {
     await page.touchscreen.tap(180, 390)
     await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toBeInViewport({ timeout: 1000 })

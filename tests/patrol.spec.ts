@@ -69,6 +69,12 @@ async function download(page: Page, app: App, name: string) {
   await expect(page.getByText('下载完成')).toBeVisible()
 }
 
+/** Whichever call tells first that the network is gone, he goes on without one. */
+async function networkGoes(page: Page) {
+  const goesOn = page.getByRole('button', { name: '离线继续', exact: true })
+  await page.addLocatorHandler(goesOn, () => goesOn.click())
+  await page.route(CALLS, (route) => route.abort())
+}
 /** Without a network from the next page on. */
 async function goOnTheHill(page: Page) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
@@ -708,9 +714,8 @@ test('a new point whose patrol went on on the phone is still to be handed in, an
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '新裂缝，已立警示牌')
   await surveyIsThere(page)
-  await page.route(CALLS, (route) => route.abort())
+  await networkGoes(page)
   await form.save.click()
-  await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await said(page, '已保存在手机上，有网络后请上传！')
   await expect(row).toContainText('已巡查')
 
@@ -802,9 +807,8 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
   await villageOn(page).fill('一村')
-  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await networkGoes(page)
   await form.save.click()
-  await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await tab(page, '申请表').click()
   await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="WXHS"] input').fill('8')
   await tab(page, '调查表').click()
@@ -1507,9 +1511,8 @@ test('the network goes while a patrol is saved: it goes on on the phone', async 
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page)
-  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await networkGoes(page)
   await form.save.click()
-  await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await said(page, '已保存在手机上，有网络后请上传！')
   const rows = await localRows(page, 'select TASKGUID, XCINFO from tbl_xc_record')
   expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
@@ -1529,9 +1532,8 @@ test('the network goes while the question about a change is answered: the answer
   const form = formOn(page, ROUTE)
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常')
   await form.pick('ISYHDCHANGE', '无变化')
-  await page.route(/\/(api|settings)/, (route) => route.abort())
+  await networkGoes(page)
   await form.save.click()
-  await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await said(page, '已保存在手机上，有网络后请上传！')
   await page.unroute(/\/(api|settings)/)
   await uploadAtHome(page, app)
