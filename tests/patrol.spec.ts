@@ -1374,8 +1374,8 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
 
-for (const answer of ['恢复', '不恢复'] as const)
-  test(`the network goes before the survey has come: what was left of it is declared, or given up (${answer})`, async ({
+for (const end of ['恢复', '不恢复', '离开'])
+  test(`the network goes before the survey has come: what was left of it is declared, or given up (${end})`, async ({
     page,
     app,
     server,
@@ -1396,19 +1396,25 @@ for (const answer of ['恢复', '不恢复'] as const)
 
     const goes = server.hold('GetDetailInfoByDc', { silent: true })
     await page.reload()
-    await page.getByRole('button', { name: answer, exact: true }).click()
-    if (answer === '不恢复') await page.getByRole('button', { name: '删除', exact: true }).click()
+    const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    await tap(end === '不恢复' ? end : '恢复')
+    if (end === '不恢复') await tap('删除')
     await expect(form.row('XCINFO')).toBeAttached()
     await page.route(CALLS, (route) => route.abort())
     goes()
-    await page.getByRole('button', { name: '离线继续', exact: true }).click()
+    await tap('离线继续')
     await surveyIsThere(page)
     await page.unroute(CALLS)
     await page.evaluate(() => void dispatchEvent(new Event('online')))
-    await page.getByRole('button', { name: '恢复在线', exact: true }).click()
+    await tap('恢复在线')
+    if (end === '离开') {
+      await tap('取消')
+      await tap(end)
+      return expect.poll(() => keptValues(page, 'draft:')).toEqual([])
+    }
     await form.save.click()
     await savedIsSaid(page)
-    if (answer === '恢复') return isDeclared(server, task as { GUID: string })
+    if (end === '恢复') return isDeclared(server, task as { GUID: string })
     expect(stored.VILLAGE).toBe(before)
     expect(server.store.rows('mediaBinding')).toEqual([])
   })

@@ -60,6 +60,8 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Ar
     },
     async forget(all?: boolean): Promise<void> {
       await form.forget(all)
+      // It brought along what had been taken up with a network.
+      if (isHere() && !begunHere && form.opened.value.stays) await form.forgetFor(declared())
       // Its photos may have been all that there was.
       await offer()
     },

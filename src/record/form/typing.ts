@@ -183,6 +183,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     await drafts?.now()
   }
 
+  /** Nor what waits for another record, but for what was saved of it. */
+  async function forgetFor(next: FormStore): Promise<void> {
+    for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await forgetSince(offer)
+  }
+
   /** `came`: told as soon as the record is there. */
   async function load(came = () => {}): Promise<void> {
     const offersNow = () => drafts?.offers(name(), called().slice(1), store().isBegun) ?? []
@@ -228,6 +233,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     forget,
+    forgetFor,
     /** What was typed is saved, or waits elsewhere: nothing of it is kept here any more. */
     async end() {
       // On the phone they are its record's. A full one may still have in its table what goes to the server now.
@@ -265,10 +271,9 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       drafts?.offerTo(next.keptAs, { ...draft, here }, saved),
     /** What waits for another record, the newest last. Its photos lie on the phone under the key `owner` from here on. */
     async leftFor(next: FormStore, owner: string) {
-      const offers = async () => (await drafts?.offers(next.keptAs)) ?? []
       // The form that would have forgotten it did not come.
-      if (await isGivenUp(page)) for (const offer of await offers()) if (!offer.saving) await forgetSince(offer)
-      const left = await offers()
+      if (await isGivenUp(page)) await forgetFor(next)
+      const left = (await drafts?.offers(next.keptAs)) ?? []
       await Promise.all(left.map((offer) => putInTable(offer, owner)))
       return left.map(({ draft }) => draft)
     },

@@ -191,11 +191,11 @@ export function useRecordForm(
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
   const { mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor } = typing
-  const { giveTo, forget, end, setAside, goOn, isLost } = typing
+  const { giveTo, forget, forgetFor, end, setAside, goOn, isLost } = typing
   const all = {
     ...form,
     ...{ mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor },
-    ...{ giveTo, forget, end, setAside, goOn, isLost },
+    ...{ giveTo, forget, forgetFor, end, setAside, goOn, isLost },
     called,
     words,
     stranded,
