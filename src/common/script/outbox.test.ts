@@ -18,8 +18,8 @@ vi.stubGlobal('localStorage', {
 vi.mock('./session', () => ({ session: { mode: 'online', userId: () => '12' } }))
 vi.mock('./hazardToken', () => ({ hazardToken: () => 't' }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '/' } }))
-vi.mock('@/common/hazard/hazardApi', () => ({
-  hazardApi: { getMedia: async () => ({ Result: Object.keys(there).map((path) => `${path};key;jpg`) }) },
+vi.mock('@/platform/http', () => ({
+  http: { request: async () => ({ data: { Result: Object.keys(there).map((path) => `${path};key;jpg`) } }) },
 }))
 vi.stubGlobal('fetch', async (address: string) => new Response(there[address.slice(1)]))
 vi.mock('@/platform/messages', () => ({

@@ -2,10 +2,10 @@
  * Photos and recordings of saved records on their way to the server. They lie on the phone until they have arrived,
  * whatever becomes of the page, the network and the app.
  */
-import { hazardApi } from '@/common/hazard/hazardApi'
 import { storedAddress } from './displayAddress'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
+import { http } from '@/platform/http'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
@@ -31,18 +31,27 @@ export interface Parcel {
 }
 
 const place = () => `outbox:${session.userId()}:`
+const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/${call}`
+const header = () => ({ Authorization: hazardToken() })
 
+/** Only what is as large: nobody waits for another film. */
+async function readStored(address: string, size: number): Promise<Uint8Array | undefined> {
+  const reply = await fetch(address, { signal: AbortSignal.timeout(60_000) })
+  const length = reply.headers.get('content-length')
+  if (!length || Number(length) === size) return new Uint8Array(await reply.arrayBuffer())
+  await reply.body?.cancel()
+  return undefined
+}
 /** The same file lies with its record. What can't be compared is sent. */
 async function isThere({ file, owner }: Parcel): Promise<boolean> {
-  const mine = await files.read(file.path)
-  const { Result } = (mine && (await hazardApi.getMedia(hazardToken(), owner))) || {}
-  for (const stored of Result ?? []) {
-    const copy = await fetch(storedAddress(stored), { signal: AbortSignal.timeout(60_000) })
-      .then((reply) => reply.blob())
-      .catch(() => undefined)
-    if (copy?.size !== mine!.size) continue
-    const [one, other] = (await Promise.all([mine!.arrayBuffer(), copy.arrayBuffer()])).map((of) => new Uint8Array(of))
-    if (one!.every((byte, n) => byte === other![n])) return true
+  const here = await files.read(file.path)
+  if (!here) return false
+  const mine = new Uint8Array(await here.arrayBuffer())
+  const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
+  const listed: string[] = (await http.request({ ...list, quiet: true }))?.data?.Result ?? []
+  for (const stored of listed) {
+    const there = await readStored(storedAddress(stored), mine.length).catch(() => undefined)
+    if (there?.length === mine.length && there.every((byte, n) => byte === mine[n])) return true
   }
   return false
 }
@@ -50,9 +59,8 @@ async function isThere({ file, owner }: Parcel): Promise<boolean> {
 /** 'refused': the server will never take it; 'lost': it is nowhere any more. */
 async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
-  const url = `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/ReportMultimedia`
   const local = { ...file, type: '', size: 0 }
-  const reply = await files.upload(url, local, form, { Authorization: hazardToken() })
+  const reply = await files.upload(addressOf('ReportMultimedia'), local, form, header())
   if (reply?.statusCode === 413) return 'refused'
   if (!reply && (await isLost(file.path))) return 'lost'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
