@@ -8,6 +8,7 @@ import {
   formOn,
   giveCode,
   keptValues,
+  leaveDuringSave,
   localRows,
   NOT_KEPT,
   refusedToKeep,
@@ -43,16 +44,6 @@ async function saveUnheard(page: Page, button: string, address: RegExp) {
   await page.route(address, async (route) => (await route.fetch(), route.abort()), { times: 1 })
   await top(page).getByRole('button', { name: button, exact: true }).click()
   await expect(page.getByText(/请稍后重试，不会重复提交/)).toBeVisible()
-}
-/** Back, and back again, while the save is held. */
-async function leaveDuringSave(page: Page) {
-  const address = page.url()
-  await top(page).getByRole('button', { name: '提交', exact: true }).click()
-  await page.goBack()
-  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  // The history goes forward to the form again: a press in this moment would be taken for a part of that.
-  await expect(page).toHaveURL(address)
-  await page.goBack()
 }
 
 async function fillReport(page: Page, title: string) {
@@ -212,6 +203,7 @@ test('a report that is still on its way up is not offered to the next one, whose
   await tap(page, '新增')
   const form = await fillReport(page, '第一条')
   const arrive = server.hold('DANGECASEINFOApi/SaveForm')
+  await top(page).getByRole('button', { name: '提交', exact: true }).click()
   await leaveDuringSave(page)
   await expect(form.form).toHaveCount(0)
 
@@ -243,6 +235,7 @@ test('a form that begins the next record by itself asks about each draft, and le
   await tap(page, '新增')
   await write('停电')
   const lose = server.hold('NewsApi/SaveForm', { silent: true })
+  await top(page).getByRole('button', { name: '提交', exact: true }).click()
   await leaveDuringSave(page)
   await tap(page, '新增')
   await write('停水')

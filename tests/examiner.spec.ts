@@ -1,6 +1,6 @@
 import type { Page } from '@playwright/test'
 import { drag, expect, fingerOn, hears, test, way } from './fixture'
-import { NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
+import { leaveDuringSave, NOT_KEPT, refuseToKeep, sign, signInAgain } from './forms'
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string | RegExp) => top(page).getByRole('button', { name, exact: true })
@@ -281,9 +281,7 @@ test('whoever goes back while a sheet is being saved leaves it to arrive with it
   })
   await button(page, '提交').click()
   await confirm(page)
-  await page.goBack()
-  await expect(page.getByText(/正在保存/)).toBeVisible()
-  await page.goBack()
+  await leaveDuringSave(page)
   await expect(card(page, '何静')).toBeVisible()
   // A sign-out would break it off.
   await page.evaluate(() => void (location.hash = '#/pages/index'))

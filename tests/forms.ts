@@ -127,6 +127,16 @@ export const savedIsSaid = (page: Page) =>
     [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
   )
 
+/** Back, and back again, while a save is held. */
+export async function leaveDuringSave(page: Page) {
+  const address = page.url()
+  await page.goBack()
+  await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
+  // The history goes forward to the form again: a press in this moment would be taken for a part of that.
+  await expect(page).toHaveURL(address)
+  await page.goBack()
+}
+
 /** The members that the app gives to all its components. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties

@@ -5,7 +5,7 @@ import { demoPassword } from '../backend/seed/accounts'
 import type { StandIn } from '../backend/server'
 import type { BridgeFrame, Row } from '../src/platform/types'
 import { expect, test, type App } from './fixture'
-import { formOn, giveCode, keptValues, localRows, refuseToKeep, savedIsSaid } from './forms'
+import { formOn, giveCode, keptValues, leaveDuringSave, localRows, refuseToKeep, savedIsSaid } from './forms'
 
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
@@ -204,9 +204,7 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   const arrive = server.hold('SaveBySH')
   await form.save.click()
   await expect(page.getByText('保存中...')).toBeVisible()
-  await page.goBack()
-  await said(page, /正在保存/)
-  await page.goBack()
+  await leaveDuringSave(page)
   arrive()
   await expect.poll(() => saves(server).length).toBe(3)
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)

@@ -3,7 +3,7 @@ import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
 import { expect, test } from './fixture'
-import { answer, formOn, keptValues, localRows } from './forms'
+import { answer, formOn, keptValues, leaveDuringSave, localRows } from './forms'
 
 const APP = 'pages/application'
 const LISTS = `${APP}/dataCollection`
@@ -512,11 +512,9 @@ test('who goes back twice during the save of a monitoring point leaves, and it i
   const arrive = server.hold('SaveForm')
   await tap(page, '提交')
   await expect(page.locator('.loading')).toBeVisible()
-  await page.goBack()
-  await said(page, /正在保存，请稍候/)
-  // That closes the app: what has not been sent by then is not sent.
+  // It is on its way.
   await expect.poll(() => server.calls('SaveForm')).toHaveLength(1)
-  await page.goBack()
+  await leaveDuringSave(page)
   await expect(page).not.toHaveURL(new RegExp(route))
   arrive()
   await expect.poll(() => point.LOCATION).toBe('新位置')
