@@ -9,7 +9,7 @@ const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
 const told = vi.hoisted(() => vi.fn())
 /** What lies with each record on the server, by its address. */
 const there = vi.hoisted(() => ({}) as Record<string, string>)
-const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent']))
+const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent', 'unlisted']))
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
@@ -19,7 +19,11 @@ vi.mock('./session', () => ({ session: { mode: 'online', userId: () => '12' } })
 vi.mock('./hazardToken', () => ({ hazardToken: () => 't' }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '/' } }))
 vi.mock('@/platform/http', () => ({
-  http: { request: async () => ({ data: { Result: Object.keys(there).map((path) => `${path};key;jpg`) } }) },
+  http: {
+    request: async ({ data }: Row) => ({
+      data: { Result: data.guid === 'd' ? [null] : Object.keys(there).map((path) => `${path};key;jpg`) },
+    }),
+  },
 }))
 vi.stubGlobal('fetch', async (address: string) => new Response(there[address.slice(1)]))
 vi.mock('@/platform/messages', () => ({
@@ -74,4 +78,13 @@ test('a photo whose answer was lost is there once, and one that has not arrived 
   await sendOutbox()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
   expect(await waitingFiles()).toBe(0)
+})
+
+test('a list that nobody can read holds up no photo', async () => {
+  phone.files = ['unlisted']
+  await post(of('d', 'unlisted', '4'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('4 of d'))
+  await sendOutbox()
+  await sendOutbox()
+  expect([sent.at(-1), await waitingFiles()]).toEqual(['unlisted of d', 0])
 })

@@ -75,9 +75,11 @@ const outbox = untilDone(async (tries) => {
   const lost: KeptFile[] = []
   for (const key of keys) {
     const parcel = await kept.get<Parcel>(key)
+    // Nothing that is wrong with the look holds it up.
+    const arrived = parcel?.tried && (await isThere(parcel).catch(() => false))
     if (!parcel || mine !== place()) continue
     if (!parcel.tried) await kept.setShort(key, { ...parcel, tried: true })
-    const outcome = parcel.tried && (await isThere(parcel)) ? 'sent' : await send(parcel)
+    const outcome = arrived ? 'sent' : await send(parcel)
     if (outcome === 'failed') {
       left++
       continue
