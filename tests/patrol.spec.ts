@@ -813,7 +813,7 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
   await villageOn(page).fill('二村')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
 
-  await page.unroute(/\/(api|settings)/)
+  await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -1539,7 +1539,7 @@ test('the network goes while the question about a change is answered: the answer
   await networkGoes(page)
   await form.save.click()
   await said(page, '已保存在手机上，有网络后请上传！')
-  await page.unroute(/\/(api|settings)/)
+  await page.unroute(CALLS)
   await uploadAtHome(page, app)
   expect(String(record.ISYHDCHANGE)).toBe('1')
 })

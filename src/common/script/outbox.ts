@@ -46,12 +46,13 @@ async function readStored(address: string, size: number): Promise<Uint8Array | u
 async function isThere({ file, owner }: Parcel): Promise<boolean> {
   const here = await files.read(file.path)
   if (!here) return false
-  const mine = new Uint8Array(await here.arrayBuffer())
   const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
   const listed: string[] = (await http.request({ ...list, quiet: true }))?.data?.Result ?? []
   for (const stored of listed) {
-    const there = await readStored(storedAddress(stored), mine.length).catch(() => undefined)
-    if (there?.length === mine.length && there.every((byte, n) => byte === mine[n])) return true
+    const there = await readStored(storedAddress(stored), here.size).catch(() => undefined)
+    if (there?.length !== here.size) continue
+    const mine = new Uint8Array(await here.arrayBuffer())
+    if (there.every((byte, n) => byte === mine[n])) return true
   }
   return false
 }
