@@ -1,4 +1,7 @@
-/* What a check on site has found, on its way to the server or waiting on the phone. */
+/*
+ * The form for the result of a check on site, and its store. Online it saves to the server, offline to the phone
+ * database.
+ */
 import { localRecords } from '@/common/script/db/localRecords'
 import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -46,7 +49,7 @@ const checkWords = (online: boolean): SaveWords => ({
   tells: 'disasterAddSuccess',
 })
 
-/** A check: its own key, and the record that it is about. */
+/** Keys of a check: its own (`GUID`), and the source (`type`) and key (`sjlyid`) of the record that it checks. */
 export interface CheckKeys {
   GUID: string
   sjlyid: string
@@ -60,44 +63,49 @@ export function checkStore(
 ): FormStore {
   const resultOf = ({ ISTG, OPTION }: Row) => ({ ISTG: ISTG === PASSED ? '1' : '0', OPTION }) as const
 
-  /** As the phone's table has it. */
-  const onPhone = ({ ISTG, OPTION }: Row): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
+  /** Converts the result to the columns of the local table. */
+  const toColumns = ({ ISTG, OPTION }: Row): Pick<CheckRecord, 'HCZT' | 'HCYJ'> => ({
     HCZT: ISTG === PASSED ? '2' : '3',
     HCYJ: OPTION,
   })
-  /** It is there. Nobody waits for the disk. */
-  function isIn(record: Row): string {
-    void renewCheck({ GUID, ...onPhone(record), HCDATE: timeText() })
+  /**
+   * Updates the local copy in the background, after the result has reached the server. Returns the key of the check.
+   */
+  function updateLocalCopy(record: Row): string {
+    void renewCheck({ GUID, ...toColumns(record), HCDATE: timeText() })
     return GUID
   }
-  async function send(record: Row): Promise<Outcome> {
+  async function saveOnline(record: Row): Promise<Outcome> {
     const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
-    return answered(reply, () => ({ keys: [isIn(record)] }), accepted(reply))
+    return answered(reply, () => ({ keys: [updateLocalCopy(record)] }), accepted(reply))
   }
-  /** The server lists what is still to be checked. */
+  /**
+   * Looks for a result that got no response. The server lists only open checks: one that is missing there has its
+   * result.
+   */
   async function find({ data }: Sent): Promise<string | false | undefined> {
-    const open = await user.getHCDataSet(hazardToken(), GUID)
-    if (!open?.Success) return undefined
-    const left = Object.values(open.Result ?? {}).flat()
-    return !left.some((row) => [row.GUID, row.guid].includes(GUID)) && isIn(data)
+    const reply = await user.getHCDataSet(hazardToken(), GUID)
+    if (!reply?.Success) return undefined
+    const openChecks = Object.values(reply.Result ?? {}).flat()
+    return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
   }
-  async function keep(record: Row, { tried }: Saving): Promise<Outcome> {
+  async function saveOffline(record: Row, { tried }: Saving): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
-    const result: Partial<CheckRecord> = { ...onPhone(record), HCDATE: timeText() }
-    const own = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
-    const saved = await saveOnPhone('tbl_hc', { ...own, ...row, ...result }, row, tried.map(onPhone))
+    const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
+    const keys = { GUID, SJLYID: sjlyid, SJLY: type, DISASTERUNITNAME }
+    const saved = await saveOnPhone('tbl_hc', { ...keys, ...row, ...result }, row, tried.map(toColumns))
     return saved ? { ok: true, keys: [] } : refused()
   }
   return {
     keptAs: GUID,
     async open() {
-      const there = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
-      const ISTG = { 2: PASSED, 3: REFUSED }[Number(there?.HCZT)] ?? ''
-      return { record: { ISTG, OPTION: ISTG && there!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
+      const stored = online ? undefined : await localRecords.find<CheckRecord>('tbl_hc', 'GUID', GUID)
+      const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
+      return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
-    // Without a check there is nothing that the result could belong to.
-    save: async (record, saving) => (!GUID ? refused() : online ? send(record) : keep(record, saving)),
+    // A result without the key of its check can't be assigned to anything.
+    save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
     words: () => checkWords(online),
     called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
     ...(online ? { find, onlyAdds: 'one' } : { onPhone: true }),

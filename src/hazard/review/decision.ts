@@ -1,4 +1,4 @@
-/* The decision of one level of an approval. */
+/* The form for the decision of one approval level, and the view that shows the result of an approval. */
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { accepted } from '@/common/script/request'
@@ -10,7 +10,7 @@ import { answered, type FormStore } from '@/record/form/store'
 import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
-/** What an approval has said, and of which point. */
+/** Shows the result of an approval and the name of its point. */
 export const opinion: ViewTable = {
   sections: [
     {
@@ -29,7 +29,7 @@ const PASSED = '通过'
 const passes = ({ ISTG }: Row) => ISTG === PASSED
 const wantsCheck = (record: Row) => passes(record) && record.ISHC === '1'
 
-/** An item under review: its own key, its data source, and the point. */
+/** Keys of an item under review: its own (`GUID`), its data source (`type`), and the point. */
 export interface ReviewKeys {
   GUID: string
   type: string
@@ -79,26 +79,28 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
   },
 })
 
-/** Whoever is to check is sent only with a decision that asks for it. */
+/**
+ * Converts the form's record to the request. Sends the person who checks on site only if the decision asks for a check.
+ */
 export function decisionOf(record: Row): Decision {
   const { OPTION } = record
   if (!wantsCheck(record)) return { ISTG: passes(record) ? '1' : '0', ISHC: '0', HCR: '', HCRREALNAME: '', OPTION }
   return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }
 }
 
-export const decisionStore = (of: ReviewKeys): FormStore => ({
-  keptAs: of.GUID,
+export const decisionStore = (item: ReviewKeys): FormStore => ({
+  keptAs: item.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {
-    const reply = await auditInfoApi.AuditComit(hazardToken(), decisionOf(record), of)
+    const reply = await auditInfoApi.AuditComit(hazardToken(), decisionOf(record), item)
     return answered(reply, undefined, accepted(reply))
   },
-  /** The person's own opinion stands with the item. */
+  /** Looks for a decision that got no response: the list of items shows the user's own opinion of each. */
   find: ({ data }) =>
     keyInPages(
       (page, size) =>
-        auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: of.UNIFIEDCODE }),
-      (row) => holds(row, { GUID: of.GUID, SHYJ: data.OPTION }),
+        auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: item.UNIFIEDCODE }),
+      (row) => holds(row, { GUID: item.GUID, SHYJ: data.OPTION }),
     ),
   onlyAdds: 'one',
   called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),

@@ -8,7 +8,7 @@ const levels = [
 ]
 const item = { SBSJ: '2024-05-01 09:00:00' }
 
-test('levels take what was decided at them, the last decision of each', () => {
+test('each approval level shows its last decision', () => {
   const history = [
     { SHJB: 3, AUDITTIME: 'early', SHYJ: '补充材料', SHRESULT: '2' },
     { SHJB: 0, AUDITTIME: 'then', SHYJ: '已核实', SHRESULT: 3 },

@@ -1,4 +1,4 @@
-/* How far a declaration has come: the levels of its approval with what each has decided. */
+/* The progress of an approval: its levels, with the decision of each. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { tellNoAnswer } from '@/common/script/submit'
@@ -9,22 +9,24 @@ export interface FlowStep {
   title: string
   time: string
   who: string
-  /** Absent where nobody decides. */
+  /** `undefined` for the first and the last step, where nobody decides. */
   opinion?: string
-  /** 'done': an opinion was given, whatever it says. */
+  /** 'done': somebody gave an opinion at this level, whether they approved or not. */
   state: 'done' | 'open' | 'end'
 }
 
-/** These decisions have no time of their own. */
+/** `SHRESULT` of decisions that have no time of their own. */
 const UNTIMED = ['3', '4']
 const text = (value: unknown) => String(value ?? '')
 
-/** The report, the levels in their order, the end. Of several decisions at one level the last counts. */
+/**
+ * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last one.
+ */
 export function buildFlow(levels: Row[], history: Row[], item: Row, reporter: string): FlowStep[] {
   const steps = levels.map(({ SHJB, NAME }): FlowStep => {
-    const decided = history.findLast((row) => row.SHJB === SHJB)
-    const opinion = text(decided?.SHYJ)
-    const time = UNTIMED.includes(text(decided?.SHRESULT)) ? '' : text(decided?.AUDITTIME)
+    const lastDecision = history.findLast((row) => row.SHJB === SHJB)
+    const opinion = text(lastDecision?.SHYJ)
+    const time = UNTIMED.includes(text(lastDecision?.SHRESULT)) ? '' : text(lastDecision?.AUDITTIME)
     return { title: approvalLevel(SHJB), time, who: text(NAME), opinion, state: opinion ? 'done' : 'open' }
   })
   return [
@@ -35,7 +37,10 @@ export function buildFlow(levels: Row[], history: Row[], item: Row, reporter: st
 }
 
 const NONE = '暂无审批流程'
-/** Opens the flow of an item if it has one. `daily`: items of the daily management have none. */
+/**
+ * Opens the page with the approval steps of an item. `daily`: the item is of the daily management, which has no
+ * approval.
+ */
 export async function openFlow(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)
   const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)

@@ -1,26 +1,34 @@
-/* What the forms of one patrol are called and where they lie, and the form of its record. */
+/* The form for the record of a patrol, and the names and tabs of all forms that belong to one patrol. */
 import { CHANGED, patrolAnswers, patrolLevels, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { date, multiline, pick, star, text, type FormTable } from '@/record/form/table'
 
-/** What is typed into a form lies under its name; that of a survey goes on with the kind of the point. */
+/**
+ * Names of the forms, under which their drafts are stored. The name of a survey form continues with the kind of the
+ * point.
+ */
 export const formNames = {
   record: 'patrol',
   change: 'declaration:change',
   writeOff: 'declaration:writeOff',
   survey: 'survey',
 }
-/** All forms of one patrol lie under the same name, and so does the note of how far it has come. */
+/** The name of a patrol: all its forms store their drafts under it, and the phone notes its progress under it. */
 export const patrolName = (task = '', record = '', point = ''): string => task || record || point
-/** That of a new point begins so: it has none of these while it is filled in. */
+/**
+ * Begins the name of a patrol of a new point: until its first save such a patrol has no task, no record and no code.
+ */
 export const NEW_POINT = 'new '
 
-/** Flags: `asks` whether the point has changed, and `fixed`: the answer is known. */
+/**
+ * The form of a patrol's record. Flags: `asks` shows the question whether the point has changed, `fixed` locks its
+ * answer.
+ */
 export const patrolForm: FormTable = {
   name: formNames.record,
   called: () => '巡查记录',
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '', tells: 'disasterAddSuccess' },
   browse: 'all',
-  // A declaration belongs to the answer that it was filed with.
+  // Merge the two as one field: a declaration belongs to the answer that it was filed with.
   together: [['ISYHDCHANGE', 'DECLAREGUID']],
   sections: [
     {
@@ -57,7 +65,7 @@ export const WRITE_OFF = '隐患点核销'
 export const SURVEY_TAB = '调查表'
 export const RANGE = '灾害点范围'
 
-/** What there is to fill in, by the answer to whether the point has changed. */
+/** Titles of the tabs that a patrol needs, by the answer to whether the point has changed. */
 export const tabsFor: Record<string, string[]> = {
   [UNCHANGED]: [RECORD],
   [CHANGED]: [RECORD, CHANGE, SURVEY_TAB, RANGE],

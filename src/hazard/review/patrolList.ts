@@ -9,15 +9,18 @@ const textOf = (outcome: HandedIn): string => {
   return outcome.alone ? outcome.message : failureText(outcome, { failed: '提交失败！', failedAlways: true })
 }
 
-/** For a page around a web page that lists patrols: hands them in for it, and asks about declarations that were refused. */
+/**
+ * For the host page of a local web page that lists patrols. Submits a patrol when the web page asks for it, and asks
+ * the user about declarations that the server refused.
+ */
 export function usePatrolList(): PatrolHost {
   const page = usePage()
   page.onLoad(async () => {
     for (const { record, declaration, name = '', refused, patrol, declared } of await refusedOnes()) {
-      const why = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
-      // The list shows its task as done, and only to look at.
+      const reason = `“${name}”的申请表没有送审成功：${refused || '服务器没有说明原因'}。`
+      // The list shows this task as done and read-only, so the user can open the patrol only from here.
       if (patrol && (await unfinished(patrol, declared))) {
-        const text = `${why}手机上还有没有保存的修改，保存后再提交。`
+        const text = `${reason}手机上还有没有保存的修改，保存后再提交。`
         const answer = await page.dialog({ title: '提示', text, ok: '继续填写', cancel: '以后再说' })
         if (answer === 'cancel') continue
         if (answer !== 'ok') return
@@ -29,7 +32,7 @@ export function usePatrolList(): PatrolHost {
       }
       const answer = await page.dialog({
         title: '提示',
-        text: `${why}是否重新送审？`,
+        text: `${reason}是否重新送审？`,
         ok: '重新送审',
         cancel: '以后再说',
       })

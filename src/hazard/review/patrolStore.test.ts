@@ -4,29 +4,46 @@ import { isSent, patrolToSave } from './patrolStore'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 
-const came = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+const baseVersion = { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
 
 test.each([
-  ['the answer stays, and its declaration', { ...came, ISYHDCHANGE: '3' }, '', 'write-off'],
-  ['another answer leaves the declaration behind', { ...came, ISYHDCHANGE: '2' }, '', ''],
-  ['another answer with a declaration of its own', { ...came, ISYHDCHANGE: '2' }, 'change', 'change'],
-  ['a colleague has answered and declared anew', { ISYHDCHANGE: 2, DECLAREGUID: 'theirs' }, '', 'theirs'],
-  ['no change declares nothing', { ...came, ISYHDCHANGE: '1' }, 'change', ''],
+  ['an answer that did not change keeps its declaration', { ...baseVersion, ISYHDCHANGE: '3' }, '', 'write-off'],
+  ['a changed answer drops the declaration of the old answer', { ...baseVersion, ISYHDCHANGE: '2' }, '', ''],
+  ['a changed answer takes its own declaration', { ...baseVersion, ISYHDCHANGE: '2' }, 'change', 'change'],
   [
-    'a new point stays declared',
+    'the declaration that a colleague filed with another answer stays',
+    { ISYHDCHANGE: 2, DECLAREGUID: 'theirs' },
+    '',
+    'theirs',
+  ],
+  ['a patrol without a change has no declaration', { ...baseVersion, ISYHDCHANGE: '1' }, 'change', ''],
+  [
+    'a new point keeps its declaration',
     { ISYHDCHANGE: '2', DECLAREGUID: 'new' },
     '',
     'new',
     { DECLAREGUID: 'new', ISYHDCHANGE: '0' },
   ],
-])('%s', (_, record, declared, DECLAREGUID, opened: Row = came) => {
+])('%s', (_, record, declared, DECLAREGUID, opened: Row = baseVersion) => {
   expect(patrolToSave(record, () => declared, opened)).toEqual({ ISYHDCHANGE: Number(record.ISYHDCHANGE), DECLAREGUID })
 })
 
 const sent = { GUID: 'x', XCLEVEL: 'B', XCPEOPLE: '何敏', XCINFO: '没有变化', NOTE: '', ISYHDCHANGE: '1' }
 test.each([
-  ['under its key, corrected since', { GUID: 'x', XCINFO: '有裂缝' }, true],
-  ["under a key of the server's own", { ...sent, GUID: 'y', ISYHDCHANGE: 1, NOTE: '看过了' }, true],
-  ["a colleague's that says the same", { ...sent, GUID: 'y', CREATORUSERID: '77' }, false],
-  ["a colleague's", { ...sent, GUID: 'y', XCPEOPLE: '唐敏' }, false],
-])('what was sent is found again: %s', (_, there, found) => expect(isSent(there, sent)).toBe(found))
+  ['a sent patrol is recognised by its key, also after a correction', { GUID: 'x', XCINFO: '有裂缝' }, true],
+  [
+    'a sent patrol is recognised by its content if the server gave it another key',
+    { ...sent, GUID: 'y', ISYHDCHANGE: 1, NOTE: '看过了' },
+    true,
+  ],
+  [
+    "a colleague's patrol with the same content is not taken for the sent one",
+    { ...sent, GUID: 'y', CREATORUSERID: '77' },
+    false,
+  ],
+  [
+    "a colleague's patrol with other content is not taken for the sent one",
+    { ...sent, GUID: 'y', XCPEOPLE: '唐敏' },
+    false,
+  ],
+])('%s', (_, serverVersion, expected) => expect(isSent(serverVersion, sent)).toBe(expected))

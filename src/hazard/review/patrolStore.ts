@@ -1,4 +1,4 @@
-/* Where the record of a patrol is kept: on the server, or on the phone until it goes up. */
+/* Reads and saves the record of a patrol: online on the server, offline in the phone database until the next upload. */
 import { declaresNew, patrolHeldBy } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -29,17 +29,19 @@ import { saveOnPhone } from '../offline/saveOnPhone'
 import { patrolName } from './patrolForm'
 
 export interface PatrolKeys {
-  /** It is only looked at. */
+  /** The user only looks at the record. */
   browses?: boolean
-  /** The task that the patrol answers. */
+  /** Key of the patrol's task. */
   TASKGUID: string
-  /** Of a record that is there already. */
+  /** Key of the record; '' for a new one. */
   XCRECORDID: string
-  /** Names the patrol while it has neither. */
+  /**
+   * Name of the patrol as its page gives it (`patrolName`). '': the store takes the key of the task or of the record.
+   */
   patrol: string
-  /** What the record answers to whether the point has changed, while it was not said. */
+  /** Default answer to whether the point has changed, for a record that has none. */
   answer: string
-  /** The declaration that is filed with such an answer, asked for when the record is saved. */
+  /** Returns the key of the declaration that belongs to an answer, or ''. Called when the record is saved. */
   declareGuid: (answer: string) => string
 }
 
@@ -47,72 +49,77 @@ const text = (value: unknown) => String(value ?? '')
 const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === text(value))
 
 /**
- * As the server takes it: the answer is a number, and without a change there is no declaration. One that was filed with
- * another answer declares something else; `came`: the record as it was opened.
+ * Converts a record to what the server takes: the answer is a number, and a patrol without a change has no declaration.
+ * When the answer has changed, the declaration of the old answer is dropped. `baseVersion`: the record as it was
+ * opened.
  */
-export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid'], came: Row = {}): Row {
+export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid'], baseVersion: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
   if (!isAnswer(answer)) return record
-  const there = text(record.DECLAREGUID)
-  // A new point is declared as a change, before anybody has answered.
-  const before = isAnswer(came.ISYHDCHANGE) ? text(came.ISYHDCHANGE) : CHANGED
-  const fits = answer === before || there !== text(came.DECLAREGUID)
-  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (fits ? there : '')
+  const declaration = text(record.DECLAREGUID)
+  // A new point is declared as a change before the patrol has an answer.
+  const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : CHANGED
+  const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
+  const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
   return { ...record, ISYHDCHANGE: Number(answer), DECLAREGUID }
 }
 /**
- * What goes to the server, at once or from the phone. A new point stays declared whatever its patrol says, or nobody would
- * ever hear of it; only the server knows whether it is new. `there`: the record before. Nothing: no answer.
+ * Returns the record to send, for an online save and for an upload. A new point keeps its declaration even if the
+ * patrol found no change: without it nobody would learn of the point. Only the server knows whether a point is new.
+ * `previous`: the record before the edit. `undefined`: no response.
  */
 export async function patrolToSend(
   record: Row,
   declareGuid: PatrolKeys['declareGuid'],
-  there: Row = {},
+  previous: Row = {},
 ): Promise<Row | undefined> {
-  const body = patrolToSave(record, declareGuid, there)
-  const DECLAREGUID = record.DECLAREGUID || there.DECLAREGUID
+  const body = patrolToSave(record, declareGuid, previous)
+  const DECLAREGUID = record.DECLAREGUID || previous.DECLAREGUID
   if (!DECLAREGUID || body.DECLAREGUID) return body
   const isNew = await declaresNew(hazardToken(), DECLAREGUID)
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
-const leftOf = ({ ISYHDCHANGE, DECLAREGUID }: Row) => (isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined)
+const missingDeclaration = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
+  isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
-/** What a person says of his patrol. */
-const SAID = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
-/** Whether a task's record is the one that was sent from here, maybe under a key of the server's own. */
-export function isSent(there: Row, sent: Row): boolean {
-  if (there.GUID === sent.GUID) return true
-  if (there.CREATORUSERID && text(there.CREATORUSERID) !== text(session.userId())) return false
-  return holds(there, Object.fromEntries(SAID.map((field) => [field, sent[field]])))
+/** Fields of a patrol that the user fills in. */
+const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
+/** Whether the server's record of a task is the one that this phone sent. The server may have given it another key. */
+export function isSent(serverVersion: Row, sent: Row): boolean {
+  if (serverVersion.GUID === sent.GUID) return true
+  if (serverVersion.CREATORUSERID && text(serverVersion.CREATORUSERID) !== text(session.userId())) return false
+  return holds(serverVersion, Object.fromEntries(INPUT_FIELDS.map((field) => [field, sent[field]])))
 }
 
 /**
- * What stands against saving a patrol by now: an approval that holds it, or a colleague who has answered the task.
- * `isOwn`: the record of the task is one that went out from here in vain, as it seemed.
+ * Returns why a patrol can't be saved now: an approval has its declaration, or a colleague has filled in the task.
+ * `isOwn`: whether the server's record is one that this phone sent earlier without a response. `undefined`: it can be
+ * saved.
  */
-async function againstPatrol(
+async function findSaveBlocker(
   { record = {}, isNew }: OpenedForm,
-  isOwn: (there: Row) => boolean,
+  isOwn: (serverVersion: Row) => boolean,
 ): Promise<Outcome | undefined> {
   const { TASKGUID, GUID } = record
   if (isNew && !TASKGUID) return undefined
   const reply = await (isNew ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID) : user.GetDetail(hazardToken(), GUID))
   if (!reply) return unsent
   if (!reply.Success) return refused(NOT_READ + reasonOf(reply))
-  const there: Row | null = reply.Result
-  if (!there) return undefined
-  if (isNew && !isOwn(there)) return overtaken(`${text(there.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
-  const held = await patrolHeldBy(hazardToken(), there.DECLAREGUID)
-  if (held === undefined) return unsent
-  return held ? overtaken(held) : undefined
+  const serverVersion: Row | null = reply.Result
+  if (!serverVersion) return undefined
+  if (isNew && !isOwn(serverVersion))
+    return overtaken(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
+  const readOnlyReason = await patrolHeldBy(hazardToken(), serverVersion.DECLAREGUID)
+  if (readOnlyReason === undefined) return unsent
+  return readOnlyReason ? overtaken(readOnlyReason) : undefined
 }
 
-/** The same of a form, before anything that belongs to its patrol is sent. */
+/** Returns why the patrol of an open form can't be saved now. Call it before any form of the patrol is sent. */
 export const againstFiling = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
-  againstPatrol(opened.value, (there) => tries().some(({ data }) => isSent(there, data)))
+  findSaveBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSent(serverVersion, data)))
 
-async function markTask(record: Row): Promise<void> {
+async function updateTaskStatus(record: Row): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
   const STATUS = statusAfter(record)
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
@@ -121,17 +128,17 @@ async function markTask(record: Row): Promise<void> {
 export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   const { browses, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
 
-  const fresh = (GUID: string): OpenedForm => {
+  const newRecord = (GUID: string): OpenedForm => {
     const { RealName, userName } = session.user()
     const fields = ['XCTIME', 'XCLEVEL', 'XCUNITNAME', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE']
     const empty = Object.fromEntries(fields.map((field) => [field, '']))
     const record = { ...empty, GUID, TASKGUID, ISYHDCHANGE: answer, XCPEOPLE: RealName || userName || '' }
     return { record, isNew: true }
   }
-  /** Nothing: no answer. */
+  /** Reads the record. `undefined`: no response, or the phone database can't be read. */
   async function read(key = XCRECORDID): Promise<{ record?: PatrolRecord | null; refused?: string } | undefined> {
     if (!online) {
-      const record = await rowOf({ GUID: XCRECORDID, TASKGUID })
+      const record = await findRow({ GUID: XCRECORDID, TASKGUID })
       return record === null ? undefined : { record: record as PatrolRecord }
     }
     if (!key && !TASKGUID) return {}
@@ -139,59 +146,63 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
   }
 
-  async function send(record: Row, { opened, made, sentAs }: Saving): Promise<Outcome> {
+  async function saveOnline(record: Row, { opened, made, sentAs }: Saving): Promise<Outcome> {
     const body = await patrolToSend(record, declareGuid, opened.record)
     if (!body) return unsent
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)
-    // A record that was there before has been read again already.
-    const against = opened.isNew && (await againstPatrol(opened, ({ GUID }) => GUID === made))
-    if (against) return against
+    // Check only new records here: an existing one has just been read again, with the same check.
+    const blocker = opened.isNew && (await findSaveBlocker(opened, ({ GUID }) => GUID === made))
+    if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
     const outcome = answered(reply, ({ Result }) => {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
       return { keys: [GUID], record: { ...body, GUID } }
     })
     if (!outcome.ok) return outcome
-    // Nobody waits for the disk.
+    // The local copy is updated in the background, so that the user doesn't wait for it.
     void renewPatrol(outcome.record!)
-    return { ...outcome, left: leftOf(body) }
+    return { ...outcome, left: missingDeclaration(body) }
   }
   const find: Find<Row, Found> = async ({ data }) => {
-    const there = await (TASKGUID
+    const reply = await (TASKGUID
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
-    const record = there?.Result
-    return there && (record && isSent(record, data) ? { key: record.GUID, record } : false)
+    const record = reply?.Result
+    return reply && (record && isSent(record, data) ? { key: record.GUID, record } : false)
   }
 
-  /** The row of a record that was opened: an upload may have given it another key since, and a task has one. */
-  async function rowOf({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
-    const there = GUID ? await localRecords.find('tbl_xc_record', 'GUID', GUID) : undefined
-    if (there !== undefined || !TASKGUID) return there
-    const moved = await localRecords.find('tbl_xc_record', 'TASKGUID', TASKGUID)
-    if (moved && GUID) await moveLocalMedia(GUID, moved.GUID)
-    return moved
+  /**
+   * Finds the local row of an opened record. An upload may have changed the record's key since: then its task leads to
+   * the row.
+   */
+  async function findRow({ GUID, TASKGUID }: Row): Promise<Row | null | undefined> {
+    const row = GUID ? await localRecords.find('tbl_xc_record', 'GUID', GUID) : undefined
+    if (row !== undefined || !TASKGUID) return row
+    const rowOfTask = await localRecords.find('tbl_xc_record', 'TASKGUID', TASKGUID)
+    if (rowOfTask && GUID) await moveLocalMedia(GUID, rowOfTask.GUID)
+    return rowOfTask
   }
 
-  async function keep(record: Row, { opened, tried }: Saving): Promise<Outcome> {
+  async function saveOffline(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
       [by!]: session.userId(),
       [at!]: timeText(),
     }
-    const row = opened.isNew ? undefined : await rowOf(opened.record!)
+    const row = opened.isNew ? undefined : await findRow(opened.record!)
     if (!row && !opened.isNew) return refused()
     const GUID = text(row?.GUID ?? record.GUID)
-    // An answer that the form brought along is not there yet.
-    const unsaid = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
-    const loaded = row && { ...opened.record, ...unsaid, GUID }
-    const there = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)
-    if (!there) return refused()
-    await markTask(body)
-    return { ok: true, keys: [], record: there, left: leftOf(body) }
+    // The form may have filled in a default answer, which the row doesn't have yet. Without it in the base version it
+    // counts as a change and is saved.
+    const withoutDefault = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
+    const loaded = row && { ...opened.record, ...withoutDefault, GUID }
+    const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)
+    if (!stored) return refused()
+    await updateTaskStatus(body)
+    return { ok: true, keys: [], record: stored, left: missingDeclaration(body) }
   }
 
   async function open(id: string, key?: string): Promise<OpenedForm | undefined> {
@@ -200,16 +211,16 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const { record } = found
     const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
     if (held === undefined) return undefined
-    if (!record) return fresh(id)
-    const given = text(record.ISYHDCHANGE)
-    const ISYHDCHANGE = ['', '0'].includes(given) ? answer || given : given
-    return { record: { ...record, ISYHDCHANGE }, given: { ISYHDCHANGE: given }, key: text(record.GUID), held }
+    if (!record) return newRecord(id)
+    const storedAnswer = text(record.ISYHDCHANGE)
+    const ISYHDCHANGE = ['', '0'].includes(storedAnswer) ? answer || storedAnswer : storedAnswer
+    return { record: { ...record, ISYHDCHANGE }, given: { ISYHDCHANGE: storedAnswer }, key: text(record.GUID), held }
   }
 
   return {
     keptAs: patrol || patrolName(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     again: ({ record }) => open('', text(record?.GUID)),
-    ...(online ? { save: send, find } : { save: keep, onPhone: true }),
+    ...(online ? { save: saveOnline, find } : { save: saveOffline, onPhone: true }),
   }
 }

@@ -1,28 +1,28 @@
-/* The records that patrols, declarations and approvals pass around, and the lists behind their codes. */
+/* Record types and code lists that patrols, declarations and approvals share. */
 import { parseResult } from '@/common/script/request'
 import { numbered } from '@/core/options'
 import type { PatrolRecord, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
 
-/** `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
+/** Options of `UPDATETYPE`, `MODIFYTYPE` and `STATETYPE`: imported, added, changed ("U") or written off ("D"). */
 export const changeTypes = dict('XGLX')
 
-/** What a declaration under review came from: `SJLY`. */
+/** Options of `SJLY`: the data source of a declaration under review. */
 export const sourceOptions = numbered('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
-const COLOURS: [codes: string, colour: string][] = [
+const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['034', 'warn'],
   ['17', 'good'],
   ['26', 'bad'],
   ['5', 'ink-2'],
 ]
-/** Of an audit state. */
+/** CSS colour of an audit status; `undefined` for an unknown status. */
 export function colourOf(STATUS: unknown): string | undefined {
-  const colour = COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
+  const colour = STATUS_COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
   return colour && `var(--${colour})`
 }
 
-/** One patrol, the answer to one task; what the server adds goes back to it unchanged. */
+/** The record of a patrol; each task has one. Fields that the server adds are sent back unchanged. */
 export interface XCRecordDto extends PatrolRecord, Row {
   XCTIME: string
   /** `patrolLevels` */
@@ -44,37 +44,40 @@ export interface AuditInfoDto extends ReviewItem, Row {
   UPDATETYPE: string
   /** A code of the list SHZT, like the `AUDITSTATUS` of records and declarations. */
   STATUS: string
-  /** Opinion of who is signed in; empty or absent while he has given none. */
+  /** Opinion of the current user; empty or missing if they have not given one. */
   SHYJ?: string | null
   SBSJ: string
 }
 
 /** Fields of a declaration that no screen shows; a new one sends them empty. */
-const CARRIED = `
+const HIDDEN_FIELDS = `
   THREATENHOME AUDITOR AUDITEDDATE MODIFIEDDATE STATUS MODIFYTIME SBDWQZ SBDWQZYEAR SBDWQZMONTH SBDWQZDAY GXSTATUS
   XHSTATUS ISDCXX ZLQD BQDW ZLFF JGSJ PROJECTGUID PROJECTNAME GLXM HFSTATUS DANGERLEVEL AUDITSTATUS MODIFYTYPE`
-const FIELDS = `
+const SHOWN_FIELDS = `
   UNIFIEDCODE DISASTERUNITNAME DISASTERNAME DISASTERTYPE DISASTERLEVEL PROVINCE CITY COUNTY TOWN PROVINCENAME CITYNAME
   COUNTYNAME TOWNNAME DISTRICTCODE LOCATION VILLAGE TEAM YSJD YSWD SBDATE WXHS THREATENPEOPLE THREATENASSETS SCALE WXDX
   WXDXXQ STATETYPE JBXX XGCL SBDWYJ LXR LXRDH EDITOR HXSM FHHXTJ BQSJ BQHS BQRS FWXZ`
 
-/** The change or the write-off of a point, before anything is known of it. */
+/** An empty declaration, for the change or the write-off of a point. */
 export const emptyDeclaration = (): Row =>
   Object.fromEntries(
-    `${FIELDS}${CARRIED}`
+    `${SHOWN_FIELDS}${HIDDEN_FIELDS}`
       .trim()
       .split(/\s+/)
       .map((field) => [field, '']),
   )
 
-/** The record that a page was opened with: its JSON text, which some openers have encoded once more. */
+/**
+ * Parses the record that a page was opened with. The query holds it as JSON text, which some openers encode a second
+ * time.
+ */
 export function recordFrom(data = ''): Row | undefined {
   const record = parseResult(data)
   if (record) return record
   try {
     return parseResult(decodeURIComponent(data))
   } catch {
-    // No such text at all.
+    // The text is not a record.
     return undefined
   }
 }

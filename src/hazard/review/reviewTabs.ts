@@ -1,9 +1,12 @@
-/* What a declaration is judged by, tab by tab: the record that it came from, the survey, the range. */
+/* The tabs of an item under review: the record that it came from, the survey, and the range. */
 import type { Tab } from '@/record/tabs/table'
 import { kindOrSlope } from '../kinds'
 import { recordViewOf, riskViewOf } from '../view/ofKind'
 
-/** How pages are opened with an item: `sjly` is the id of the record in its data source, and `origin` that source. */
+/**
+ * Page query that names an item under review. `origin` is its data source, and `sjly` the key of its record in that
+ * source.
+ */
 export interface ReviewItem {
   sjly?: string
   origin?: string
@@ -27,18 +30,18 @@ function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewI
 
 const SURVEY = '调查表'
 const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewItem) => ({ sjlyid, UNIFIEDCODE, sjly })
-/** The survey record to look at. */
+/** The tab with the survey of the point, read-only. */
 export const recordTab = (item: ReviewItem): Tab => ({
   title: SURVEY,
   load: recordViewOf(kindOrSlope(item.type)),
   props: surveyProps(item),
-  // It tells where the range lies.
+  // Load the survey at once: the tab with the range needs the position from it.
   early: true,
-  // Others may have corrected it while the page was open.
+  // A colleague may have corrected the survey while the page was open.
   anew: true,
 })
 export const isRisk = ({ origin }: ReviewItem): boolean => origin === '7'
-/** The risk survey in its place. */
+/** The tab with the risk survey, which replaces the survey for items from risk surveys (`isRisk`). */
 export const riskTab = (item: ReviewItem): Tab => ({
   title: SURVEY,
   load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRisk.vue')),
@@ -48,11 +51,11 @@ export const riskTab = (item: ReviewItem): Tab => ({
 
 export interface ReviewHow {
   survey: Tab
-  /** The range may be drawn anew. */
+  /** Whether the user may redraw the range. */
   isEdit?: boolean
-  /** Of the point, as soon as it is known. */
+  /** Position of the point; `undefined` until the survey is loaded. */
   position?: { LONGITUDE: string; LATITUDE: string }
-  /** For whoever has something to say about it. */
+  /** The last tab, where the user enters a decision or the result of a check. */
   last?: Tab
 }
 export function reviewTabs(item: ReviewItem, { survey, isEdit, position, last }: ReviewHow): Tab[] {
