@@ -1,4 +1,4 @@
-/* Whoever has left a page before its answer came, or has to sign in first, hears of it all the same. */
+/* Detects an expired session, and tells users how a save ended after they have left its page. */
 import { watch } from 'vue'
 import { messages } from '@/platform/messages'
 import { openPages } from '@/platform/pages'
@@ -6,40 +6,47 @@ import { storage } from '@/platform/storage'
 import { isOutside } from './outside'
 import { session } from './session'
 
-/** Known from the sign-in on: the hazard side may tell its own id when a page is already open. */
+/**
+ * Id of the signed-in user. Read from the sign-in reply first: the hazard side may add its own id only after a page has
+ * opened.
+ */
 export const account = () => String(storage.get('user_id') || session.userId())
 
-/** The server has ended the session. The open pages lie beneath the sign-in, which closes them. */
+/**
+ * Whether the server has ended the session. The sign-in page lies over the open pages then, and signing in closes them.
+ */
 export const isCutOff = () => session.mode === 'online' && !session.isOpen()
 
-/** A sign-in lies over the open pages, and closes them. */
+/** Whether a sign-in or registration page is open. Signing in closes the pages below it. */
 export const isCovered = () => openPages().some(({ route }) => isOutside(route))
+/** Resolves when no sign-in or registration page is open any more. */
 export const afterSignIn = (): Promise<void> =>
-  new Promise((over) => {
-    const stop = watch(isCovered, (covers) => {
-      if (covers) return
+  new Promise((resolve) => {
+    const stop = watch(isCovered, (isOpen) => {
+      if (isOpen) return
       stop()
-      over()
+      resolve()
     })
   })
 
 /**
- * A save goes on after its page was left. How it ended is told to its person wherever he is by then, and to nobody who
- * has signed in since. `insists`: it stands there until he has read it. false: nothing was said.
+ * Returns a function that tells the current user how a save ended, on whatever page they are by then. It shows nothing
+ * after another user has signed in, and resolves with `false` then. `insists`: a dialog that stays until the user
+ * closes it.
  */
 export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<boolean> {
-  const who = account()
+  const userId = account()
   return async (text, insists) => {
     if (isCutOff()) await afterSignIn()
-    if (session.mode === 'out' || account() !== who) return false
+    if (session.mode === 'out' || account() !== userId) return false
     if (insists) await messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     else messages.toast(text, { ms: 4000 })
     return true
   }
 }
 
-/** What was done by one tap has no draft that would remind of it. */
+/** For a single tap whose session expired: it has no draft that would remind the user to repeat it. */
 export const tellCutOff = () => tellsAnywhere()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
 
-/** Told to the lists when a page is left whose save got no answer: what it sent may be there. */
+/** Bus event: a page was left whose save got no response. Lists reload, because the record may have been saved. */
 export const PERHAPS_SAVED = 'perhapsSaved'

@@ -1,32 +1,33 @@
-/* What was left half done holds names and numbers: the next person must not find them. */
+/* Clears unfinished input at sign-out: it holds names and numbers that the next user must not see. */
 import { kept } from '@/platform/kept'
 
-/** Typed into a page that a sudden end of the app has closed. */
+/** Key prefix of input that was typed into a page. It is restored after the phone has closed the app. */
 export const TYPED = 'typed:'
-/** On its way to the face check. */
+/** Key of a registration that waits for the face check. */
 export const REGISTRATION = 'registration'
 
 export const forgetRegistration = () => kept.remove(REGISTRATION)
-/** Of the person with these ids; what a colleague has typed on this phone waits for him. */
+/** Clears the unfinished input of the user with these ids. Input of other users of this phone stays. */
 export const forgetHalfDone = (ids: string[]) =>
   Promise.all([forgetRegistration(), ...ids.map((id) => kept.clear(`${TYPED}${id}:`))])
 
 /*
- * A sign-out in one window clears what its person has left half done, while another one still shows his words. That one
- * starts anew at once: its words cross over in the window itself, or the clearing might come after them.
+ * Signing out in one window clears the user's unfinished input while another window may still show it. The other window
+ * reloads at once. It passes its input on in `sessionStorage`, since the sign-out could still clear what it writes to
+ * `kept`.
  */
-const HERE = 'typedHere:'
-export function keepHere(key: string, typed: unknown): void {
+const WINDOW_PREFIX = 'typedHere:'
+export function keepHere(key: string, input: unknown): void {
   try {
-    sessionStorage.setItem(HERE + key, JSON.stringify(typed))
+    sessionStorage.setItem(WINDOW_PREFIX + key, JSON.stringify(input))
   } catch {
-    // No room: they are gone with the page.
+    // Storage is full: the input is lost with the page.
   }
 }
-/** The window has started anew. */
+/** Restores the input after such a reload. */
 export function takeOverHere(): void {
-  for (const name of Object.keys(sessionStorage).filter((name) => name.startsWith(HERE))) {
-    void kept.set(name.slice(HERE.length), JSON.parse(sessionStorage.getItem(name)!))
+  for (const name of Object.keys(sessionStorage).filter((name) => name.startsWith(WINDOW_PREFIX))) {
+    void kept.set(name.slice(WINDOW_PREFIX.length), JSON.parse(sessionStorage.getItem(name)!))
     sessionStorage.removeItem(name)
   }
 }

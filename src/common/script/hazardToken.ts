@@ -1,4 +1,4 @@
 import { session } from './session'
 
-/** What a call of the hazard side is signed with; '' without a hazard sign-in. */
+/** Token of the hazard side for its calls; '' without a hazard sign-in. */
 export const hazardToken = (): string => session.hazard().token ?? ''

@@ -3,16 +3,16 @@ import type { Page } from '@/platform/types'
 
 const STILL_SAVING = '正在保存，请稍候。再按一次返回将离开，保存会继续。'
 
-/** `photos`: some go with the words. */
+/** Asks the user whether to leave the page without saving. `photos`: photos would be lost, too. */
 export async function mayLeave(page: Page, photos: boolean): Promise<boolean> {
   const text = `填写的内容${photos ? '和照片' : ''}还没有保存，确定要离开吗？`
   return (await page.dialog({ title: '提示', text, ok: '离开', cancel: '继续填写' })) === 'ok'
 }
 
 /**
- * A back press that would drop what was filled in asks first. `drop` clears what is kept of it, with its `photos`. During a
- * save, `saving`, it says so, and only the next one leaves. The result leaves the page in the same way, for a button of its
- * own.
+ * Asks the user before a back press drops unsaved input. `drop` deletes the draft and its photos. While a save runs
+ * (`saving`), the first back press shows a message and only the next one leaves. Returns a function that leaves the
+ * page in the same way, for the page's own buttons.
  */
 export function askBeforeLeaving(
   unsaved: () => boolean,
@@ -26,14 +26,14 @@ export function askBeforeLeaving(
     await drop?.()
     page.back(pages)
   }
-  let told: Promise<unknown> | undefined
-  /** true: the page stays for now, because the person is being asked or a save is running. */
-  function holds(pages: number): boolean {
+  let announcedSave: Promise<unknown> | undefined
+  /** Whether the page stays open for now, because the user is being asked or a save is running. */
+  function staysOpen(pages: number): boolean {
     const save = saving()
     if (save) {
-      if (told === save) return false
-      told = save
-      // Covers the save's own indicator.
+      if (announcedSave === save) return false
+      announcedSave = save
+      // Shown over the loading indicator of the save itself.
       void save.finally(page.loading(STILL_SAVING))
       return true
     }
@@ -41,6 +41,6 @@ export function askBeforeLeaving(
     void ask(pages)
     return true
   }
-  page.onBack(() => holds(1))
-  return (pages = 1) => void (holds(pages) || page.back(pages))
+  page.onBack(() => staysOpen(1))
+  return (pages = 1) => void (staysOpen(pages) || page.back(pages))
 }

@@ -1,12 +1,12 @@
 import { beforeEach, expect, test, vi } from 'vitest'
 
-const work = vi.hoisted(() => new Map<string, unknown>())
+const keyValueStore = vi.hoisted(() => new Map<string, unknown>())
 vi.mock('@/platform/kept', () => ({
   kept: {
-    get: async (key: string) => work.get(key),
-    set: async (key: string, value: unknown) => (work.set(key, JSON.parse(JSON.stringify(value))), true),
-    remove: async (key: string) => work.delete(key),
-    keys: async () => [...work.keys()],
+    get: async (key: string) => keyValueStore.get(key),
+    set: async (key: string, value: unknown) => (keyValueStore.set(key, JSON.parse(JSON.stringify(value))), true),
+    remove: async (key: string) => keyValueStore.delete(key),
+    keys: async () => [...keyValueStore.keys()],
   },
 }))
 const table = vi.hoisted(() => ({ isThere: true }))
@@ -22,11 +22,11 @@ const { findLocalUser, knownOf, knowsPassword, settleNewcomers } = await import(
 const { newcomers } = await import('./newcomers')
 const { passwordHash, passwordMatches } = await import('./passwordHash')
 
-/** Hashes are slow on purpose. */
+/** Hashes with few rounds, because the real number is slow on purpose. */
 const quick = (password: string) => passwordHash(password, 1000)
 await database.run({ sql: 'create table local_extra (tbl text, guid text, json text, primary key (tbl, guid))' })
 beforeEach(async () => {
-  work.clear()
+  keyValueStore.clear()
   table.isThere = true
   await database.run({ sql: 'drop table if exists user' })
   await database.run({ sql: 'delete from local_extra' })
@@ -35,7 +35,7 @@ beforeEach(async () => {
 const reply = { user_id: '7', account: 'diaocha', user_name: '陈志强', role_name: 'field', access_token: 'secret' }
 const hazard = { userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001', token: 'secret' }
 
-test('a password matches its own hash only, and two hashes of it differ', async () => {
+test('a password matches only its own hash, and two hashes of one password differ', async () => {
   const kept = await quick('demo@2024')
   expect(await passwordMatches('demo@2024', kept)).toBe(true)
   expect(await passwordMatches('demo@2025', kept)).toBe(false)
@@ -43,21 +43,21 @@ test('a password matches its own hash only, and two hashes of it differ', async 
   for (const broken of ['', null, 'demo@2024', 'null']) expect(await passwordMatches('demo@2024', broken)).toBe(false)
 })
 
-test('a person is found by every name, once, and keeps what the hazard side said before it was down', async () => {
+test('a user is found once by each of their names, and keeps their hazard fields while the hazard side is down', async () => {
   await newcomers.keep({ ...reply, ...hazard }, await quick('old'), '13900000002')
   await newcomers.keep({ user_id: '8', account: 'other', userId: '8' }, await quick('new'), 'other')
   await settleNewcomers()
-  expect(work.size).toBe(0)
+  expect(keyValueStore.size).toBe(0)
   expect(await knownOf('7')).toEqual({ userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001' })
   expect(await knownOf(undefined)).toEqual({})
   const accounts = { sql: 'select useraccount from user order by userID' }
   expect(await database.run(accounts)).toMatchObject({ rows: [{ useraccount: 'other' }, { useraccount: 'diaocha' }] })
-  // So the app has written him before.
+  // Earlier versions of the app stored the phone number as the account.
   await database.run({ sql: "update user set useraccount = '13900000002' where userID = '9'" })
   expect(await findLocalUser('diaocha', 'old')).toMatchObject({ userName: 'diaocha' })
 
   await newcomers.keep(reply, await quick('new'), 'diaocha')
-  // Beside the table, and in it.
+  // First the sign-in is only in `newcomers`, then also in the table.
   for (let settled = 0; settled < 2; settled++) {
     for (const name of ['diaocha', '13900000001', '13900000002']) {
       expect(await findLocalUser(name, 'new')).toMatchObject({ userID: '9', userName: 'diaocha', xzqhcode: '510181' })
@@ -69,20 +69,20 @@ test('a person is found by every name, once, and keeps what the hazard side said
   }
 })
 
-test('who has just signed in is found before the table is there, and what is learnt of him later goes into it', async () => {
+test('a user who has just signed in is found before the table can be read, and fields that arrive later are added to it', async () => {
   table.isThere = false
   expect(await knowsPassword()).toBeUndefined()
   await newcomers.keep(reply, await quick('new'), 'diaocha')
   await settleNewcomers()
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ account: 'diaocha', userID: '7' })
-  expect(JSON.stringify([...work.values()])).not.toContain('secret')
+  expect(JSON.stringify([...keyValueStore.values()])).not.toContain('secret')
 
   table.isThere = true
   await settleNewcomers()
   await newcomers.fillIn({ ...reply, ...hazard })
   expect(await findLocalUser('diaocha', 'new')).toMatchObject({ userID: '9', xzqhcode: '510181' })
   await settleNewcomers()
-  expect(work.size).toBe(0)
+  expect(keyValueStore.size).toBe(0)
   expect(await database.run({ sql: 'select userID from user' })).toMatchObject({ rows: [{ userID: '9' }] })
   expect([await knowsPassword('7'), await knowsPassword('8'), await knowsPassword()]).toEqual([true, false, true])
 })

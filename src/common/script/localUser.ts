@@ -9,28 +9,31 @@ import { passwordMatches } from './passwordHash'
 import { parseResult } from './request'
 import { util } from './util'
 
-/* People who have signed in on this phone, so that they can again without a network. */
+/* Users who have signed in on this phone, for a later offline sign-in. */
 
-/** For the table, when the person may be known without it. */
-const PATIENCE = 3000
+/** How long a sign-in waits for the local table of users, if the user may be known without it. */
+const TABLE_TIMEOUT_MS = 3000
 
 const { name, DTO } = tableDefinitions.user
 const TABLE: Statement = {
   sql: `create table if not exists ${name} (${Object.keys(DTO).map((column) => `${column} varchar(255)`)})`,
 }
 
-interface Known {
+interface StoredUser {
   row: Row
-  /** Beside the row, since the table's columns are given. `names`: all that the person has signed in with. */
+  /**
+   * Fields for which the table has no column. `names`: every account name and phone number that the user has signed in
+   * with.
+   */
   more: Row & { names?: string[] }
 }
-const isPerson =
+const isUser =
   ({ user_id }: Row) =>
-  ({ more }: Known) =>
+  ({ more }: StoredUser) =>
     !!user_id && String(more.user_id) === String(user_id)
 
-/** Nothing: the table cannot be read. */
-async function stored(): Promise<Known[] | undefined> {
+/** Users in the local table. `undefined`: the table can't be read. */
+async function usersInTable(): Promise<StoredUser[] | undefined> {
   const found = await database.batch([
     TABLE,
     {
@@ -42,41 +45,47 @@ async function stored(): Promise<Known[] | undefined> {
   return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseResult(more) ?? {} })) : undefined
 }
 
-/** As the table has him, with what it had of him before. */
-function known({ user, userpwd, typed }: Newcomer, before: Known[] = []): Known {
+/** Converts a recent sign-in to the form of the table, and keeps what the table already knows of the user. */
+function toStoredUser({ user, userpwd, typed }: Newcomer, before: StoredUser[] = []): StoredUser {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
-  const more = { ...picked(before[0]?.more ?? {}, HAZARD), ...user, names: [...names] } as Known['more']
+  const more = { ...picked(before[0]?.more ?? {}, HAZARD), ...user, names: [...names] } as StoredUser['more']
   const { userId = more.user_id, account = typed, RealName, user_name } = more
   return { row: { userID: userId, useraccount: account, userpwd, username: RealName || user_name || typed }, more }
 }
 
-async function everybody(): Promise<Known[] | undefined> {
-  const [fresh, before] = await Promise.all([newcomers.all(), stored()])
-  if (!before) return fresh.length ? fresh.map((one) => known(one)) : undefined
-  const isFresh = (one: Known) => fresh.some(({ user }) => isPerson(user)(one))
+async function allUsers(): Promise<StoredUser[] | undefined> {
+  const [recent, before] = await Promise.all([newcomers.all(), usersInTable()])
+  if (!before) return recent.length ? recent.map((one) => toStoredUser(one)) : undefined
+  const isRecent = (one: StoredUser) => recent.some(({ user }) => isUser(user)(one))
   return [
-    ...fresh.map((one) => known(one, before.filter(isPerson(one.user)))),
-    ...before.filter((one) => !isFresh(one)),
+    ...recent.map((one) => toStoredUser(one, before.filter(isUser(one.user)))),
+    ...before.filter((one) => !isRecent(one)),
   ]
 }
 
-/** What the phone knows from the hazard side of somebody who signs in while that is down. */
+/** Hazard fields of a user from an earlier sign-in, for a sign-in while the hazard side is down. */
 export async function knownOf(user_id: unknown): Promise<Row> {
-  return picked((await everybody())?.find(isPerson({ user_id }))?.more ?? {}, HAZARD)
+  return picked((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD)
 }
 
-/** Whether this phone knows the password of this person, or of anybody. Nothing: it cannot tell. */
+/**
+ * Whether this phone can check a password of this user, or of any user without `user_id`. `undefined`: the table can't
+ * be read.
+ */
 export async function knowsPassword(user_id?: unknown): Promise<boolean | undefined> {
-  return (await everybody())?.some((one) => !user_id || isPerson({ user_id })(one))
+  return (await allUsers())?.some((one) => !user_id || isUser({ user_id })(one))
 }
 
-/** The table takes over who has signed in. Until the hazard side has told who he is, there is more to come. */
+/**
+ * Moves recent sign-ins into the local table. An entry stays in `newcomers` until the hazard side has identified the
+ * user, since more fields will follow.
+ */
 export async function settleNewcomers(): Promise<void> {
   for (const one of await newcomers.all()) {
-    const before = (await stored())?.filter(isPerson(one.user))
+    const before = (await usersInTable())?.filter(isUser(one.user))
     if (!before) return
-    const { row, more } = known(one, before)
-    const old = [...before.map((known) => known.row.userID), row.userID]
+    const { row, more } = toStoredUser(one, before)
+    const old = [...before.map((user) => user.row.userID), row.userID]
     const ran = await database.batch([
       ...old.flatMap((key) => [
         { sql: `delete from ${name} where userID = ?`, values: [key] },
@@ -89,8 +98,8 @@ export async function settleNewcomers(): Promise<void> {
   }
 }
 
-async function match(people: Known[], typed: string, password: string): Promise<UserInfo | undefined> {
-  for (const { row, more } of people) {
+async function match(users: StoredUser[], typed: string, password: string): Promise<UserInfo | undefined> {
+  for (const { row, more } of users) {
     const { names = [], ...kept } = more
     if (![row.useraccount, kept.account, kept.phone, ...names].includes(typed)) continue
     const { userpwd, ...own } = row
@@ -102,12 +111,12 @@ async function match(people: Known[], typed: string, password: string): Promise<
   return undefined
 }
 
-/** The person whose account or phone number and password these are, as the session keeps them. */
+/** The user with this account name or phone number and this password, with the fields that the session needs. */
 export async function findLocalUser(typed: string, password: string): Promise<UserInfo | undefined> {
-  const all = everybody()
-  const found = await within(PATIENCE, all)
+  const all = allUsers()
+  const found = await within(TABLE_TIMEOUT_MS, all)
   if (found) return match(found, typed, password)
-  // The table may still be on its way to this phone.
-  const fresh = (await newcomers.all()).map((one) => known(one))
-  return (await match(fresh, typed, password)) ?? match((await all) ?? [], typed, password)
+  // The local table may still be downloading.
+  const recent = (await newcomers.all()).map((one) => toStoredUser(one))
+  return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
 }

@@ -1,15 +1,15 @@
-/* Files that wait on the phone for the server, and are there no more. */
+/* Finds pending uploads whose file is no longer on the phone. */
 import { files } from '@/platform/files'
 import type { Messages } from '@/platform/types'
 
-/** A phone that shows no files at all right now has not lost them. */
+/** Whether the file is gone from the phone. A phone that lists no files at all at the moment has not lost them. */
 export async function isLost(path: string): Promise<boolean> {
   const end = path.lastIndexOf('/')
   const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
   return !isThere && (await files.list('_doc')).length > 0
 }
 
-export function tellLost(says: Messages, lost: { name: string }[]): void {
+export function tellLost(messages: Messages, lost: { name: string }[]): void {
   const text = `附件没有上传，文件已不在手机上：${lost.map(({ name }) => name).join('、')}。需要时请重新添加。`
-  if (lost.length) void says.dialog({ title: '提示', text, cancel: false })
+  if (lost.length) void messages.dialog({ title: '提示', text, cancel: false })
 }

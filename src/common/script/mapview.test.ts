@@ -28,18 +28,18 @@ const paging = { sord: '', records: 0, total: 0, conditionJson: '' }
 
 test.each<[string, () => Promise<unknown>, string, unknown?]>([
   [
-    'a page of a layer carries filter and circle in the address',
+    'a page of a layer sends its filter and circle in the address',
     () => mapview.getZHDPage(2, 30, 'CODE', { STATIONMH: 'A&B#1' }, {}, 3),
     '/WeatherManage/TBL_QXYB_WEATHERSTATION/GetPageListJson?page=2&rows=30&sidx=CODE&queryJson={"STATIONMH":"A&B#1"}&condition={}',
   ],
   [
-    'hazard points have a body of their own',
+    'the list of hazard points sends its filter in the body',
     () => mapview.getZHDPage(1, 30, '', { txt_Key: '' }, {}, 1),
     '/TBL_HAZARDBASICINFOApi/PostPageListJson',
     { pagination: { rows: 30, page: 1, sidx: '', ...paging }, queryJson: '{"txt_Key":""}', condition: '{}' },
   ],
   [
-    'the filter that means any name is no JSON',
+    'the filter for any name is not JSON',
     () => mapview.getAroundPage(1, 30, 0.1, '103', '31', 1),
     '/TBL_HAZARDBASICINFOApi/PostPageListJson',
     {
@@ -49,23 +49,23 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     },
   ],
   [
-    'helpers are found by the circle alone',
+    'supplies are searched by the circle alone',
     () => mapview.getAroundPage(1, 30, 0.1, '103', '31', 5),
     '/TBL_YJZH_DANGECASEINFOApi/GetJywzDataByCircle?page=1&rows=30&sidx=&queryJson={"radius":0.1,"x":"103","y":"31"}',
   ],
   [
-    'the newest track comes first',
+    'tracks are requested with the newest first',
     () => mapview.getGj('t', { BUSINESSGUID: 'p' }),
     '/TBL_TRACKRECORDApi/GetPageListJson?queryJson={"BUSINESSGUID":"p"}&pagination.rows=10&pagination.page=1&pagination.sidx=STARTTIME&pagination.sord=desc',
   ],
   [
-    'a point is saved under its code',
+    'a monitoring point is saved under its code',
     () => mapview.saveJCD('t', { MONITORPOINTCODE: 'p', OTHER: 1 }),
     '/TBL_JC_MONITORPOINTINFO/SaveForm?keyValue=p',
     { MONITORPOINTCODE: 'p', OTHER: 1 },
   ],
   [
-    'rain is asked for by days',
+    'rain data is requested for a number of days',
     () => mapview.getRAINJCDATA('t', flow),
     '/V3.0/FlowData/GetRainData?deviceId=d&fields=f&start=1&end=2&no=3&deviceCode=c&days=1',
   ],
@@ -74,7 +74,7 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
   expect(sent).toMatchObject({ address, ...(body ? { body } : {}) })
 })
 
-test('lists answer whatever happens; the platform answers with status 200 only, and wants its key', async () => {
+test('lists return any response body; the platform returns a body only with status 200, and requires its key', async () => {
   answer = () => Response.json({ Success: false, Message: 'no' }, { status: 500 })
   expect(await mapview.getDistrict('0')).toEqual({ Success: false, Message: 'no' })
   expect(sent.headers.get('Authorization')).toBe('stored')

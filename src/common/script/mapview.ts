@@ -5,12 +5,15 @@ import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'
 import { body200, direct, endpoint } from './request'
 import { session } from './session'
 
-/** What a map shows, one at a time: 1 hazard points, 2 disasters and dangers, 3 rain stations, 4 monitoring points. */
+/**
+ * Layers of the map, shown one at a time: 1 hazard points, 2 disasters and dangers, 3 rain stations, 4 monitoring
+ * points.
+ */
 export type LayerKind = 1 | 2 | 3 | 4
-/** What is looked for around a place: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
+/** What can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
 export type NearbyKind = 1 | 2 | 3 | 4 | 5
 
-/** A walk at a monitoring point. */
+/** The recorded track of a walk at a monitoring point. */
 export interface TrackRecord {
   GUID: string
   STARTLOCATION: string
@@ -24,7 +27,7 @@ export interface TrackRecord {
   /** Code of the monitoring point. */
   BUSINESSGUID: string
 }
-/** Body of the monitoring platform. */
+/** Response body of the monitoring platform. */
 export interface PlatformResult<T> {
   resultdata: T
 }
@@ -38,7 +41,7 @@ export interface FlowQuery {
   deviceCode: unknown
 }
 
-/** Whatever the servers said, whatever the status; `Success` is false after a failed transfer. */
+/** Response body, whatever its status; `Success` is `false` if there was no response. */
 type Direct<T> = HazardResult<T> | undefined
 type Listed = Direct<HazardPage<Row>>
 
@@ -71,7 +74,7 @@ const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...
     reply: (r, ..._a) => read<T>(r),
   })
 
-/** Hazard points are asked for with a body of their own. */
+/** The list of hazard points has a request of its own, with the filter in the body. */
 const points = endpoint<[page: number, rows: number, sidx: string, queryJson: string, circle: object], Listed>({
   method: 'POST',
   path: `${POINTS}/PostPageListJson`,
@@ -113,7 +116,10 @@ const flow = (operation: string, more: readonly string[] = []) =>
     reply: (r, ..._a) => body200(r),
   })
 
-/** The native map and the monitoring pages. Lists and tracks answer for themselves; the rest is watched for a lost session. */
+/**
+ * Calls of the map and the monitoring pages. Lists and tracks are `unwatched`; after any other call an expired session
+ * opens the sign-in page.
+ */
 export class mapview {
   // ---- lists
   static getZHDPage(page: number, rows: number, sidx: string, filter: Row, circle: object, kind: LayerKind) {
@@ -124,7 +130,7 @@ export class mapview {
   /** `radius` in degrees. */
   static getAroundPage(page: number, rows: number, radius: number, x: unknown, y: unknown, kind: NearbyKind) {
     const circle = { radius, x, y }
-    // No JSON, but what the server knows as "any name".
+    // This is not JSON, but the server reads it as "any name".
     if (kind === 1) return points(page, rows, '', "{txt_Key:''}", circle)
     return listed(`${CASES}/${AROUND[kind]}`, { page, rows, sidx: '', queryJson: circle })
   }
@@ -136,7 +142,7 @@ export class mapview {
     () => ({}),
     (_, token) => ({ token }),
   )
-  /** The areas below one that the person may see; '0' asks for the top. */
+  /** The areas below `parent` that the user may see; '0' gives the top level. */
   static getDistrict = directGet<[parent: string], { F_AreaCode: string; F_AreaName: string }[]>(
     (parent) => `/api/AdministrativeApi/GetAreaListJsonWithAuth/${encodeURIComponent(parent)}`,
     () => ({}),
@@ -151,7 +157,7 @@ export class mapview {
     unwatched: true,
     reply: (r, ..._a) => read(r),
   })
-  /** The newest first. */
+  /** Newest tracks first. */
   static getGj = directGet<[token: string, filter: Row], HazardPage<TrackRecord>>(
     () => '/api/TBL_TRACKRECORDApi/GetPageListJson',
     (_, queryJson) => ({

@@ -1,4 +1,4 @@
-/* The network goes and comes while the app is open: one question each time, and work goes on where it stands. */
+/* Asks the user whether to work offline when the network is lost, and whether to go online when it is back. */
 import { bus } from '@/platform/bus'
 import { byNobody, http } from '@/platform/http'
 import { kept } from '@/platform/kept'
@@ -10,14 +10,14 @@ import { isOutside } from './outside'
 import { session } from './session'
 import { NO_ANSWER } from './submit'
 
-const PATIENCE = 4000
-/** Somebody has tapped and waits: a very slow network is one all the same. */
-const WANTED = 15_000
-/** After "稍后再说" the question does not come back for so long, whatever fails meanwhile. */
-const QUIET = 30_000
-/** The same after "继续离线", since the signal comes and goes all day on a hill. */
-const STAYS = 15 * 60_000
-const LOOK_AGAIN = 15_000
+const SERVER_TIMEOUT_MS = 4000
+/** How long to wait for the server after the user has tapped to go online: a very slow network is enough then. */
+const REQUESTED_TIMEOUT_MS = 15_000
+/** How long no question follows the answer "稍后再说", whatever fails meanwhile. */
+const ASK_LATER_MS = 30_000
+/** How long no question follows the answer "继续离线", since the signal comes and goes all day in the mountains. */
+const STAY_OFFLINE_MS = 15 * 60_000
+const CHECK_INTERVAL_MS = 15_000
 
 const NETWORK_GONE = {
   title: '网络已断开',
@@ -25,34 +25,34 @@ const NETWORK_GONE = {
   ok: '离线继续',
   cancel: '稍后再说',
 }
-const BACK = {
+const NETWORK_BACK = {
   title: '网络已恢复',
   text: '恢复在线后，新填写的内容直接保存到服务器。已填写的内容会保留。',
   ok: '恢复在线',
   cancel: '继续离线',
 }
-const SIGN_IN = {
+const SIGN_IN_FIRST = {
   title: '网络已恢复',
   text: '登录后才能恢复在线。\n已填写的内容会保留。',
   ok: '去登录',
   cancel: '继续离线',
 }
 
-/** Whether the hazard side answers, asked now. It need not know who asks. */
-async function serverAnswers(timeout = PATIENCE): Promise<boolean> {
+/** Whether the hazard side responds at the moment. A refusal counts as a response. */
+async function serverAnswers(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
   return !!reply && !byNobody(reply.statusCode)
 }
 
-let asked: Promise<boolean> | undefined
-let quietUntil = 0
+let pendingQuestion: Promise<boolean> | undefined
+let noQuestionUntil = 0
 
 async function askToGoOffline(): Promise<boolean> {
   if (await serverAnswers()) return false
   if (session.mode !== 'online' || (await messages.dialog(NETWORK_GONE)) !== 'ok') {
-    quietUntil = Date.now() + QUIET
+    noQuestionUntil = Date.now() + ASK_LATER_MS
     return session.mode === 'offline'
   }
   await session.switchTo('offline')
@@ -60,98 +60,103 @@ async function askToGoOffline(): Promise<boolean> {
 }
 
 /**
- * For a step that got no answer: when the network is gone the person is asked whether to go on without it.
- * True: the session is offline now, and the step can be done on the phone. Everybody who asks meanwhile shares the question.
+ * For a step that got no response: if the network is lost, asks the user whether to continue offline. Resolves with
+ * whether the session is offline now, so that the step can be done on the phone. Simultaneous calls share one question.
  */
 export function goOnOffline(): Promise<boolean> {
   if (session.mode !== 'online') return Promise.resolve(session.mode === 'offline')
-  return (asked ??= askToGoOffline().finally(() => (asked = undefined)))
+  return (pendingQuestion ??= askToGoOffline().finally(() => (pendingQuestion = undefined)))
 }
 
-/** What the app tells about its pages and its person. */
-interface Surroundings {
-  /** Pages that are of use without a network; on any other the question would promise too much. */
+/** What this module needs to know of pages and user. `watchNetwork` receives it. */
+interface AppContext {
+  /** Whether the page is useful offline. On any other page the question would promise too much. */
   worksOffline(page: PageRef): boolean
-  /** Whether he has work that can be done without a network. */
+  /** Whether the user has work that can be done offline. */
   hasHub(): boolean
-  /** What was done without a network goes up only when somebody sends it. */
+  /** Number of pending uploads. They are sent only when the user starts the upload. */
   countWaiting(): Promise<number>
 }
-let app: Surroundings = { worksOffline: () => false, hasHub: () => true, countWaiting: async () => 0 }
+let app: AppContext = { worksOffline: () => false, hasHub: () => true, countWaiting: async () => 0 }
 
-function isOfUseHere(): boolean {
+function openPageWorksOffline(): boolean {
   const page = pages.stack.at(-1)
   return !!page && app.worksOffline(page)
 }
-/** For a look that nobody asked for: it keeps quiet for a while after "稍后再说". */
+/** Asks whether to continue offline, for calls that no user waits for. It asks nothing for a while after "稍后再说". */
 export function offerOffline(): void {
-  if (session.mode === 'online' && isOfUseHere() && Date.now() > quietUntil) void goOnOffline()
+  if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void goOnOffline()
 }
-/** `goOnOffline` for a call that any page may have made. */
-export const goOnOfflineHere = async () => (session.mode === 'offline' || isOfUseHere()) && (await goOnOffline())
+/** `goOnOffline` for a call that any page may have made: asks only on pages that are useful offline. */
+export const goOnOfflineHere = async () =>
+  (session.mode === 'offline' || openPageWorksOffline()) && (await goOnOffline())
 
-// ---- the way back
-type Asking = Pick<PageActs, 'dialog' | 'loading' | 'push' | 'toast'>
-const WAITING = 'pages/user/offlineData/offlineData'
+// ---- going back online
+type PageMessages = Pick<PageActs, 'dialog' | 'loading' | 'push' | 'toast'>
+const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
-/** "继续离线" outlives the app, which the camera may close. */
-const STAYING = 'stays offline'
-const staysOffline = () => kept.set(STAYING, { who: session.userId(), at: Date.now() })
-async function isStaying(): Promise<boolean> {
-  const answer = await kept.get<{ who: string; at: number }>(STAYING)
-  return answer?.who === session.userId() && Math.abs(Date.now() - answer.at) < STAYS
+/** Key of the answer "继续离线". It outlives the app, because the phone may close it while the camera is open. */
+const STAY_OFFLINE = 'stays offline'
+const rememberStayOffline = () => kept.set(STAY_OFFLINE, { who: session.userId(), at: Date.now() })
+async function hasChosenOffline(): Promise<boolean> {
+  const answer = await kept.get<{ who: string; at: number }>(STAY_OFFLINE)
+  return answer?.who === session.userId() && Math.abs(Date.now() - answer.at) < STAY_OFFLINE_MS
 }
 
-/** false: not to be asked again while this network lasts. */
-async function offerReturn(by: Asking): Promise<boolean> {
-  const waiting = await app.countWaiting()
-  const told = waiting ? `\n手机上还有 ${waiting} 项数据等待上传。` : ''
+/** Offers to go back online. Resolves with `false` if the user must not be asked again while the network lasts. */
+async function offerReturn(by: PageMessages): Promise<boolean> {
+  const pending = await app.countWaiting()
+  const pendingText = pending ? `\n手机上还有 ${pending} 项数据等待上传。` : ''
   if (!session.canGoOnline()) {
-    const answer = await by.dialog({ ...SIGN_IN, text: SIGN_IN.text + told })
-    // On top of the open pages: until he has signed in, the way back to them stays.
+    const answer = await by.dialog({ ...SIGN_IN_FIRST, text: SIGN_IN_FIRST.text + pendingText })
+    // The sign-in page opens on top of the open pages, so that the user can go back to them.
     if (answer === 'ok') by.push('pages/login/login')
-    if (answer === 'cancel') await staysOffline()
+    if (answer === 'cancel') await rememberStayOffline()
     return answer === 'dismissed'
   }
-  if (!waiting && !app.hasHub()) {
+  if (!pending && !app.hasHub()) {
     await session.switchTo('online')
     return true
   }
-  const toUpload = waiting > 0 && pages.stack.at(-1)?.route !== WAITING
-  const answers = toUpload ? { ok: '去上传', other: BACK.ok } : {}
-  const answer = await by.dialog({ ...BACK, text: BACK.text + told, ...answers })
+  const toUpload = pending > 0 && pages.stack.at(-1)?.route !== UPLOAD_PAGE
+  const answers = toUpload ? { ok: '去上传', other: NETWORK_BACK.ok } : {}
+  const answer = await by.dialog({ ...NETWORK_BACK, text: NETWORK_BACK.text + pendingText, ...answers })
   if (answer === 'ok' || answer === 'other') await session.switchTo('online')
-  if (answer === 'ok' && toUpload) by.push(WAITING)
-  if (answer === 'cancel') await staysOffline()
+  if (answer === 'ok' && toUpload) by.push(UPLOAD_PAGE)
+  if (answer === 'cancel') await rememberStayOffline()
   return answer !== 'cancel'
 }
 
-/** One question at a time. Resolves with whether the person was told something. */
-let returning: Promise<boolean> | undefined
-const inTurn = (way: () => Promise<boolean>) => (returning = way().finally(() => (returning = undefined)))
+/**
+ * The question or connection attempt in progress, of which there is one at a time. Resolves with whether the user was
+ * shown anything.
+ */
+let pendingReturn: Promise<boolean> | undefined
+const startReturn = (attempt: () => Promise<boolean>) =>
+  (pendingReturn = attempt().finally(() => (pendingReturn = undefined)))
 
-/** Somebody has tapped to go online: he need not be asked whether he wants to. */
-let wanted = false
+/** Whether the user has tapped to go online: then they need not be asked whether they want to. */
+let userWantsOnline = false
 
-/** Asked for by the person, who is told what is missing. */
-export async function goOnOnline(by: Asking): Promise<boolean> {
-  const way = async () => {
-    if (!(await serverAnswers(WANTED))) by.toast(NO_ANSWER)
+/** Goes online because the user has asked for it, and tells them what prevents it. */
+export async function goOnOnline(by: PageMessages): Promise<boolean> {
+  const attempt = async () => {
+    if (!(await serverAnswers(REQUESTED_TIMEOUT_MS))) by.toast(NO_ANSWER)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
-      // Whoever has signed in without a network is not known there yet.
-      await session.hazardKnown(WANTED)
+      // The hazard side doesn't know a user yet who has signed in offline.
+      await session.hazardKnown(REQUESTED_TIMEOUT_MS)
     } else await offerReturn(by)
     return true
   }
   const isOnline = () => session.mode === 'online'
   if (isOnline()) return true
   const done = by.loading('正在连接服务器...')
-  wanted = true
+  userWantsOnline = true
   try {
-    if (!(await returning)) await inTurn(way)
+    if (!(await pendingReturn)) await startReturn(attempt)
   } finally {
-    wanted = false
+    userWantsOnline = false
     done()
   }
   return isOnline()
@@ -160,36 +165,36 @@ export async function goOnOnline(by: Asking): Promise<boolean> {
 const isSigningIn = () => isOutside(pages.stack.at(-1)?.route)
 const isTyping = () => /^(INPUT|TEXTAREA)$/.test(document.activeElement?.tagName ?? '')
 
-export function watchNetwork(surroundings: Surroundings): void {
-  app = surroundings
+export function watchNetwork(context: AppContext): void {
+  app = context
   bus.on('noAnswer', offerOffline)
 
-  /** The person has answered, and the network has not been seen gone since. */
+  /** Whether the user has answered the question, and the network has not been lost since. */
   let answered = false
-  const mayBeGone = () => (answered = false)
+  const forgetAnswer = () => (answered = false)
   bus.on('sessionMode', () => {
     answered = false
-    void kept.remove(STAYING)
+    void kept.remove(STAY_OFFLINE)
   })
-  // Said on the sign-in page, where the question has led him.
-  bus.on('staysOffline', () => void staysOffline())
+  // The sign-in page emits this when the user, led there by the question, decides to stay offline.
+  bus.on('staysOffline', () => void rememberStayOffline())
   async function ask(): Promise<boolean> {
-    if (!(await serverAnswers())) mayBeGone()
-    else if (!answered && !wanted && !(await isStaying())) {
-      // A question would interrupt somebody who is typing.
+    if (!(await serverAnswers())) forgetAnswer()
+    else if (!answered && !userWantsOnline && !(await hasChosenOffline())) {
+      // Don't interrupt a user who is typing.
       if (isTyping() || session.mode !== 'offline' || isSigningIn()) return false
       answered = !(await offerReturn({ ...messages, push: pages.push }))
       return true
     }
     return false
   }
-  function look() {
-    // In a pocket nobody would see it go.
-    if (document.hidden) mayBeGone()
-    else if (!returning && session.mode === 'offline' && !isSigningIn()) void inTurn(ask)
+  function check() {
+    // In the background the app can't notice that the network is lost.
+    if (document.hidden) forgetAnswer()
+    else if (!pendingReturn && session.mode === 'offline' && !isSigningIn()) void startReturn(ask)
   }
-  setInterval(look, LOOK_AGAIN)
-  addEventListener('online', look)
-  addEventListener('offline', mayBeGone)
-  document.addEventListener('visibilitychange', look)
+  setInterval(check, CHECK_INTERVAL_MS)
+  addEventListener('online', check)
+  addEventListener('offline', forgetAnswer)
+  document.addEventListener('visibilitychange', check)
 }

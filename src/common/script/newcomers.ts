@@ -1,13 +1,13 @@
-/* Who signs in with a password stands here at once, so that he can again without a network: the phone's table of people
-   may still be on its way. The table takes him over (`localUser`). */
+/* Users who have signed in with a password, stored at once for a later offline sign-in. The local table of users may
+   still be downloading at that time; `localUser` moves them into it. */
 import type { UserInfo } from '@/common/types'
 import { kept } from '@/platform/kept'
 import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
 
-/** What the hazard side knows of a person. It may be down at a later sign-in. */
+/** Fields of a user that only the hazard side knows. It may be down at a later sign-in. */
 export const HAZARD = ['userId', 'RealName', 'role', 'xzqhcode', 'xzqhname', 'phone', 'OrganizeId', 'wkt', 'areaExtend']
-/** What offline work needs beside it. No token: it would be stale by then. */
+/** All fields that offline work needs. The hazard token is left out, because it would have expired. */
 const KEPT = [...HAZARD, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
 
 export const picked = (from: Row, keys = KEPT): Row =>
@@ -15,31 +15,31 @@ export const picked = (from: Row, keys = KEPT): Row =>
 
 export interface Newcomer {
   user: Row
-  /** The password's hash. */
+  /** Hash of the password. */
   userpwd: string
-  /** The account as the person wrote it. */
+  /** Account name or phone number, as the user typed it. */
   typed: string
 }
 
-const PLACE = 'person:'
-const placeOf = ({ user_id }: Row) => `${PLACE}${user_id}`
-const inTurn = makeQueue()
+const KEY_PREFIX = 'person:'
+const keyOf = ({ user_id }: Row) => `${KEY_PREFIX}${user_id}`
+const queue = makeQueue()
 
 export const newcomers = {
   all: async () =>
-    (await Promise.all((await kept.keys(PLACE)).map((key) => kept.get<Newcomer>(key)))).filter((one) => !!one),
+    (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<Newcomer>(key)))).filter((one) => !!one),
   keep: (user: UserInfo, userpwd: string, typed: string) =>
-    inTurn(() => kept.set(placeOf(user), { user: picked(user), userpwd, typed } satisfies Newcomer)),
-  /** More is known of him now. */
+    queue(() => kept.set(keyOf(user), { user: picked(user), userpwd, typed } satisfies Newcomer)),
+  /** Adds fields that arrived after the sign-in. */
   fillIn: (user: UserInfo) =>
-    inTurn(async () => {
-      const one = await kept.get<Newcomer>(placeOf(user))
-      if (one) await kept.set(placeOf(user), { ...one, user: { ...one.user, ...picked(user) } })
+    queue(async () => {
+      const one = await kept.get<Newcomer>(keyOf(user))
+      if (one) await kept.set(keyOf(user), { ...one, user: { ...one.user, ...picked(user) } })
     }),
-  /** Unless more has come meanwhile. */
+  /** Deletes the entry, unless it has changed since `one` was read. */
   drop: (one: Newcomer) =>
-    inTurn(async () => {
-      const now = await kept.get<Newcomer>(placeOf(one.user))
-      if (JSON.stringify(now) === JSON.stringify(one)) await kept.remove(placeOf(one.user))
+    queue(async () => {
+      const current = await kept.get<Newcomer>(keyOf(one.user))
+      if (JSON.stringify(current) === JSON.stringify(one)) await kept.remove(keyOf(one.user))
     }),
 }

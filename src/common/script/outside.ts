@@ -1,2 +1,2 @@
-/** Pages for people who are not signed in; every other one belongs to somebody. */
+/** Whether a page opens without a sign-in: only the sign-in and registration pages do. */
 export const isOutside = (route = ''): boolean => /^\/?pages\/(login|register)\//.test(route)

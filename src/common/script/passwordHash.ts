@@ -1,4 +1,4 @@
-/* How the phone knows a password again that it must not keep. */
+/* Hashes passwords for an offline sign-in, because the phone must not store the password itself. */
 
 const ROUNDS = 600_000
 
@@ -11,7 +11,7 @@ async function hash(password: string, salt: Uint8Array<ArrayBuffer>, rounds: num
   return base64(new Uint8Array(bits))
 }
 
-/** One text with all that a later comparison needs: rounds$salt$hash. */
+/** The hash with everything that a later comparison needs: rounds$salt$hash. */
 export async function passwordHash(password: string, rounds = ROUNDS): Promise<string> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
   return [rounds, base64(salt), await hash(password, salt, rounds)].join('$')

@@ -3,7 +3,10 @@ import type { Fix } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { body, endpoint } from './request'
 
-/** Named parts of a position's address. The service may be an outside one: it gets no credentials. */
+/**
+ * Looks up the address of a position, as named parts. The service may belong to somebody else, so it gets no
+ * credentials.
+ */
 export const namePlace = endpoint<[at: { longitude: number; latitude: number }], Fix['address']>({
   method: 'GET',
   path: () => systemConfig.addressService,
@@ -15,16 +18,16 @@ export const namePlace = endpoint<[at: { longitude: number; latitude: number }],
   },
 })
 
-/** Parts of an address that nobody writes on a letter. */
+/** Parts of an address that are not shown. */
 const UNWRITTEN = ['country', 'cityCode']
 
-/** The address as one text; '' where it is not known. */
+/** The address as one text; '' if it is unknown. */
 export const addressText = (address: Fix['address']): string =>
   (address ?? [])
     .filter(([part]) => !UNWRITTEN.includes(part))
     .map(([, text]) => text)
     .join('')
 
-/** The same, with the degrees where the address is not known. */
+/** The address as one text, or the coordinates if it is unknown. */
 export const placeText = ({ address, longitude, latitude }: Fix): string =>
   addressText(address) || `${longitude.toFixed(6)},${latitude.toFixed(6)}`

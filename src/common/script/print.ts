@@ -3,13 +3,13 @@ import { systemConfig } from '@/static/config/systemConfig'
 type Level = 'log' | 'info' | 'warn' | 'error'
 
 let dev: boolean | undefined
-/** Settled by the first settings that arrive. */
+/** Whether the app runs in development mode. The first settings that arrive decide. */
 export function isDev(): boolean {
   if (systemConfig.mode) dev ??= systemConfig.mode === 'dev'
   return dev ?? false
 }
 
-/** Written in a development build only. */
+/** Writes to the console in development mode only. */
 export function print(level: Level, line: number, value: unknown): void {
   if (isDev()) console[level](`[common/script/util:${line}]`, value)
 }

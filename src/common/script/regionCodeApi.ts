@@ -34,14 +34,17 @@ const hazardAreas = endpoint<[token: string, parents: string[]], HazardReply>({
 
 /** Divisions and the codes of hazard points in them. */
 export class regionCodeApi {
-  /** Children of a division. With credentials those of the training side, with a hazard token the hazard side's areas. */
+  /**
+   * Children of a division: with credentials the divisions of the training side, with a hazard token the areas of the
+   * hazard side.
+   */
   static GetAllByParentCodes(as: Credentials, query: { parentCode: string }): Promise<TrainingReply>
   static GetAllByParentCodes(token: string, parents: string[]): Promise<HazardReply>
   static GetAllByParentCodes(as: Credentials | string, of: { parentCode: string } | string[]): Promise<unknown> {
     return typeof as === 'string' ? hazardAreas(as, of as string[]) : trainingRegions(as, of as { parentCode: string })
   }
 
-  /** The next free serial of a hazard point in a county. */
+  /** The next free serial number for a hazard point in a county. */
   static GetMaxCodeNew = endpoint<[token: string, county: string], HazardResult<string> | undefined>({
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/GetMaxCodeNew',
@@ -50,7 +53,7 @@ export class regionCodeApi {
     reply: body200,
   })
 
-  /** `Result` 0: the code is free. */
+  /** Checks whether a hazard point's code is taken. `Result` 0: it is free. */
   static IsRepeatedUNIFIEDCODE = endpoint<[token: string, code: string], HazardResult<number> | undefined>({
     method: 'GET',
     path: '/api/TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE',

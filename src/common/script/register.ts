@@ -1,18 +1,18 @@
 import { trainingCall } from '@/common/training/trainingCall'
 
-/** What the identity and face checks found. */
+/** Result of the identity check and of the face check. */
 export interface IdentityCheck {
   success: boolean
   errorMessage?: string
   msg?: string
 }
 
-/** Account services that need no signed-in user. */
+/** Account calls that work without a sign-in. */
 export class register {
   static getSMSCode = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/SMSCode')
   static updatePassword = trainingCall<boolean>('POST', '/tbl_temuserinfo/temuserinfo/updatePassword')
   static updateIdentityPassword = trainingCall<boolean>('POST', '/tbl_temuserinfo/temuserinfo/updateIdentityPassword')
-  /** true: no account has this number. */
+  /** `true`: no account has this phone number. */
   static CheckPhone = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckPhone')
   static CheckName = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckName')
   static CheckIdentityNumber = trainingCall<boolean>('GET', '/tbl_temuserinfo/temuserinfo/CheckIdentityNumber')

@@ -5,7 +5,7 @@ const seen = vi.hoisted(() => ({
   calls: [] as { url: string; header?: Record<string, string> }[],
   answer: undefined as unknown,
   status: 200,
-  /** What the hazard side says when it is asked who somebody is. */
+  /** Status with which the hazard side answers when it is asked for the signed-in user. */
   who: async (): Promise<number | undefined> => undefined,
   toasts: [] as string[],
   stack: [] as { route: string }[],
@@ -47,7 +47,7 @@ beforeEach(() => {
   seen.stored = { access_token: 'new' }
 })
 
-test('each kind of call sends its credentials in its own headers', () => {
+test('each method sends the credentials in its own headers', () => {
   const training = { token: 'client', BladeAuth: 'bearer x', tenantId: '1' }
   const all = { Authorization: 'client', 'Tenant-Id': '1', 'Blade-Auth': 'bearer x', Token: 'bearer x' }
   expect(headersFor.GET(training)).toEqual(all)
@@ -64,7 +64,7 @@ test('each kind of call sends its credentials in its own headers', () => {
   expect(headersFor.DELETE(training)).toEqual({ Authorization: 'client', Token: 'bearer x' })
 })
 
-test('an endpoint writes its address, whatever its values hold', async () => {
+test('an endpoint encodes the values that its address contains', async () => {
   const file = endpoint<[key: string, from: string], unknown>({
     method: 'GET',
     path: (key) => `/api/File/${encodeURIComponent(key)}`,
@@ -84,7 +84,7 @@ test('an endpoint writes its address, whatever its values hold', async () => {
 test.each([
   [{ code: 400, msg: '用户未登录。' }, '用户未登录，请退出重新登录!'],
   [{ code: '401' }, '请求未授权，请退出重新登录!!'],
-])('%j ends the session: one sign-in page however many calls hear it', async (answer, text) => {
+])('%j ends the session and opens one sign-in page, however many calls receive it', async (answer, text) => {
   seen.answer = answer
   const mine = { token: 'client', BladeAuth: 'bearer new' }
   expect(await Promise.all([apiRequest.get('/a', {}, mine), apiRequest.get('/b', {}, mine)])).toEqual([
@@ -96,7 +96,7 @@ test.each([
   expect(seen.stack.map((p) => p.route)).toEqual(['pages/index', 'pages/login/login'])
 })
 
-test('a late answer to an earlier session leaves this one alone; other refusals are replies', async () => {
+test('a late answer for an earlier session does not end this one, and other refusals are returned to the caller', async () => {
   seen.answer = { code: 401 }
   expect(await apiRequest.get('/a', {}, { BladeAuth: 'bearer old' })).toBeUndefined()
   expect(seen.stored.access_token).toBe('new')
@@ -105,10 +105,10 @@ test('a late answer to an earlier session leaves this one alone; other refusals 
   expect(seen.toasts).toEqual([])
 })
 
-test('a hazard session that has run out leads to the sign-in page, not to a server that seems silent', async () => {
+test('an expired hazard session opens the sign-in page instead of looking like a server that does not respond', async () => {
   Object.assign(seen, { status: 401, answer: { Success: false, Message: '登录已失效' } })
   Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
-  // Asked before the token was there, or by somebody before.
+  // Sent without a token, or with the token of another user.
   for (const token of ['', 'his']) expect((await apiRequest.get('/a', {}, { token }))?.data).toEqual(seen.answer)
   expect(seen.stored.access_token).toBe('new')
   seen.calls.length = 0
@@ -119,18 +119,18 @@ test('a hazard session that has run out leads to the sign-in page, not to a serv
 })
 
 test.each([
-  ['the hazard side still knows who asks', async () => 200],
-  ['nobody says who asks', async () => undefined],
-  ['somebody else has signed in', async () => ((seen.stored.userInfo = { token: 'his' }), 401)],
-  ['he works without a network', async () => ((seen.stored.isOnline = 2), 401)],
-])('a call that somebody may not make ends no session: %s by then', async (_, who) => {
+  ['the hazard side still knows the user', async () => 200],
+  ['the hazard side does not respond to the check', async () => undefined],
+  ['another user has signed in meanwhile', async () => ((seen.stored.userInfo = { token: 'his' }), 401)],
+  ['the user works offline by then', async () => ((seen.stored.isOnline = 2), 401)],
+])('a refused call does not end the session when %s', async (_, who) => {
   Object.assign(seen, { status: 401, answer: { Success: false }, who })
   Object.assign(seen.stored, { isOnline: 1, userInfo: { token: 'mine' } })
   expect((await apiRequest.get('/a', {}, { token: 'mine' }))?.data).toEqual(seen.answer)
   expect([seen.toasts, seen.stack.length, seen.stored.access_token]).toEqual([[], 1, 'new'])
 })
 
-test('judges and readers take whatever a server sends', () => {
+test('readers and checks accept whatever a server sends', () => {
   const cases: [unknown, boolean][] = [
     [undefined, false],
     ['<html>', false],

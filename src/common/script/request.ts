@@ -20,7 +20,7 @@ const full = (c: Credentials): Header => ({
   Token: c.BladeAuth ?? '',
 })
 
-/** The headers that each kind of call carries its credentials in. */
+/** Headers that carry the credentials of a call, by its method. */
 export const headersFor: Record<Method, (c: Credentials) => Header> = {
   GET: (c) => ({ ...full(c), ...(c.appkey ? { appkey: c.appkey } : {}) }),
   POST: (c) => {
@@ -37,54 +37,58 @@ export const headersFor: Record<Method, (c: Credentials) => Header> = {
   DELETE: (c) => ({ Authorization: c.token ?? '', Token: c.BladeAuth ?? '' }),
 }
 
-// ---- lost session
-const LOST = {
+// ---- expired session
+const SESSION_TEXTS = {
   refused: '用户未登录，请退出重新登录!',
   expired: '请求未授权，请退出重新登录!!',
 }
 
-/** Whether a body says that the session is gone, and how. */
-export function lostSession(body: unknown): keyof typeof LOST | undefined {
+/** How a response body says that the session has ended. `undefined`: it does not. */
+export function lostSession(body: unknown): keyof typeof SESSION_TEXTS | undefined {
   const { code, msg } = (body ?? {}) as Row
   if (String(code) === '400' && msg === '用户未登录。') return 'refused'
   return String(code) === '401' ? 'expired' : undefined
 }
 
-/** A call with another token, or without one, says nothing about this session. */
-const isOurs = (token?: string): token is string =>
+/** Whether a call was sent with the hazard token of this session. An answer to any other call says nothing about it. */
+const isCurrentToken = (token?: string): token is string =>
   !!token && String(storage.get('isOnline')) === '1' && storage.get('userInfo')?.token === token
 
-/** How long a refused call waits to hear whether the session is over. */
-const PATIENCE = 10_000
+/** How long a refused call waits for the check whether its session has expired. */
+const CHECK_TIMEOUT_MS = 10_000
 
-async function askHazard(token: string): Promise<boolean> {
+/** Asks the hazard side whether the session has expired, and ends it in that case. */
+async function checkHazardSession(token: string): Promise<boolean> {
   const url = `${systemConfig.baseUrl}/api/UserApi/GetLoginUserInfo`
   const header = headersFor.GET({ token })
-  const reply = await http.request({ url, method: 'GET', header, timeout: PATIENCE, quiet: true })
-  // Somebody else may have signed in meanwhile.
-  if (reply?.statusCode !== 401 || !isOurs(token)) return false
-  leaveSession('expired')
+  const reply = await http.request({ url, method: 'GET', header, timeout: CHECK_TIMEOUT_MS, quiet: true })
+  // Another user may have signed in meanwhile.
+  if (reply?.statusCode !== 401 || !isCurrentToken(token)) return false
+  endSession('expired')
   return true
 }
 
-/** Calls that are refused together share one question. */
-let asked: Promise<boolean> | undefined
+/** Calls that are refused at the same time share one check. */
+let pendingCheck: Promise<boolean> | undefined
 
-/** By the same status the hazard side refuses whom it no longer knows, and what this person may not do. */
-async function lostHazard({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
+/**
+ * The hazard back-end answers 401 both for an expired session and for a missing permission. Resolves with whether the
+ * session has expired.
+ */
+async function hazardSessionExpired({ statusCode }: Reply, { header }: HttpRequest): Promise<boolean> {
   const token = header?.Authorization
-  if (statusCode !== 401 || !isOurs(token)) return false
-  return (asked ??= askHazard(token).finally(() => (asked = undefined)))
+  if (statusCode !== 401 || !isCurrentToken(token)) return false
+  return (pendingCheck ??= checkHazardSession(token).finally(() => (pendingCheck = undefined)))
 }
 
-function leaveSession(how: keyof typeof LOST, sentBy?: string): void {
+function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
   const token = storage.get('access_token')
-  // A late answer to the session before this one says nothing about this one.
+  // A late answer to a call of the previous session says nothing about this one.
   if (token && sentBy?.trim() && !sentBy.endsWith(` ${token}`)) return
-  messages.toast(LOST[how], { at: 'centre', ms: 2000 })
-  // The sign-in page would go on with this token, fail here again, and so on without end.
+  messages.toast(SESSION_TEXTS[how], { at: 'centre', ms: 2000 })
+  // Clear the token: the sign-in page would sign in with it, fail here again, and repeat this for ever.
   storage.set('access_token', '')
-  // A sign-in page, or one before it, is open already.
+  // Only one sign-in page opens, and none over the registration.
   if (!isOutside(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
@@ -92,14 +96,14 @@ function leaveSession(how: keyof typeof LOST, sentBy?: string): void {
 interface ClientConfig {
   readonly baseUrl: string
   readonly mediaUrl?: string
-  /** Calls wait for it; false: nothing can be sent. */
+  /** Every call waits for it. `false`: no call can be sent. */
   readonly ready?: () => Promise<boolean>
 }
 type Cancel = (text?: string, options?: HttpRequest) => void
 type RequestInterceptor = (options: HttpRequest, cancel: Cancel) => HttpRequest
 type ResponseInterceptor = (reply: Reply) => Reply
 
-/** Sends calls with the headers of their credentials and watches every reply for a lost session. */
+/** Sends calls with the headers for their credentials, and checks every response for an expired session. */
 export class requestClient {
   private config: ClientConfig = { baseUrl: '' }
   private before: RequestInterceptor = (options) => options
@@ -118,7 +122,7 @@ export class requestClient {
     this.config = change(this.config)
   }
 
-  /** For addresses behind the session proxy. */
+  /** Adds the parameters that the session proxy needs. */
   addProxyParams(url: string): string {
     const sessionId = storage.get('sessionInfo')?.sessionId
     if (sessionId) return withQuery(url, { sessionIdCon: 'sessionIdCon', sessionId })
@@ -126,7 +130,7 @@ export class requestClient {
     return url
   }
 
-  /** Resolves with nothing after a failed transfer and after a lost session. */
+  /** Resolves with `undefined` if there was no response, and if the session has expired. */
   async request(options: HttpRequest): Promise<Reply | undefined> {
     if (this.config.ready && !(await this.config.ready())) return undefined
     const base = (options.url.includes('media') && this.config.mediaUrl) || this.config.baseUrl
@@ -141,9 +145,9 @@ export class requestClient {
     const answer = await http.request({ ...sent })
     if (!answer) return undefined
     const reply = this.after({ ...answer, config: sent })
-    const lost = lostSession(reply.data)
-    if (lost) leaveSession(lost, sent.header?.Token)
-    else if (!(await lostHazard(reply, sent))) return reply
+    const expired = lostSession(reply.data)
+    if (expired) endSession(expired, sent.header?.Token)
+    else if (!(await hazardSessionExpired(reply, sent))) return reply
     return undefined
   }
 
@@ -160,13 +164,13 @@ export class requestClient {
   }
 
   private async send(method: Method, url: string, data: unknown, credentials: Credentials, form?: boolean) {
-    // Credentials may hold settings: they are read once these are there.
+    // Wait for the settings: the credentials may contain some of them.
     await this.config.ready?.()
     return this.request({ url, method, data, form, header: headersFor[method](credentials) })
   }
 }
 
-/** The one client of the app. */
+/** The client that all server calls share. */
 export class apiRequest {
   static readonly http = new requestClient()
 
@@ -228,26 +232,29 @@ export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) =
   }
 }
 
-// ---- readers: what a call resolves with
-/* eslint-disable @typescript-eslint/no-explicit-any -- bodies are the servers' */
-/** A gateway reports that the server failed: as a page, or as JSON in words of its own. */
+// ---- readers: turn a response into the result of a call
+/* eslint-disable @typescript-eslint/no-explicit-any -- the servers define the bodies */
+/**
+ * Whether a gateway has answered in place of the failed server: with a web page, or with JSON that has none of the
+ * server's fields.
+ */
 const byGateway = ({ data, statusCode }: Reply) =>
   typeof data === 'string' ||
   (statusCode >= 500 && !['success', 'Success', 'code', 'msg'].some((key) => key in (data ?? {})))
 
-/** The body whatever the status; nothing after a failed transfer, nor when a gateway answers in place of the server. */
+/** Response body, whatever its status. `undefined`: no response, or a gateway has answered in place of the server. */
 export const body = <T = any>(r: Reply | undefined): T | undefined => (r && !byGateway(r) ? r.data : undefined)
 
-/** The body of status 200 only. */
+/** Response body with status 200; otherwise `undefined`. */
 export const body200 = <T = any>(r: Reply | undefined): T | undefined => (r?.statusCode === 200 ? r.data : undefined)
 
 export interface CallResult<T = any> {
   success: boolean
   message: string
-  /** {} unless it succeeded. */
+  /** {} after a failure. */
   data: T
 }
-/** A record that always comes: `failText` is its message when there was no answer. */
+/** A result that is never `undefined`. `failText` is its message if there was no response. */
 export const callResult =
   <T = any>(failText = '') =>
   (r: Reply | undefined): CallResult<T> => {
@@ -255,13 +262,13 @@ export const callResult =
     return { success, message: r?.errMsg ?? failText, data: success ? r.data : {} }
   }
 
-/** A record with a message for the person; `data` is the body, whatever it says. */
+/** A result with a message for the user. `data` is the response body, also after a refusal. */
 export const outcome =
   <T = any>(o: {
     ok: (body: any) => boolean
     done: string
     failed: string
-    /** The server's own reason, taken before `failed`. */
+    /** The server's own reason, used in place of `failed`. */
     why?: (r: Reply) => string | undefined
   }) =>
   (r: Reply | undefined): { success: boolean; message: string; data: T | undefined } => {
@@ -269,14 +276,14 @@ export const outcome =
     return { success, message: success ? o.done : (r && o.why?.(r)) || o.failed, data: r?.data }
   }
 
-/** Status 200 only: a success with a part of the body. */
+/** A success with a part of the response body, for status 200; otherwise `undefined`. */
 export const found =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): { success: true; data: T } | undefined =>
     r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
 
 export type Marked<T> = (Reply<T> & { success: true }) | undefined
-/** What some pages read: `data` is empty unless the server answered with status 200. */
+/** A result whose `data` is {} unless the server has answered with status 200. */
 export interface Answered<T> {
   success: boolean
   data: Partial<HazardResult<T>>
@@ -284,18 +291,20 @@ export interface Answered<T> {
 export const answerOf = <T>(r: Reply | undefined): Answered<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
-/** Status 200 only: the reply itself, marked as a success, with a part of the body as its data. */
+/** The response itself with a part of its body as `data`, for status 200; otherwise `undefined`. */
 export const marked =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): Marked<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
 
-/** The body whatever the status; a failed transfer reads as a refusal. Goes with `unwatched`. */
+/**
+ * Response body, whatever its status. A call without a response looks like a refusal. Use it for `unwatched` endpoints.
+ */
 export const direct = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
 
-// ---- judges
-/** Whether a save on the hazard side was taken. */
+// ---- checks of response bodies
+/** Whether the hazard side has accepted a save. */
 export function saved(r: unknown): boolean {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object' || reply.Success === false) return false
@@ -303,11 +312,11 @@ export function saved(r: unknown): boolean {
   return type === undefined || type === null || String(type) === '1'
 }
 
-/** A step that the server has taken, not only understood. */
+/** Whether the server has carried out a step, not only received the request. */
 export const accepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 
-/** Why a hazard server has refused something, as far as it says so. */
+/** The hazard side's reason for a refusal; '' if it gives none. */
 export function reasonOf(r: unknown): string {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object') return ''
@@ -315,22 +324,22 @@ export function reasonOf(r: unknown): string {
 }
 
 export const LOAD_FAILED = '加载失败'
-/** The same where something has to be said. */
+/** Like `reasonOf`, but never empty. */
 export const refusalText = (reply: unknown): string => reasonOf(reply) || LOAD_FAILED
 
-/** In place of the rows that a list was not given. Nothing: no answer. */
+/** Result of a list that the server has refused. `undefined`: no response. */
 export const refusalIn = (reply: unknown): Refusal | undefined => (reply ? { refused: reasonOf(reply) } : undefined)
-/** A page of a hazard list; some servers have nothing in place of an empty one. Nothing: no answer. */
+/** One page of a hazard list. Some servers send `null` for an empty one. `undefined`: no response. */
 export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)
-/** The same of a call that tells beside the body whether it went well. */
+/** Like `pageOf`, for calls that report their success outside the body. */
 export const pageIn = <T>({ success, data }: { success: boolean; data: Partial<HazardResult<HazardPage<T>>> }) =>
   success && (data.Success ?? data.Result) ? pageOf({ Success: true, Result: data.Result! }) : refusalIn(data)
-/** A hazard list that comes whole. */
+/** A hazard list that the server sends as a whole. */
 export const wholeOf = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
   reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalIn(reply)
 
-/** A record that may have come as its JSON text; nothing when it is neither. */
+/** Reads a record that may have been sent as JSON text. `undefined`: it is neither a record nor JSON. */
 export function parseResult<T = Row>(x: unknown): T | undefined {
   if (typeof x !== 'string') return (x ?? undefined) as T | undefined
   try {

@@ -9,12 +9,12 @@ const seen = vi.hoisted(() => ({
   signedOut: true,
   hazard: true,
   kept: new Map<string, unknown>(),
-  /** Characters that the phone can store. */
+  /** Number of characters that the phone can store. */
   room: Infinity,
-  /** What the hazard side answers when it is asked for its code lists. */
+  /** Response of the hazard side to the request for dictionaries. */
   lists: undefined as unknown,
 }))
-const SERVERS = { data: { Success: true, Result: { SJLY: { '1': '速报' } } } }
+const SERVER_DICTIONARIES = { data: { Success: true, Result: { SJLY: { '1': '速报' } } } }
 const after = <T>(value: T) => new Promise<T>((done) => setTimeout(() => done(value), seen.wait))
 
 vi.mock('@/platform/storage', () => ({
@@ -53,7 +53,7 @@ vi.mock('@/platform/db', () => ({
 }))
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({
-  // A new phone is still fetching its database.
+  // On a new phone the local table of users is still downloading.
   knownOf: () => (seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined)),
   settleNewcomers: async () => undefined,
   findLocalUser: async (account: string) => ({ user_id: '8', account }),
@@ -94,14 +94,14 @@ beforeEach(() => {
     asked: 0,
     hazard: true,
     room: Infinity,
-    lists: SERVERS,
+    lists: SERVER_DICTIONARIES,
   })
   marks.clear()
   seen.kept.clear()
 })
 afterEach(() => vi.useRealTimers())
 
-test('the session holds the token reply, the hazard record and the dictionaries; our own keys win', async () => {
+test('a sign-in stores the token reply, the hazard record and the dictionaries, and the reply cannot overwrite the keys of the session', async () => {
   void session.start(reply)
   await vi.runAllTimersAsync()
   expect(session.mode).toBe('online')
@@ -110,7 +110,7 @@ test('the session holds the token reply, the hazard record and the dictionaries;
   expect(await session.hazardReady()).toBe(true)
 })
 
-test('a slow hazard side holds nobody up; its record is added when it comes', async () => {
+test('a slow hazard side does not delay a sign-in, and its record is added when it arrives', async () => {
   seen.stored.user_id = '7'
   seen.wait = 9000
   void session.start(reply)
@@ -125,14 +125,14 @@ test('a slow hazard side holds nobody up; its record is added when it comes', as
   expect(seen.calls).toBe(1)
 })
 
-test('the first person on a phone does not wait for a database that knows nobody', async () => {
+test('the first sign-in on a phone does not wait for a local table that holds no user yet', async () => {
   seen.hazard = false
   void session.start(reply)
   await vi.advanceTimersByTimeAsync(10)
   expect(seen.opened).toEqual(['pages/index'])
 })
 
-test('who reaches the home gets in without a network from then on, with what the hazard side tells later', async () => {
+test('a user who has reached the home page can sign in offline later, with the hazard record that arrives after the sign-in', async () => {
   seen.wait = 9000
   void session.start(reply, { hash: Promise.resolve('hash of a password'), typed: '13800000004' })
   await vi.advanceTimersByTimeAsync(5100)
@@ -144,7 +144,7 @@ test('who reaches the home gets in without a network from then on, with what the
   expect(JSON.stringify(known())).not.toContain('token')
 })
 
-test('who does not wait for the end of a sign-in and goes on without a network stays where he is', async () => {
+test('a user who signs in offline during a slow online sign-in stays offline when the online one ends', async () => {
   seen.wait = 4000
   const isLast = session.attempt()
   void session.start(reply)
@@ -161,7 +161,7 @@ test('who does not wait for the end of a sign-in and goes on without a network s
   ])
 })
 
-test('a record that comes after the account has changed is dropped', async () => {
+test('a hazard record that arrives after another user has signed in is dropped', async () => {
   seen.wait = 9000
   void session.start(reply)
   await vi.advanceTimersByTimeAsync(5100)
@@ -170,8 +170,8 @@ test('a record that comes after the account has changed is dropped', async () =>
   expect(session.user()).toEqual({ account: 'other' })
 })
 
-test('the lists that came with the app serve until the server has given its own, and nobody waits for these', async () => {
-  vi.resetModules() // a phone that has none yet
+test('the dictionaries shipped with the app are used until the server has sent its own, and nothing waits for them', async () => {
+  vi.resetModules() // a phone without dictionaries
   const { session } = await import('./session')
   const { dictionary } = await import('./dictionary')
   const names = () => dictionary.options('SJLY').map(({ value }) => value)
@@ -183,19 +183,19 @@ test('the lists that came with the app serve until the server has given its own,
 
   const refusal = { Success: false, Result: { type: 0, message: '没有权限', resultdata: null } }
   for (const data of [undefined, { Success: true, Result: {} }, { Success: true, Result: { SJLY: {} } }, refusal]) {
-    let come = (_: unknown) => {}
-    seen.lists = new Promise((done) => (come = done))
+    let respond = (_: unknown) => {}
+    seen.lists = new Promise((done) => (respond = done))
     await session.switchTo('online')
     expect(await session.hazardReady()).toBe(true)
-    come(data && { data })
+    respond(data && { data })
     await vi.runAllTimersAsync()
     expect(names()).toEqual(['演示'])
     await session.switchTo('offline')
   }
 
-  // At a start from the home, then with a form that the phone brings back, then never again.
+  // Requested again at a start and when the phone restores the app, but not once they have arrived.
   const starts = [session.resume, session.comeBack, session.resume]
-  for (const [at, lists] of [undefined, SERVERS, SERVERS].entries()) {
+  for (const [at, lists] of [undefined, SERVER_DICTIONARIES, SERVER_DICTIONARIES].entries()) {
     seen.lists = lists
     void starts[at]!()
     await vi.runAllTimersAsync()
@@ -204,7 +204,7 @@ test('the lists that came with the app serve until the server has given its own,
   expect(seen.asked).toBe(7)
 })
 
-test('signing out: a refusal keeps the session, an offline one asks nobody', async () => {
+test('signing out: a refusal by the server keeps the session, and an offline session ends without a request', async () => {
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   Object.assign(seen.stored, { access_token: 'a', isOnline: 1, userInfo: { token: 't' } })
   seen.signedOut = false
@@ -217,7 +217,7 @@ test('signing out: a refusal keeps the session, an offline one asks nobody', asy
   expect([seen.opened, seen.calls]).toEqual([['pages/login/login'], 1])
 })
 
-test('a phone that is full lets its person out', async () => {
+test('a user can sign out on a full phone', async () => {
   void session.start(reply)
   await vi.runAllTimersAsync()
   seen.room = JSON.stringify(seen.stored).length
@@ -225,7 +225,7 @@ test('a phone that is full lets its person out', async () => {
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
 })
 
-test('a sign-out that the end of the app broke off is finished by the next start, unless the person had stayed', async () => {
+test('the next start finishes a sign-out that was interrupted, unless the user had decided to stay signed in', async () => {
   vi.stubGlobal('localStorage', { removeItem: () => undefined })
   for (const id of ['7', '9', '8']) seen.kept.set(`typed:${id}:pages/score/score:{}`, {})
   const open = { access_token: 'a', isOnline: 1, user_id: '7', userInfo: { userId: '9' } }
@@ -239,7 +239,7 @@ test('a sign-out that the end of the app broke off is finished by the next start
   await vi.runAllTimersAsync()
   session.takeUp()
   expect([session.mode, seen.stored.access_token]).toEqual(['out', ''])
-  // Only his own words go with him.
+  // Only the unfinished input of this user is deleted.
   expect([...seen.kept.keys()]).toEqual(['typed:8:pages/score/score:{}'])
 
   Object.assign(seen.stored, open)
@@ -247,18 +247,18 @@ test('a sign-out that the end of the app broke off is finished by the next start
   expect(session.mode).toBe('online')
 })
 
-test('settings that take four seconds: the start goes on, and the session is online when they are there', async () => {
+test('when the settings take four seconds, the app starts offline and goes online as soon as they arrive', async () => {
   Object.assign(seen.stored, { access_token: tokenUntil(Date.now() + 3_600_000), userInfo: { account: 'diaocha' } })
-  const heard: unknown[] = []
-  const off = bus.on('sessionMode', (mode) => heard.push(mode))
+  const modes: unknown[] = []
+  const off = bus.on('sessionMode', (mode) => modes.push(mode))
   seen.wait = 4000
   void session.resume()
   await vi.advanceTimersByTimeAsync(2600)
   expect([session.mode, seen.opened]).toEqual(['offline', ['pages/index']])
   await vi.advanceTimersByTimeAsync(1500)
-  expect([session.mode, heard]).toEqual(['online', ['online']])
+  expect([session.mode, modes]).toEqual(['online', ['online']])
 
-  // Whoever has chosen to work offline meanwhile is left at it.
+  // A user who has chosen to work offline meanwhile stays offline.
   void session.resume()
   await vi.advanceTimersByTimeAsync(2600)
   await session.switchTo('online')
@@ -270,12 +270,15 @@ test('settings that take four seconds: the start goes on, and the session is onl
 
 test.each([
   ['offline work', 2, '', false],
-  ['a session that has run out', 1, tokenUntil(Date.now() - 1000), false],
-  ['a session that goes on', 1, tokenUntil(Date.now() + 3_600_000), true],
-])('a fresh start after %s; another window goes on', (_, isOnline, access_token, opens) => {
-  Object.assign(seen.stored, { isOnline, access_token, userInfo: { account: 'diaocha' } })
-  session.begin()
-  expect(session.isOpen()).toBe(opens)
-  marks.clear()
-  expect(session.isOpen()).toBe(true)
-})
+  ['an expired session', 1, tokenUntil(Date.now() - 1000), false],
+  ['a valid session', 1, tokenUntil(Date.now() + 3_600_000), true],
+])(
+  'a fresh start after %s locks this window unless the token is valid, and never locks another window',
+  (_, isOnline, access_token, opens) => {
+    Object.assign(seen.stored, { isOnline, access_token, userInfo: { account: 'diaocha' } })
+    session.begin()
+    expect(session.isOpen()).toBe(opens)
+    marks.clear()
+    expect(session.isOpen()).toBe(true)
+  },
+)

@@ -16,53 +16,55 @@ import { isOutside } from './outside'
 import { userLog } from './userLog'
 import { hazardUser, userLogin } from './userLogin'
 
-/** The hazard side's share of a sign-in: a slow one never stops it. */
-const PATIENCE = 5000
-/** How long a start may look for the server before it works offline. */
-const LOOK_FOR_SERVER = 2500
+/** How long a sign-in waits for the hazard side, which may also answer later. */
+const HAZARD_TIMEOUT_MS = 5000
+/** How long the app waits for the server at its start before it works offline. */
+const START_TIMEOUT_MS = 2500
 /** How long a sign-out waits for the server. */
-const LET_GO = 10_000
+const SIGN_OUT_TIMEOUT_MS = 10_000
 const HOME = 'pages/index'
 const SIGN_IN = 'pages/login/login'
-/** Opens another session, where a server sends it. */
-const REFRESH = 'refresh_token'
-/** What pages keep of a person: the last payment code. */
-const LEFT_BY_PAGES = ['EWIMG', 'EWIMGfee']
-/** The same of the framed web pages, under plain keys. */
-const LEFT_BY_FRAMES = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
+/** Key of the refresh token that some servers send. It could open another session. */
+const REFRESH_TOKEN = 'refresh_token'
+/** Keys under which pages store data of the user: the last payment codes. */
+const PAGE_KEYS = ['EWIMG', 'EWIMGfee']
+/** Keys that local web pages store in `localStorage`, without the prefix of `storage`. */
+const WEB_PAGE_KEYS = ['MD5Token', 'userInfo', '隐患点cluster', '监测点cluster']
 
 const accessToken = () => String(storage.get('access_token'))
 
-/** This window waits until somebody has signed in. The session itself stays: in another window he may be at work. */
+/**
+ * Marks this window as locked until a user signs in. The session itself stays, since another window may be using it.
+ */
 const LOCKED = 'app:locked'
 function lock(): void {
-  claim()
+  markPageOwner()
   sessionStorage.setItem(LOCKED, '1')
-  changes.value++
+  modeChanges.value++
 }
 
 const MODES: Record<string, Session['mode']> = { '1': 'online', '2': 'offline' }
-/** Lets everybody who has read the mode read it again. */
-const changes = ref(0)
-/** Counts changes of the mode, so that a slower decision that began earlier is dropped. */
-let decisions = 0
+/** Makes `session.mode` reactive: every change of the mode increases this number. */
+const modeChanges = ref(0)
+/** Counts changes of the mode, so that a slower decision that began earlier can be dropped. */
+let modeDecisions = 0
 function setMode(mode: 1 | 2 | ''): void {
-  decisions++
+  modeDecisions++
   if (mode) sessionStorage.removeItem(LOCKED)
   storage.set('isOnline', mode)
-  changes.value++
+  modeChanges.value++
 }
 
-const isSamePerson = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
+const isSameUser = (reply: Row) => ['user_id', 'role_name'].every((key) => storage.get(key) === reply[key])
 
-/** Stands for the last sign-in, in whichever window it was. */
+/** Key of the last sign-in on this phone, whichever window it was in. */
 const SIGNED_IN = 'signedIn'
-/** Whose pages lie in this window; empty: nobody's. Like them it outlives the app. */
-const PERSON = 'app:person'
-const whoIsIn = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
-const claim = () => sessionStorage.setItem(PERSON, whoIsIn())
-function signedIn(): void {
-  claim()
+/** Key of the user whose pages are open in this window; '' without a user. It outlives the app, as the pages do. */
+const PAGE_OWNER = 'app:person'
+const signedInUser = () => (storage.get('isOnline') ? String(storage.get('user_id')) : '')
+const markPageOwner = () => sessionStorage.setItem(PAGE_OWNER, signedInUser())
+function noteSignIn(): void {
+  markPageOwner()
   storage.set(SIGNED_IN, `${storage.get('user_id')}:${Date.now()}`)
   storage.remove(LEAVING)
 }
@@ -73,7 +75,7 @@ function keepUser(user: UserInfo): void {
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
-/** Proves to the hazard side who asks. Every other value than the access token can be made up. */
+/** Proves the user's identity to the hazard side. Any other value than the access token could be made up. */
 const hazardProof = () => accessToken()
 
 async function hazardRecord(account: string): Promise<UserInfo | undefined> {
@@ -83,43 +85,46 @@ async function hazardRecord(account: string): Promise<UserInfo | undefined> {
   return { ...hazardUser(given, account, token), wkt: given.wkt, areaExtend: given.areaExtend }
 }
 
-// ---- what a sign-in leaves to be done in the background
+// ---- data that is fetched in the background after a sign-in
 let completing: { token: string; known: Promise<unknown>; done: Promise<boolean> } | undefined
 
-function notKept(error: unknown): false {
+function reportFullStore(error: unknown): false {
   if (!isStoreFull(error)) throw error
   messages.toast(STORE_FULL)
   return false
 }
 
-/** Adds hazard record, region name and dictionaries; true when all are there. One run for each access token at a time. */
-function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
+/**
+ * Adds the hazard record, the region name and the dictionaries. Resolves with whether all of them are there. There is
+ * one run per access token at a time.
+ */
+function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolean> {
   const token = accessToken()
   if (!token) return Promise.resolve(false)
   if (completing?.token === token) return completing.done
-  const same = () => accessToken() === token
-  const recognise = async () => {
-    const { token: had, account } = session.user()
-    const found = had ? undefined : await (asked ?? hazardRecord(account))
-    if (found && same()) keepUser({ ...session.user(), ...found })
+  const isSameSession = () => accessToken() === token
+  const addHazardRecord = async () => {
+    const { token: hazardToken, account } = session.user()
+    const found = hazardToken ? undefined : await (pendingRecord ?? hazardRecord(account))
+    if (found && isSameSession()) keepUser({ ...session.user(), ...found })
   }
-  const known = recognise().catch(notKept)
+  const known = addHazardRecord().catch(reportFullStore)
   const run = async () => {
     await known
-    if (!same()) return false
-    const { token: hazard, xzqhcode, xzqhname } = session.user()
-    if (!hazard) return false
+    if (!isSameSession()) return false
+    const { token: hazardToken, xzqhcode, xzqhname } = session.user()
+    if (!hazardToken) return false
     const [areas, dictionaries] = await Promise.all([
-      xzqhcode && !xzqhname ? userLogin.getXZQHName(xzqhcode, hazard) : undefined,
-      userLogin.getDataItem(hazard),
+      xzqhcode && !xzqhname ? userLogin.getXZQHName(xzqhcode, hazardToken) : undefined,
+      userLogin.getDataItem(hazardToken),
     ])
-    if (!same()) return false
+    if (!isSameSession()) return false
     const name = areas?.data?.[0]?.F_AreaName
     if (name) keepUser({ ...session.user(), xzqhname: name })
     return keepDictionaries(dictionaries?.data)
   }
   const done = run()
-    .catch(notKept)
+    .catch(reportFullStore)
     .finally(() => {
       if (completing?.done === done) completing = undefined
     })
@@ -127,8 +132,11 @@ function complete(asked?: Promise<UserInfo | undefined>): Promise<boolean> {
   return done
 }
 
-/** At each start and return, for what a sign-in has left open. Nobody waits: lists of the shipped database serve meanwhile. */
-function completeBeside(): void {
+/**
+ * Fetches what is missing after a sign-in, at each start of the app and each return to it. Nothing waits for it: the
+ * dictionaries of the shipped database serve meanwhile.
+ */
+function completeInBackground(): void {
   if (!session.user().token || !hasServersDictionaries()) void complete()
 }
 
@@ -140,26 +148,26 @@ const stillValid = (token: string): boolean => {
   }
 }
 
-/** The hazard side is down: division and area of a person are known from the last time. */
-const knownBefore = (user_id: unknown) => import('./localUser').then((people) => people.knownOf(user_id))
+/** Hazard fields of a user as this phone stored them at an earlier sign-in, for when the hazard side is down. */
+const storedHazardFields = (user_id: unknown) => import('./localUser').then((people) => people.knownOf(user_id))
 
-/** Whether the server can be found decides where hazard pages read and write. */
+/** Works online if the server can be reached, otherwise offline. Hazard pages read and write accordingly. */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
-  const online = await within(LOOK_FOR_SERVER, settings)
+  const online = await within(START_TIMEOUT_MS, settings)
   setMode(online ? 1 : 2)
-  if (online) return completeBeside()
+  if (online) return completeInBackground()
   if (!hasDictionaries()) void localDictionaries()
-  const mine = decisions
-  // A slow network is one all the same.
+  const decision = modeDecisions
+  // The server may still answer: a slow network is better than none.
   void settings.then((found) => {
-    if (found && mine === decisions) void session.switchTo('online')
+    if (found && decision === modeDecisions) void session.switchTo('online')
   })
 }
 
 export const session: Session = {
   get mode() {
-    return (changes.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
+    return (modeChanges.value, !sessionStorage.getItem(LOCKED) && MODES[String(storage.get('isOnline'))]) || 'out'
   },
   user: () => storage.get<UserInfo>('userInfo') || {},
   userId() {
@@ -167,7 +175,7 @@ export const session: Session = {
     return String(userID || userId || storage.get('user_id'))
   },
   training: () => ({
-    // Read when the call goes out: a page may be there before the settings are.
+    // Read the token when the call is sent: a page may open before the settings are loaded.
     get token() {
       return systemConfig.gdToken
     },
@@ -182,16 +190,16 @@ export const session: Session = {
   },
 
   async start(reply, { by, hash, typed = reply.account } = {}) {
-    const somebodyBefore = Boolean(storage.get('user_id'))
-    // Over his own pages somebody only makes his password known to this phone.
-    const beneath = by?.below()?.route
-    const isAtWork =
-      !!beneath && !isOutside(beneath) && session.mode === 'online' && session.isOpen() && isSamePerson(reply)
+    const hadUser = Boolean(storage.get('user_id'))
+    // A user who signs in over their own open pages only wants this phone to know their password. The pages stay.
+    const routeBelow = by?.below()?.route
+    const keepsPages =
+      !!routeBelow && !isOutside(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
-      // From here on the session is complete; what follows only adds to it.
+      // The session is complete from here on. What follows only adds to it.
       setMode(1)
-      signedIn()
+      noteSignIn()
       storage.set('byCode', !hash)
       keepUser({ ...reply })
     } catch (error) {
@@ -199,28 +207,30 @@ export const session: Session = {
       throw error
     }
     const isLast = session.attempt()
-    const kept = hash?.then(async (hash) => {
+    const passwordStored = hash?.then(async (hash) => {
       if (hash) await newcomers.keep({ ...reply, ...(isLast() && session.user()) }, hash, typed)
     })
-    const stands = kept && within(PATIENCE, kept)
+    const passwordStoredInTime = passwordStored && within(HAZARD_TIMEOUT_MS, passwordStored)
     const record = hazardRecord(reply.account)
-    // Before anybody else asks for the same.
+    // Start this first: other callers then share its requests.
     const completed = complete(record)
-    if (kept)
-      void Promise.all([kept, completed])
+    if (passwordStored)
+      void Promise.all([passwordStored, completed])
         .then(() => import('./localUser'))
         .then((people) => people.settleNewcomers())
-        .catch(() => undefined) // the next start does it
-    // On a new phone the database is still being fetched, and holds no earlier user to wait for.
-    const known = somebodyBefore ? knownBefore(reply.user_id) : undefined
-    const before = (await within(PATIENCE, record)) ? undefined : known && (await within(PATIENCE, known))
-    await stands
-    // Who did not want to wait has signed in without a network.
+        .catch(() => undefined) // the next start tries again
+    // On a new phone the local table of users is still downloading, and holds no earlier user anyway.
+    const known = hadUser ? storedHazardFields(reply.user_id) : undefined
+    const before = (await within(HAZARD_TIMEOUT_MS, record))
+      ? undefined
+      : known && (await within(HAZARD_TIMEOUT_MS, known))
+    await passwordStoredInTime
+    // The user did not want to wait and has signed in offline meanwhile.
     if (!isLast()) return
     if (before && !session.user().token) keepUser({ ...reply, ...before })
-    // The person may have opened another page meanwhile, such as the registration: that one stays.
+    // The user may have opened another page meanwhile, such as the registration. That page stays open.
     const from = by?.ref.alive ? by : pages
-    if (isAtWork) by?.back()
+    if (keepsPages) by?.back()
     else from.relaunch(HOME)
     setTimeout(() => bus.emit('sessionOpen'), 500)
   },
@@ -230,20 +240,21 @@ export const session: Session = {
   },
 
   changedHands(routes) {
-    const person = sessionStorage.getItem(PERSON) ?? ''
-    // Who has signed out elsewhere leaves no pages here. A window that waits for somebody is his who signs in next.
-    return person !== whoIsIn() && (person ? !routes.every(isOutside) : routes.join() === SIGN_IN)
+    const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
+    // Pages of a user who has signed out in another window must close. A window that shows the sign-in page follows the
+    // next user who signs in.
+    return owner !== signedInUser() && (owner ? !routes.every(isOutside) : routes.join() === SIGN_IN)
   },
 
   begin() {
-    claim()
+    markPageOwner()
     if (stillValid(accessToken())) sessionStorage.removeItem(LOCKED)
     else lock()
   },
 
   async resume() {
     if (!stillValid(accessToken())) {
-      // At the start the app is locked until somebody signs in. With other pages beneath, the same person signs in again.
+      // At the start the app is locked until a user signs in. Over other open pages, the same user signs in again.
       if (pages.stack.length === 1) lock()
       return false
     }
@@ -253,12 +264,12 @@ export const session: Session = {
   },
 
   async comeBack() {
-    claim()
-    // Only the home page looks for the network anew: an open form stays in the mode in which it was begun.
+    markPageOwner()
+    // Only the home page checks the network again: an open form stays in the mode in which it was opened.
     const atHome = pages.stack.length === 1 && pages.stack[0]!.route === HOME
     if (!stillValid(accessToken())) return
     if (atHome) await chooseMode()
-    else if (session.mode === 'online') completeBeside()
+    else if (session.mode === 'online') completeInBackground()
   },
 
   isOpen: () => session.mode === 'offline' || (session.mode === 'online' && !!accessToken()),
@@ -269,7 +280,7 @@ export const session: Session = {
     if (session.mode === mode || session.mode === 'out') return
     setMode(mode === 'online' ? 1 : 2)
     if (mode === 'online') {
-      completeBeside()
+      completeInBackground()
       bus.emit('sessionOpen')
     } else {
       bus.emit('sessionClosed')
@@ -283,38 +294,38 @@ export const session: Session = {
     const isLast = session.attempt()
     const user = await findLocalUser(account, password)
     if (!user || !isLast()) return false
-    // The last person's token would sign that person in at the next start.
+    // The previous user's token would sign that user in at the next start.
     if (String(storage.get('user_id')) !== String(user.user_id)) {
       storage.set('access_token', '')
-      storage.remove(REFRESH)
+      storage.remove(REFRESH_TOKEN)
     }
-    // Pages read who is here from these as well.
+    // Pages read the signed-in user from these keys, too.
     for (const key of ['user_id', 'role_name', 'account', 'user_name']) storage.set(key, user[key])
     setMode(2)
-    signedIn()
+    noteSignIn()
     keepUser(user)
-    if (!hasDictionaries()) await within(PATIENCE, localDictionaries())
+    if (!hasDictionaries()) await within(HAZARD_TIMEOUT_MS, localDictionaries())
     pages.relaunch(HOME)
     return true
   },
 
-  async hazardKnown(patience = PATIENCE) {
+  async hazardKnown(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
     void complete()
-    await within(patience, Promise.resolve(completing?.known))
+    await within(timeout, Promise.resolve(completing?.known))
   },
 
   async hazardReady() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
-    return (await within(PATIENCE, complete())) ?? false
+    return (await within(HAZARD_TIMEOUT_MS, complete())) ?? false
   },
 
   async end(anyway) {
     if (session.mode === 'online') {
       noteLeaving()
-      const answer = await within(LET_GO, userLogin.loginout(session.training()))
-      // Without a token the server has ended the session by itself.
+      const answer = await within(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.training()))
+      // Without an access token the server has already ended the session.
       if (!answer?.success && accessToken()) {
         messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
         if (!(await anyway?.())) return storage.remove(LEAVING)
@@ -331,26 +342,29 @@ export const session: Session = {
   },
 }
 
-/** A sign-out is under way. It stands until the phone is free or the person stays: the next start finishes it. */
+/**
+ * Key that marks a sign-out in progress. It is removed when the session is closed or the user stays; otherwise the next
+ * start finishes the sign-out.
+ */
 const LEAVING = 'leaving'
 function noteLeaving(): void {
   try {
     storage.set(LEAVING, 1)
   } catch {
-    // A full phone is signed out as well.
+    // Storage is full. The sign-out goes on without this mark.
   }
 }
 
-/** The phone may go to somebody else now. */
+/** Closes the session and clears what belongs to the user: another one may use the phone next. */
 function close(): void {
-  // Whose words these are is known only until then.
+  // Do this first: it needs the user id that is cleared below.
   void forgetHalfDone([session.userId(), String(storage.get('user_id'))])
-  // These first: a full phone has room for the rest then.
+  // Clear these first: on a full phone this makes room for the rest.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
-  claim()
-  for (const key of [LEAVING, REFRESH, ...LEFT_BY_PAGES]) storage.remove(key)
-  for (const key of LEFT_BY_FRAMES) localStorage.removeItem(key)
+  markPageOwner()
+  for (const key of [LEAVING, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
+  for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
   void import('./papers').then(({ forgetPapers }) => forgetPapers())
   bus.emit('sessionClosed')
 }

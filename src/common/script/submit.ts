@@ -3,34 +3,40 @@ import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
 import { isCutOff, tellCutOff } from './cutOff'
 
-/** What a person is told when a call got no answer: nothing is known about it, so nothing else is said. */
+/** Message for a call that got no response. It says nothing more, because the result is unknown. */
 export const NO_ANSWER = '网络异常，请稍后重试'
 
-/** Says so on the page that asked. A lost session puts the sign-in on top, which closes that page. */
+/**
+ * Shows this message on the page. If the session has expired, the sign-in page would cover it: the user is told after
+ * signing in.
+ */
 export function tellNoAnswer(page: Page): void {
   if (isCutOff()) return void tellCutOff()
   page.toast(NO_ANSWER)
 }
 
-/** One action runs once: a second tap while it runs only says so. Free again on every outcome. */
+/** Runs one action at a time. A second tap only shows a message until the action has ended, whatever its outcome. */
 export function useSubmit(): {
   busy: Readonly<Ref<boolean>>
-  /** undefined when an earlier one is still running. */
+  /** `undefined`: another action is still running. */
   submit<T>(action: () => Promise<T> | T): Promise<T | undefined>
-  /** The same for what only looks or fetches: nobody is told that he has submitted it. `doing` is shown meanwhile. */
+  /**
+   * Like `submit`, for actions that only read data: a second tap is not told that data was submitted. `doing` is shown
+   * while the action runs.
+   */
   open<T>(action: () => Promise<T>, doing?: string): Promise<T | undefined>
 } {
   const page = usePage()
   const busy = ref(false)
-  /** What a second tap is told of the action that runs. */
-  let told = ''
-  async function once<T>(action: () => Promise<T> | T, tells: string): Promise<T | undefined> {
+  /** Message for a second tap while the current action runs. */
+  let busyText = ''
+  async function once<T>(action: () => Promise<T> | T, text: string): Promise<T | undefined> {
     if (busy.value) {
-      page.toast(told)
+      page.toast(busyText)
       return undefined
     }
     busy.value = true
-    told = tells
+    busyText = text
     try {
       return await action()
     } finally {

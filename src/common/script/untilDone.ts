@@ -1,6 +1,6 @@
 const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
 
-/** Work that waits on the phone: one run at a time, and others after growing pauses while `run` leaves something. */
+/** Repeats `run` with growing pauses until it returns 'done'. Only one run is active at a time. */
 export function untilDone(run: (tries: number) => Promise<'done' | 'left'>) {
   let running: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
@@ -12,7 +12,7 @@ export function untilDone(run: (tries: number) => Promise<'done' | 'left'>) {
   const start = (tries = 0) => (running ??= once(tries).finally(() => (running = undefined)))
   return {
     now: () => start(),
-    /** For what has come while a run is under way. */
+    /** Runs once more after the active run, for work that was added meanwhile. */
     next: () => (running ?? Promise.resolve()).then(() => start()),
   }
 }

@@ -2,7 +2,10 @@ import { messages } from '@/platform/messages'
 
 export const LOST_OTHERWISE = () => ({ text: '有附件还没有保存到服务器，请检查网络后重试。', cancel: '放弃' })
 
-/** Repeats what failed until it works or the person gives it up. The page that asked may be gone by then. */
+/**
+ * Repeats `send` until it succeeds or the user gives up. Its messages belong to no page, since the page may be closed
+ * by then.
+ */
 export async function untilSent(
   send: () => Promise<boolean>,
   asks: () => { text: string; cancel: string },

@@ -3,5 +3,5 @@ import { patrolApi } from '@/common/hazard/patrolApi'
 import { profileApi } from '@/common/training/profileApi'
 import { userCalls } from '@/common/uncalled/userCalls'
 
-/** What the servers do for the person who is signed in. */
+/** All server calls about the signed-in user, in one object. */
 export const user = { ...profileApi, ...patrolApi, ...downloadApi, ...userCalls }

@@ -1,7 +1,7 @@
 import { reactive } from 'vue'
 import type { UserInfo } from '@/common/types'
 
-/** In memory only. Pages read the session from `session`, not from here. */
+/** User and version for templates, in memory only. Pages read the session from `session`, not from here. */
 export const userLog = reactive({
   /** The installed version. */
   version: '',

@@ -3,14 +3,17 @@ import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { body, endpoint, found, marked, type Marked, outcome } from './request'
 
-/** Body of the token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a refusal. */
+/**
+ * Body of the response to a token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a
+ * refusal.
+ */
 export type TokenReply = Row
 export interface Captcha {
   key: string
   /** Source of the picture. */
   image: string
 }
-/** The person on the hazard side; `token` is their hazard token. */
+/** The user as the hazard side knows them; `token` is their hazard token. */
 export interface HazardUser {
   userId: string
   userName: string
@@ -23,7 +26,7 @@ export interface HazardUser {
 }
 /** Dictionary code -> item value -> item name. */
 export type Dictionaries = Record<string, Record<string, string>>
-/** A call's outcome for the person, with the body it came from. */
+/** Outcome of a call: a message for the user, and the response body. */
 export type Told<T = Row> = { success: boolean; message: string; data: T | undefined }
 
 const caller = (credentials: Credentials) => credentials
@@ -33,7 +36,7 @@ const result = (b: Row) => b.Result
 
 /** Everything around signing in, on both back-ends. */
 export class userLogin {
-  /** The password as its enciphered digest; `captchaCode` is "1" when an SMS code stands in for the captcha. */
+  /** `password` is an encrypted digest. `captchaCode` is "1" when an SMS code replaces the captcha. */
   static loginInner = endpoint<
     [
       username: string,
@@ -76,7 +79,7 @@ export class userLogin {
     reply: found((b) => b),
   })
 
-  /** A switch of the server; the key travels twice. */
+  /** Reads a server setting. The request carries the key twice. */
   static getParamValue = endpoint<[paramkey: string], { success: true; data: ApiResult<string> } | undefined>({
     method: 'GET',
     path: '/api/home/getParamValue',
@@ -86,7 +89,7 @@ export class userLogin {
     reply: found((b) => b),
   })
 
-  /** Gives a hazard token for the value that proves who asks. */
+  /** Exchanges a value that proves the user's identity for a hazard token. */
   static getTokenMD5 = endpoint<[ignored: unknown, value: string], { success: true; data: string } | undefined>({
     method: 'GET',
     path: (_, value) => `/api/SSOAuth/MD5Helper/${encodeURIComponent(value)}`,
@@ -124,7 +127,7 @@ export class userLogin {
     reply: found(result),
   })
 
-  /** The region of a division code. */
+  /** The area with this division code, which holds the region's name. */
   static getXZQHName = endpoint<[code: string, token: string], Marked<Row[]>>({
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
@@ -154,7 +157,10 @@ export class userLogin {
     reply: body,
   })
 
-  /** Phone and code travel twice. A body with `success` is the token reply itself. */
+  /**
+   * Signs in with an SMS code. The request carries phone and code twice. With `success`, the body is the token reply
+   * itself.
+   */
   static loginPhone = endpoint<
     [credentials: Credentials, query: { phone: string; inCode: string; roleId: string }],
     TokenReply | undefined
@@ -170,7 +176,7 @@ export class userLogin {
     reply: body,
   })
 
-  /** Every business dictionary. */
+  /** All dictionaries of the hazard side. */
   static getDataItem = endpoint<[token: string], Marked<HazardResult<Dictionaries>>>({
     method: 'GET',
     path: '/api/DataItemApi/GetBusinessDataItemDic',
@@ -203,7 +209,7 @@ export class userLogin {
   })
 }
 
-/** The record as the hazard pages read it. */
+/** Converts the hazard side's user record to the fields that pages read. */
 export const hazardUser = (given: Row, userName: string, token: string): HazardUser => ({
   userId: given.userId,
   userName,

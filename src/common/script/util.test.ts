@@ -48,7 +48,7 @@ describe('dates are local', () => {
   beforeEach(() => vi.useFakeTimers({ now: new Date(2024, 1, 5, 8, 9, 10) }))
   afterEach(() => vi.useRealTimers())
 
-  it('writes now in every form', () => {
+  it('formats the current time in every form', () => {
     expect(util.getDateStr()).toBe('2024-02-05 08:09:10')
     expect(util.getChineseStr(true)).toBe('2024年02月05日')
     expect(util.getChineseStr()).toBe('08:09')
@@ -62,9 +62,9 @@ describe('dates are local', () => {
     ['', -7, '2024-01-29'],
     ['2024/03/01 00:30:00', -1, '2024-02-29'],
     ['no date', 1, ''],
-  ])('%s and %i days', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
+  ])('%s and %i days give %s', (from, days, to) => expect(util.getNearDay(from, days)).toBe(to))
 
-  it('reads dates as people write them', () => {
+  it('reads dates in several notations, and rejects invalid ones', () => {
     expect(util.dateLater('2024-03-03')).toEqual({ time: '2024-03-03', week: '星期日' })
     expect(localDate('2024-05-01 09:00:00')).toEqual(new Date(2024, 4, 1, 9))
     expect(localDate('2024-05-01')).toEqual(new Date(2024, 4, 1))
@@ -90,7 +90,7 @@ describe('addresses and tokens', () => {
     expect(util.appendQueryParams('/p', {})).toBe('/p?')
   })
 
-  it('reads a token of any length, with Chinese names', () => {
+  it('decodes a token of any length, with Chinese names', () => {
     const part = (value: object) => Buffer.from(JSON.stringify(value)).toString('base64url')
     for (const user_name of ['张三', 'a', 'ab', 'abc>?~']) {
       const token = `${part({ alg: 'HS256' })}.${part({ exp: 1, user_name })}.x`
@@ -101,7 +101,7 @@ describe('addresses and tokens', () => {
     expect(() => util.jwtDecode('')).toThrow()
   })
 
-  it('enciphers what the server deciphers, large pictures included', () => {
+  it('encrypts texts, also large pictures, so that the server can decrypt them', () => {
     const text = `照片${'x'.repeat(300_000)}`
     const server = createDecipheriv('aes-128-cbc', '0123456789abcdef', '0123456789abcdef')
     expect(server.update(util.encrypt(text), 'base64', 'utf8') + server.final('utf8')).toBe(text)
@@ -110,12 +110,12 @@ describe('addresses and tokens', () => {
 })
 
 describe('records', () => {
-  it('keeps exactly the columns of the template', () => {
+  it('diff keeps exactly the keys of the template', () => {
     expect(util.diff({ A: 1, B: 2 }, { B: 5, C: 9 })).toEqual({ A: 1, B: 5 })
     expect(util.diff({ toString: '' }, {})).toEqual({ toString: '' })
   })
 
-  it('copies deeply and shares the rest', () => {
+  it('deepCopy copies lists and records, and shares other values', () => {
     const when = new Date()
     const from = { list: [{ n: 1 }], when }
     const copy = util.deepCopy(from)
@@ -124,13 +124,13 @@ describe('records', () => {
     expect(copy.when).toBe(when)
   })
 
-  it('makes keys of the agreed form', () => {
+  it('creates keys in the agreed form', () => {
     expect(util.uuid()).toMatch(/^[\da-f]{16}4[\da-f]{3}[89ab][\da-f]{15}$/)
     expect(util.NewGuid()).toMatch(/^[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}$/)
     expect(util.NewGuid()).not.toBe(util.NewGuid())
   })
 
-  it('compares codes', () => {
+  it('a code is the same as number and as text, and an absent code is not 0', () => {
     expect(sameCode(4, '4')).toBe(true)
     expect(sameCode('', 0)).toBe(false)
     expect(sameCode(null, '0')).toBe(false)
@@ -138,13 +138,13 @@ describe('records', () => {
 })
 
 describe('positions', () => {
-  it('corrects a map position by some hundred metres', () => {
+  it('corrects a position of the map provider by some hundred metres', () => {
     const [longitude, latitude] = util.gcj02towgs84({ longitude: 116.404, latitude: 39.915 })
     expect(longitude).toBeCloseTo(116.39775, 4)
     expect(latitude).toBeCloseTo(39.9136, 4)
   })
 
-  it('measures, and refuses to measure without a position', () => {
+  it('measures the distance of two positions; an invalid position gives `undefined`', () => {
     const site = { longitude: '104.06', latitude: '30.67' }
     expect(metresBetween(site, { longitude: 104.06, latitude: 30.706 })).toBeCloseTo(4003, -1)
     for (const bad of [

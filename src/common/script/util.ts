@@ -11,7 +11,7 @@ type Open = Record<string, any>
 
 const WEEK = ['星期日', '星期一', '星期二', '星期三', '星期四', '星期五', '星期六']
 
-/** So many random hexadecimal digits, lower case. */
+/** Random hexadecimal digits in lower case. */
 function hex(digits: number): string {
   const bytes = crypto.getRandomValues(new Uint8Array(Math.ceil(digits / 2)))
   return Array.from(bytes, (byte) => byte.toString(16).padStart(2, '0'))
@@ -19,12 +19,12 @@ function hex(digits: number): string {
     .slice(0, digits)
 }
 
-/** Repeated, leading and trailing slashes go; the scheme keeps its two. */
+/** Removes repeated, leading and trailing slashes, but keeps the two after the scheme. */
 const cleanSlashes = (address: string) => address.split('/').filter(Boolean).join('/').replace('/', '//')
 
 function base64(bytes: Uint8Array): string {
   let text = ''
-  // In pieces: a face picture has more bytes than a call takes arguments.
+  // In pieces: a face picture has more bytes than a function takes arguments.
   for (let at = 0; at < bytes.length; at += 0x8000) text += String.fromCharCode(...bytes.subarray(at, at + 0x8000))
   return btoa(text)
 }
@@ -35,21 +35,21 @@ export const util = {
     return isDev()
   },
 
-  // Written in a development build only.
+  // Written to the console in development mode only.
   debug: (value: unknown): void => print('log', 10, value),
   log: (value: unknown): void => print('log', 17, value),
   info: (value: unknown): void => print('info', 24, value),
   warn: (value: unknown): void => print('warn', 31, value),
   error: printError,
 
-  /** The address with the record as query; nothing when there is no record. */
+  /** Adds `query` to the address. `undefined`: `query` is not a record. */
   appendQueryParams(address: string, query: Record<string, unknown>): string | undefined {
     if (util.typeOf(query) !== 'object') return undefined
     const pairs = Object.entries(query).map(([key, value]) => `${key}=${encodeURIComponent(String(value))}`)
     return address + (address.includes('?') ? '&' : '?') + pairs.join('&')
   },
 
-  /** "array", "object" for a record, "null", "date", "string" and so on. */
+  /** Type name of a value: "array", "object" for a plain record, "null", "date", "string" and so on. */
   typeOf: (value: unknown): string => Object.prototype.toString.call(value).slice(8, -1).toLowerCase(),
 
   /** Copies lists and plain records; everything else is shared. */
@@ -68,10 +68,10 @@ export const util = {
     return `${digits.slice(0, 16)}4${digits.slice(17, 20)}${variant}${digits.slice(21)}`
   },
 
-  /** The key of every record made on the device: 8-4-4-4-12. */
+  /** Makes the key of a record that is created on the phone: 8-4-4-4-12 digits. */
   NewGuid,
 
-  /** Now, as 2024-03-05 08:09:10. */
+  /** The current time, as 2024-03-05 08:09:10. */
   getDateStr: (): string => timeText(),
 
   getCurrentMonthFirstDay: (): string => `${dayText().slice(0, 8)}01`,
@@ -86,33 +86,36 @@ export const util = {
     return { time: dayText(day ?? ''), week: day ? WEEK[day.getDay()] : '' }
   },
 
-  /** The day so many days after the given date, or after now when it is empty. */
+  /** The day that is `days` after `date`, or after today if `date` is empty. */
   getNearDay(date: Date | string | number | undefined | null, days: number): string {
     const from = date ? localDate(date) : new Date()
     if (!from) return ''
     return dayText(new Date(from.getFullYear(), from.getMonth(), from.getDate() + Number(days)))
   },
 
-  /** Exactly the template's keys, with the source's values where it has them. */
+  /** A record with exactly the template's keys, and the source's values where it has them. */
   diff<T extends Open>(template: T, source: Open): T {
     const record: Open = { ...template }
     for (const key of Object.keys(template)) if (Object.hasOwn(source, key)) record[key] = source[key]
     return record as T
   },
 
-  /** GCJ-02 to WGS-84 in one step, within a few metres; [longitude, latitude]. */
+  /** Converts GCJ-02 to WGS-84 in one step, within a few metres. Returns [longitude, latitude]. */
   gcj02towgs84({ longitude, latitude }: { longitude: number; latitude: number }): [number, number] {
     const [east, north] = gcjOffset(longitude, latitude)
     return [longitude - east, latitude - north]
   },
 
-  /** true: 2024年03月05日; otherwise the time, 08:09. */
+  /** `true`: the current date, as 2024年03月05日; otherwise the time, as 08:09. */
   getChineseStr(day?: boolean): string {
     const now = timeText()
     return day ? `${now.slice(0, 4)}年${now.slice(5, 7)}月${now.slice(8, 10)}日` : now.slice(11, 16)
   },
 
-  /** true = too weak. The first character never counts as a special one, a later capital does; the servers judge alike. */
+  /**
+   * Whether a password is too weak. The first character never counts as a special one, but a later capital does: the
+   * servers apply the same rule.
+   */
   checkPassword(password?: string | null): boolean {
     if (!password) return true
     const classes = [/[a-z]/i, /\d/, /[^][^a-z0-9]/].filter((kind) => kind.test(password)).length
@@ -121,17 +124,17 @@ export const util = {
 
   isPoneAvailable: (text: string): boolean => /^1[3-9]\d{9}$/.test(text),
 
-  /** The layout of an 18-character identity number; the check character is not computed. */
+  /** Whether a text has the layout of an 18-character identity number. The check character is not verified. */
   checkSFZ: (text: string): boolean =>
     /^[1-9]\d{5}(18|19|20)\d{2}(0[1-9]|1[0-2])(0[1-9]|[12]\d|3[01])\d{3}[\dX]$/.test(text),
 
-  /** The cipher that the back-ends share: AES-CBC, Base64. */
+  /** Encrypts a text for the back-ends: AES-CBC, as Base64. */
   encrypt(text: string): string {
     const key = new TextEncoder().encode(systemConfig.cipherKey)
     return base64(cbc(key, key).encrypt(new TextEncoder().encode(text)))
   },
 
-  /** Address under which a stored picture or document can be shown. */
+  /** Address from which a stored picture or document can be shown. */
   GetminiOUrl(path?: string | null): string {
     if (!path) return ''
     if (path.includes('http')) {

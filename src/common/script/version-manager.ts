@@ -7,7 +7,7 @@ import { userLog } from './userLog'
 
 export interface UpdateDecision {
   update: boolean
-  /** Full package or update package. */
+  /** 'apk': the full package; 'wgt': an update package. */
   type: '' | 'apk' | 'wgt'
   url: string
   info: string
@@ -21,7 +21,7 @@ export interface Outcome<T> {
 export interface UpdateCallbacks {
   beginUpdate?(): void
   reportProgress?(percent: number): void
-  /** Ended without an update, or with one in place. */
+  /** The check has ended without an update, or an update was installed. */
   complete?(): void
   fail?(outcome: Outcome<unknown>): void
 }
@@ -29,7 +29,10 @@ export interface UpdateCallbacks {
 const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', version: '' }
 const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
 
-/** What the server's version record asks of this installation. A lower server version counts too: it may be a way back. */
+/**
+ * Compares the server's version record with the installed version. A lower server version counts, too: it may replace a
+ * faulty release.
+ */
 export function decide(installed: string, record: Row | undefined | null): UpdateDecision {
   const wanted = record?.VersionCode
   if (!wanted || wanted === installed) return NONE
@@ -41,10 +44,10 @@ export function decide(installed: string, record: Row | undefined | null): Updat
   return NONE
 }
 
-/** What was being installed when the app started anew. */
+/** Key of the version that was being installed when the app restarted. */
 const ATTEMPT = 'app-updating'
 
-/** Percentage of the running download, for the progress window; it outlives the page that asked. */
+/** Progress of the running download in percent, for the update window. It outlives the page that started the check. */
 export const downloaded = shallowRef<number>()
 
 let checking: Promise<void> | undefined
@@ -58,7 +61,7 @@ export class versionManager {
     return update.version
   }
 
-  /** The whole check: ask the server, ask the person, fetch, install, restart. There is one at a time. */
+  /** The whole update: asks server and user, downloads, installs and restarts. There is one at a time. */
   static updateVersion(callbacks: UpdateCallbacks = {}): Promise<void> {
     return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
   }
@@ -70,13 +73,13 @@ export class versionManager {
     const callbacks: UpdateCallbacks = {
       ...asked,
       fail(outcome) {
-        // The page that asked may be closed by now, with its person at work on another.
+        // The page that asked may be closed by now, and the user at work on another one.
         messages.toast(outcome.message ?? '', { at: 'bottom' })
         asked.fail?.(outcome)
       },
     }
     if (!decision.update) return callbacks.complete?.()
-    // Installed, and still the old one: asking again would go on for ever.
+    // The update was installed, but the old version still runs: asking again would repeat this for ever.
     if (sessionStorage.getItem(ATTEMPT) === decision.version) return callbacks.fail?.(NOT_INSTALLED)
     const answer = await messages.dialog({
       title: 'Qelvora\n版本更新',
@@ -87,7 +90,7 @@ export class versionManager {
     else callbacks.complete?.()
   }
 
-  /** The reply of the version query with the decision as its data. */
+  /** Response to the version query, with the decision as its data. */
   static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
     const { success, message, data } = await versionManager.getServerVersion()
     if (!data) return { success, message }
@@ -112,7 +115,10 @@ export class versionManager {
     update.restart()
   }
 
-  /** The app is fetched from where it runs; the address names the package of other installations. */
+  /**
+   * Downloads the app from the server that it runs from. `address` only names the package for other kinds of
+   * installation.
+   */
   static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
     const arrived = await update.download((percent) => {
       downloaded.value = percent
