@@ -585,11 +585,10 @@ test.describe('upload', () => {
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
     // What was chosen is not asked again when the answer to the save is lost.
     server.fail('SaveBySH', { silent: true, times: 1 })
-    // A tap right after the one before counts as a double tap.
-    await expect(async () => {
-      await tapSheet(page, '继续上传')
-      await expect(top(page).getByRole('radiogroup')).toHaveCount(0, { timeout: 300 })
-    }).toPass()
+    // A tap within 0.4 seconds of the one before counts as a double tap.
+    await page.waitForTimeout(500)
+    await tapSheet(page, '继续上传')
+    await expect(top(page).getByRole('radiogroup')).toHaveCount(0)
     await expect(page.getByText('部分数据没有上传')).toBeVisible()
     await tapSheet(page, '继续上传')
     await expect(page.getByText('全部上传完成。')).toBeVisible()

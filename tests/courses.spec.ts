@@ -77,11 +77,10 @@ test('clocking in: refused without a position and from afar, taken at the site, 
   expect(server.calls('clockInTheoryTrain')).toHaveLength(0)
 
   await context.setGeolocation({ ...site, latitude: site.latitude + 0.035 })
-  // The phone may repeat a position for five seconds.
-  await expect(async () => {
-    await button(page, '签到').click()
-    await expect(page.getByText('签到成功！')).toBeVisible({ timeout: 2000 })
-  }).toPass()
+  // The app accepts a position that is up to five seconds old.
+  await page.waitForTimeout(5500)
+  await button(page, '签到').click()
+  await expect(page.getByText('签到成功！')).toBeVisible()
   await expect(page.getByText('已完成签到')).toBeVisible()
   const [sent] = server.calls('clockInTheoryTrain')
   expect(sent.query).toEqual({ id: 'theory-2', clockInAddress: expect.stringContaining('成都市') })

@@ -139,10 +139,12 @@ test('whoever is back at work when his new password counts goes on working', asy
   await page.reload()
   await top.locator('textarea').fill('讲得清楚')
   await top.locator('textarea').blur()
+  const signIn = page.getByRole('button', { name: '去登录' })
   await expect(async () => {
     await page.evaluate(() => void dispatchEvent(new Event('online')))
-    await page.getByRole('button', { name: '去登录' }).click({ timeout: 1000 })
+    await expect(signIn).toBeVisible({ timeout: 1000 })
   }).toPass()
+  await signIn.click()
   await press(page, '忘记密码')
   await field(page, '请输入手机号').fill('13800000001')
   await field(page, '请输入短信验证码').fill('123456')

@@ -130,10 +130,10 @@ for (const phone of ['', ' where buttons take no focus'])
     }
     await isTold('31.05, 103.67')
     await isTold('31.06, 103.67')
-    await expect(async () => {
-      await save(page).click({ timeout: 1000 })
-      await expect(form(page)).toHaveCount(0, { timeout: 2000 })
-    }).toPass()
+    // A tap within half a second of the message counts as a double tap.
+    await page.waitForTimeout(1000)
+    await save(page).click()
+    await expect(form(page)).toHaveCount(0)
     expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
   })
 

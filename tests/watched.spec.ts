@@ -151,10 +151,10 @@ test('a width that is no number is told before it is sent, and sent as written',
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
   await expect(width).toBeFocused()
   expect(server.calls('SaveEntity_All')).toEqual([])
-  await expect(async () => {
-    await submit(page)
-    await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE, { timeout: 1000 }).toBe('3,5')
-  }).toPass()
+  // A tap within half a second of the message counts as a double tap.
+  await page.waitForTimeout(1000)
+  await submit(page)
+  await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
 })
 
 test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {
@@ -174,11 +174,10 @@ test('who is too far away files no patrol, and keeps what he typed', async ({ pa
     await expect(page.getByText('距离隐患点超过2KM,无法进行采集上报')).toBeVisible()
     expect(server.calls('MONITORRECORDApi/SaveForm')).toEqual([])
     await at(0.01)
-    // A position of the last seconds still counts.
-    await expect(async () => {
-      await submit(page)
-      await expect(page.getByText('保存成功！')).toBeVisible({ timeout: 4000 })
-    }).toPass()
+    // The app accepts a position that is up to five seconds old.
+    await page.waitForTimeout(5500)
+    await submit(page)
+    await expect(page.getByText('保存成功！')).toBeVisible()
     expect(server.calls('MONITORRECORDApi/SaveForm').map(({ body }) => body)).toMatchObject([
       { GUID: '', MUDLEVEL: '1.2', WEATHER: '晴天', GULLYBOOM: 'B', DEBRISFLOWTYPE: '沟谷型' },
     ])

@@ -196,7 +196,7 @@ test.describe('region picker', () => {
     await expect(again).toBeVisible()
     // Opening the picker asks again by itself, unless the first answer is still on its way.
     await expect(async () => {
-      if (await again.isVisible()) await again.click()
+      if (await again.isVisible()) await again.click({ timeout: 1000 })
       await expect(confirm(page)).toBeEnabled({ timeout: 2000 })
     }).toPass()
     await confirm(page).click()
