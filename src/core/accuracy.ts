@@ -1,8 +1,8 @@
-/** Metres; from there on a position is not where a person would take it to be. */
-const EXACT = 100
+/** In metres. A position with at least this error gets a warning. */
+const INACCURATE_FROM_METRES = 100
 
-/** By how much a position may be off, for whoever relies on it; '' for an exact one. */
+/** A warning with the possible error of a position; '' for an accurate one. */
 export function offText(metres: number): string {
-  if (!(metres >= EXACT)) return ''
+  if (!(metres >= INACCURATE_FROM_METRES)) return ''
   return `定位不准，可能偏差 ${metres < 950 ? `${Math.round(metres / 10) * 10} 米` : `${Number((metres / 1000).toFixed(1))} 公里`}`
 }

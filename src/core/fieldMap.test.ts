@@ -8,7 +8,9 @@ it.each([
   ['000000', '', '', ''],
   ['0', '', '', ''],
   [undefined, '', '', ''],
-])('takes %s apart', (code, province, city, county) => expect(homeRegion(code)).toEqual({ province, city, county }))
+])('region code %s is split into its province, city and county', (code, province, city, county) =>
+  expect(homeRegion(code)).toEqual({ province, city, county }),
+)
 
 it.each([
   ['103.5', ' 31.2 ', [103.5, 31.2]],
@@ -19,9 +21,11 @@ it.each([
   ['abc', 31, undefined],
   ['103°30′', '北纬31度15分0秒', [103.5, 31.25]],
   ['31.06', '103.62', undefined],
-])('reads %s, %s as a position', (longitude, latitude, at) => expect(positionOf(longitude, latitude)).toEqual(at))
+])('longitude %s and latitude %s are read as a position', (longitude, latitude, at) =>
+  expect(positionOf(longitude, latitude)).toEqual(at),
+)
 
-it('knows the signs of records by all spellings', () => {
+it('map icons and warning levels are found for all spellings of a code', () => {
   expect(['A', '1', 'B', 2, undefined].map(caseIcon)).toEqual([
     'dt_zaiqing_2.png',
     'dt_zaiqing_2.png',

@@ -1,8 +1,8 @@
-/* What the maps of points, cases, devices and warnings have in common, whichever page shows them. */
+/* Names, colours and icons that the maps of hazard points, cases, devices and warnings share. */
 import { readPosition } from './degrees'
 import { kindFacts } from './kinds'
 
-/** A choice as the servers of the maps take it. */
+/** An option with the value that the map servers expect. */
 export interface Choice {
   name: string
   value: string
@@ -15,7 +15,7 @@ const choices = (text: string): Choice[] =>
 
 export const HAZARD_TYPES = choices(kindFacts.map(({ name }) => name).join(' '))
 export const DISASTER_LEVELS = choices('全部:E 小型:D 中型:C 大型:B 特大型:A')
-/** Of a letter; what is no letter of theirs stays as it is. */
+/** The name of a disaster level. An unknown code is returned unchanged. */
 export const levelName = (level: unknown): string =>
   DISASTER_LEVELS.find(({ value }) => value !== 'E' && value === level)?.name ?? String(level ?? '')
 export const WARN_LEVELS = choices('红色预警:1 橙色预警:2 黄色预警:3 蓝色预警:4')
@@ -25,38 +25,42 @@ export const warnName = (level: unknown): string =>
   WARN_LEVELS.find(({ value }) => value === String(level))?.name ?? '无预警'
 export const warnColour = (level: unknown): string => WARN_COLOURS[String(level)] ?? '#9b989c'
 
-/** Cases are disasters, "A" or "1", and dangers, "B" or "2", depending on who reported them. */
+/**
+ * Whether a case is a danger ("B" or "2") and not a disaster ("A" or "1"). The code depends on who reported the case.
+ */
 export const isDanger = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'].includes(String(ISZAIQINGORXIANQING))
 
-/** File names of the markers in the folder of hazard icons. */
+/** File name of the marker, in the folder of hazard icons. */
 export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
   isDanger(ISZAIQINGORXIANQING) ? 'dt_xianqing_2.png' : 'dt_zaiqing_2.png'
 export function typeIcon(DISASTERTYPE: unknown): string | undefined {
   const name = String(DISASTERTYPE ?? '')
   const kind = kindFacts.find((k) => name.startsWith(k.name))
-  // A slope that may slide is not one that slid.
+  // The type "滑坡隐患", a slope that may slide, has another icon than "滑坡", one that has slid.
   return kind && `${kind.mapIcon}16_${name.endsWith('隐患') ? 1 : 2}.png`
 }
 
-/** Picture of a hazard type in lists. */
+/** Icon of a hazard type in lists. */
 export const listIcon = (DISASTERTYPE: unknown): string =>
   (kindFacts.find(({ name }) => name === DISASTERTYPE) ?? kindFacts[0]!).icon
 
-/** Degrees of a record; 0 and nothing are no position. */
+/** Reads the position of a record in degrees. `undefined`: missing, or 0, which stands for no position. */
 export function positionOf(longitude: unknown, latitude: unknown): [longitude: number, latitude: number] | undefined {
-  const at = readPosition(longitude, latitude)
-  return at?.every(Boolean) ? at : undefined
+  const position = readPosition(longitude, latitude)
+  return position?.every(Boolean) ? position : undefined
 }
 
-/** The divisions above and of a six-digit code; nothing for the whole country. */
+/**
+ * The codes of the province, city and county that a six-digit region code names; '' for levels that it doesn't have.
+ */
 export function homeRegion(xzqhcode: unknown): { province: string; city: string; county: string } {
   const code = String(xzqhcode ?? '')
-  const [two, four] = [code.slice(0, 2), code.slice(2, 4)]
-  const known = /^\d{6}$/.test(code) && two !== '00'
-  const hasCounty = known && code.slice(4) !== '00'
+  const [provinceDigits, cityDigits] = [code.slice(0, 2), code.slice(2, 4)]
+  const isRegion = /^\d{6}$/.test(code) && provinceDigits !== '00'
+  const hasCounty = isRegion && code.slice(4) !== '00'
   return {
-    province: known ? `${two}0000` : '',
-    city: known && (four !== '00' || hasCounty) ? `${two}${four}00` : '',
+    province: isRegion ? `${provinceDigits}0000` : '',
+    city: isRegion && (cityDigits !== '00' || hasCounty) ? `${provinceDigits}${cityDigits}00` : '',
     county: hasCounty ? code : '',
   }
 }

@@ -1,2 +1,1 @@
-/** Identity of a new record. */
 export const NewGuid = (): string => crypto.randomUUID()

@@ -1,4 +1,7 @@
-/* The kinds of geological hazard: all in which they differ outside their forms. Nothing else may depend on a kind. */
+/*
+ * The seven kinds of geological hazard, with everything in which they differ except their forms. No other module may
+ * depend on a single kind.
+ */
 export type KindFolder =
   | 'landSlipForm'
   | 'avalancheForm'
@@ -7,23 +10,23 @@ export type KindFolder =
   | 'landSettlementForm'
   | 'landCrackForm'
   | 'slopeForm'
-/** The page of every kind on one side of the app, with the query it takes. */
+/** The page of every kind on one side of the app, with the query that it takes. */
 export type KindPages<Side extends string, Query = unknown> = {
   [F in KindFolder as `pages/application/${Side}/common/${F}/${F}`]: Query
 }
 
 export interface KindFacts {
-  /** As stored and sent: `DISASTERTYPE`. Title of its pages. */
+  /** Stored and sent as `DISASTERTYPE`; also the title of the kind's pages. */
   name: string
-  /** Characters 7 and 8 of a unified code. */
+  /** Characters 7 and 8 of a hazard point's `UNIFIEDCODE`. */
   typeCode: string
-  /** The word in the server's table names. */
+  /** The part of the server's table names that stands for the kind. */
   tableCode: string
-  /** Folder of its pages. */
+  /** The folder of the kind's pages. */
   directory: KindFolder
-  /** Survey records on the phone. */
+  /** The local table for its survey records. */
   localTable: string
-  /** Pictures in lists and on maps. */
+  /** Icons for lists (`icon`) and maps (`mapIcon`). */
   icon: string
   mapIcon: string
 }
@@ -34,7 +37,7 @@ const kind = (facts: string): KindFacts => {
   return { name, typeCode, tableCode, directory: folder, localTable, icon: `/static/img/${icon}.png`, mapIcon }
 }
 
-/** In the order in which they are offered. */
+/** In the order in which the user chooses from them. */
 export const kindFacts: readonly KindFacts[] = [
   kind('滑坡 01 LANDSLIP landSlipForm tbl_landslip_history zq_hp landslide'),
   kind('崩塌 02 AVALANCHE avalancheForm tbl_avalanche_history zq_bt collapse'),
@@ -45,9 +48,9 @@ export const kindFacts: readonly KindFacts[] = [
   kind('斜坡 07 SLOPE slopeForm tbl_slope_history zq_xp slope'),
 ]
 
-/** Slopes have had two codes; points with the older one are still about. */
+/** Slopes once had another code, and points with the old code still exist. */
 const OLD_CODES: Record<string, string> = { '00': '07' }
-/** The kind that a unified code names. */
+/** The kind of the hazard point with this code. */
 export function kindByCode(UNIFIEDCODE: unknown): KindFacts | undefined {
   const typeCode = String(UNIFIEDCODE ?? '').slice(6, 8)
   return kindFacts.find((k) => k.typeCode === (OLD_CODES[typeCode] ?? typeCode))

@@ -1,4 +1,4 @@
-/** One choice out of a list: what is stored, and what is read. */
+/** An option of a choice: `key` is stored, `value` is shown. */
 export interface Option {
   key: string
   value: string
@@ -6,14 +6,14 @@ export interface Option {
 
 const options = (codes: (n: number) => string) => (names: string) =>
   names.split(' ').map((value, n): Option => ({ key: codes(n), value }))
-/** Codes A, B, C and so on. */
+/** Options with the codes A, B, C and so on. */
 export const letters = options((n) => String.fromCharCode(65 + n))
-/** Codes 0, 1, 2 and so on. */
+/** Options with the codes 0, 1, 2 and so on. */
 export const digits = options(String)
-/** Codes 1, 2, 3 and so on. */
+/** Options with the codes 1, 2, 3 and so on. */
 export const numbered = options((n) => String(n + 1))
-/** The names themselves are stored. */
+/** Options that are stored by name. */
 export const names = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
-/** Options that are stored by their names instead of their codes. */
+/** Converts options with codes into options that are stored by name. */
 export const byName = (options: Pick<Option, 'value'>[]): Option[] =>
   options.map(({ value }) => ({ key: value, value }))

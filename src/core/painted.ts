@@ -1,2 +1,2 @@
-/** What is changed now is on the screen. */
+/** Resolves after the browser has drawn the changes made so far. */
 export const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))

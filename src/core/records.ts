@@ -1,16 +1,16 @@
 /*
- * The records that forms, lists, maps, the phone and the server hand to each other, with the fields by which they find
- * each other. What else a record holds goes along unread.
+ * Record types that forms, lists, maps, the phone database and the back-ends exchange. They name only the fields that
+ * link records; other fields are passed on unchanged.
  */
 import type { Row } from '@/platform/types'
 
-/** What `SJLYID` means depends on `SJLY`: the source that a record came from, and its key there. */
+/** `SJLY` is a code for the type of the source record, and `SJLYID` is the key of that record. */
 interface Sourced {
   SJLY: string
   SJLYID: string
 }
 
-/** A survey of a hazard point, of any kind. */
+/** A survey of a hazard point of any kind. */
 export interface SurveyHead extends Sourced, Row {
   GUID: string
   UNIFIEDCODE: string
@@ -18,53 +18,53 @@ export interface SurveyHead extends Sourced, Row {
   DISASTERUNITNAME: string
 }
 
-/** A patrol, the answer to one task. */
+/** A patrol: the report on one patrol task. */
 export interface PatrolRecord {
   GUID: string
   TASKGUID: string
-  /** `patrolAnswers`; the server may send a number. */
+  /** The result, a code of `patrolAnswers`. The server may send a number. */
   ISYHDCHANGE: string | number
-  /** The declaration that was filed with it. */
+  /** Key of the declaration that was submitted with the patrol. */
   DECLAREGUID?: string
 }
 
-/** The change or the write-off of a point. */
+/** A declaration that changes or writes off a hazard point. */
 export interface DeclarationRecord {
   GUID: string
   UNIFIEDCODE: string
   DISASTERTYPE: string
   DISASTERUNITNAME: string
-  /** "U" changed, "D" written off. */
+  /** "U": change, "D": write-off. */
   STATETYPE: string
-  /** How far its approval has come. */
+  /** Status of the approval. */
   AUDITSTATUS: string
 }
 
-/** A check on site: of the declaration `SJLYID`. */
+/** An inspection on site, for the declaration with the key `SJLYID`. */
 export interface CheckRecord extends Sourced {
   GUID: string
-  /** `checkStates` */
+  /** Status, a code of `checkStates`. */
   HCZT: string
   HCYJ: string
   HCDATE: string
 }
 
-/** What somebody has to approve, or has. */
+/** An entry in the list of approvals, pending or finished. */
 export interface ReviewItem extends Sourced {
   GUID: string
-  /** Key of the record under review. */
+  /** Key of the record to approve. */
   BUSINESSID: string
   UNIFIEDCODE: string
 }
 
-/** What was drawn for a point on one layer. */
+/** The ranges drawn for a hazard point on one layer. */
 export interface RangeRecord extends Sourced {
   GUID: string
-  /** Names it once it is approved; before that `GUID` does. */
+  /** Key of the range after its approval. Before that, `GUID` identifies it. */
   SPATIALID: string
-  /** Code of the point. */
+  /** Code of the hazard point. */
   SUBCODE: string
   LAYERID: string
-  /** JSON text of its shapes. */
+  /** The shapes as JSON text. */
   BOUNDARY: string
 }

@@ -8,4 +8,4 @@ test.each([
   [4, ''],
   ['1', ''],
   [undefined, ''],
-])('the level %j of an approval is called "%s"', (SHJB, name) => expect(approvalLevel(SHJB)).toBe(name))
+])('approval level %j is called "%s"', (SHJB, name) => expect(approvalLevel(SHJB)).toBe(name))

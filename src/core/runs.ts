@@ -1,8 +1,8 @@
-/** A list in order, with neighbours that belong together in one part. */
-export const runsOf = <T>(items: T[], belongs: (item: T) => unknown): T[][] =>
-  items.reduce<T[][]>((runs, item) => {
-    const last = runs.at(-1)
-    if (last && belongs(last[0]!) && belongs(item)) last.push(item)
-    else runs.push([item])
-    return runs
+/** Groups neighbouring items for which `isGrouped` holds. Every other item is a group of its own. The order stays. */
+export const runsOf = <T>(items: T[], isGrouped: (item: T) => unknown): T[][] =>
+  items.reduce<T[][]>((groups, item) => {
+    const last = groups.at(-1)
+    if (last && isGrouped(last[0]!) && isGrouped(item)) last.push(item)
+    else groups.push([item])
+    return groups
   }, [])

@@ -8,7 +8,7 @@ test.each([
   ['2024-03-05 00:00:00', '2024-03-05 00:00:00'],
   ['见 2024-03-05T08:09:10', '见 2024-03-05T08:09:10'],
   ['T', 'T'],
-])('%s is read as %s, wherever it stands', (sent, read) => {
+])('time %s in an answer becomes %s', (sent, read) => {
   const answer = (text: string) => ({ Success: true, Result: { rows: [{ AT: text, N: 0, NONE: null }], records: 1 } })
   expect(timesIn(answer(sent))).toEqual(answer(read))
   expect(timesIn(sent)).toBe(read)

@@ -4,26 +4,26 @@ import { kept } from '@/platform/kept'
 import type { Fix } from '@/platform/types'
 import { streetText, hoursText, gapText, offerKept, trackRecorder } from './track'
 
-const texts = new Map<string, string>()
+const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
-  getItem: (key: string) => texts.get(key) ?? null,
-  setItem: (key: string, text: string) => texts.set(key, text),
-  removeItem: (key: string) => texts.delete(key),
+  getItem: (key: string) => localStorageItems.get(key) ?? null,
+  setItem: (key: string, text: string) => localStorageItems.set(key, text),
+  removeItem: (key: string) => localStorageItems.delete(key),
 })
 
-let at: Fix | undefined
+let position: Fix | undefined
 const release = vi.fn()
 const onGap = vi.fn()
 const device = {
   awake: () => release,
-  locate: async () => at,
+  locate: async () => position,
   addressOf: async (): Promise<Fix['address']> => [
     ['city', '成都市'],
     ['street', '一环路'],
   ],
 }
 const recorder = (person = 'a') => trackRecorder({ name: 'test', person, device, onGap })
-const place = (latitude: number) => (at = { latitude, longitude: 103, accuracy: 5 })
+const moveTo = (latitude: number) => (position = { latitude, longitude: 103, accuracy: 5 })
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'Date'] })
@@ -32,7 +32,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('writes times and addresses', () => {
+it('durations and addresses are formatted', () => {
   expect([59_999, 60_000, 3_599_000, 3_600_000].map(hoursText)).toEqual([
     '00:00:59',
     '00:01:00',
@@ -50,19 +50,19 @@ it('writes times and addresses', () => {
   expect(streetText(undefined)).toBe('')
 })
 
-it('keeps each new position and its own subject', async () => {
+it('a track gets each new position and keeps the subject with which it started', async () => {
   const r = recorder()
-  at = undefined
+  position = undefined
   r.start('P1')
   await vi.advanceTimersByTimeAsync(0)
   expect(r.state).toMatchObject({ recording: true, waiting: true })
-  place(30)
+  moveTo(30)
   await vi.advanceTimersByTimeAsync(10_000)
   expect(r.state.waiting).toBe(false)
   r.start('P2')
-  place(31)
+  moveTo(31)
   await vi.advanceTimersByTimeAsync(5000)
-  at = undefined
+  position = undefined
   await vi.advanceTimersByTimeAsync(5000)
   expect(r.state).toEqual({ recording: true, elapsed: '00:00:20', waiting: true })
   const track = r.stop()!
@@ -74,8 +74,8 @@ it('keeps each new position and its own subject', async () => {
   expect(track.points).toHaveLength(2)
 })
 
-it('tells how long no position came', async () => {
-  place(30)
+it('the recorder reports how long it got no position', async () => {
+  moveTo(30)
   const r = recorder()
   r.start()
   await vi.advanceTimersByTimeAsync(0)
@@ -84,39 +84,39 @@ it('tells how long no position came', async () => {
   expect(onGap).toHaveBeenCalledWith(305_000)
 })
 
-it('keeps what a closed app had recorded for its own person, until it is sent', async () => {
-  place(30)
+it('a track survives a closed app, is offered only to its own user, and stays until it is uploaded', async () => {
+  moveTo(30)
   recorder().start('P1')
   await vi.advanceTimersByTimeAsync(5000)
-  // The app comes back: nothing of the first recorder is left but what it wrote.
-  const again = recorder()
+  // The app restarts: only what the first recorder stored is left.
+  const restarted = recorder()
   expect(await recorder('b').kept()).toEqual([])
-  expect(await again.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
+  expect(await restarted.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
 
   const messages = { dialog: async () => 'ok', loading: () => () => {}, toast: vi.fn() } as never
-  await offerKept(again, messages, async () => false)
-  expect(await again.kept()).toHaveLength(1)
-  await offerKept(again, messages, async () => true)
-  expect(await again.kept()).toEqual([])
+  await offerKept(restarted, messages, async () => false)
+  expect(await restarted.kept()).toHaveLength(1)
+  await offerKept(restarted, messages, async () => true)
+  expect(await restarted.kept()).toEqual([])
 })
 
-it('takes a position that is not exact, and says by how much it may be off', async () => {
+it('an inaccurate position is recorded with a warning', async () => {
   const r = recorder()
-  place(30).accuracy = 3120
+  moveTo(30).accuracy = 3120
   r.start()
   await vi.advanceTimersByTimeAsync(0)
   expect(r.state.off).toContain('3.1 公里')
-  place(31).accuracy = 120
+  moveTo(31).accuracy = 120
   await vi.advanceTimersByTimeAsync(5000)
   expect(r.state.off).toContain('120 米')
-  place(32)
+  moveTo(32)
   await vi.advanceTimersByTimeAsync(5000)
   expect(r.state.off).toBeUndefined()
   expect(r.stop()!.points).toHaveLength(3)
 })
 
-it('throws a discarded track away', async () => {
-  place(30)
+it('a discarded track is removed from the phone', async () => {
+  moveTo(30)
   const r = recorder()
   r.start()
   await vi.advanceTimersByTimeAsync(0)

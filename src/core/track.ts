@@ -1,4 +1,4 @@
-/* Records where a person goes on foot. Recorders belong to no drawing: whoever made one stops it or leaves it. */
+/* Records the user's path on foot. The recorder is independent of maps: whoever creates one must stop or leave it. */
 import { reactive } from 'vue'
 import { kept } from '@/platform/kept'
 import type { Device, Fix, Messages, Row } from '@/platform/types'
@@ -12,9 +12,12 @@ export interface TrackPoint {
 }
 export interface Track {
   id: string
-  /** What it was started for, as the code of a hazard point; it keeps it whatever is opened meanwhile. */
+  /**
+   * The subject of the track, such as the code of a hazard point. It is fixed at the start, even if the user opens
+   * another point later.
+   */
   subject: string
-  /** Milliseconds. */
+  /** In milliseconds, as `endTime`. */
   startTime: number
   endTime: number
   startAddress: string
@@ -26,38 +29,38 @@ export interface TrackState {
   recording: boolean
   /** "01:02:03" */
   elapsed: string
-  /** No position has come yet, or the last one that was asked for did not. */
+  /** Whether there is no position yet, or the last request for one failed. */
   waiting: boolean
-  /** What there is to say of the last position when it is not exact. */
+  /** Warning about an inaccurate last position. */
   off?: string
 }
 
 export interface TrackOptions {
-  /** Tells this recorder's tracks from those of other pages. */
+  /** Keeps the stored tracks of different pages apart. */
   name: string
-  /** Whose they are: nobody else is offered them. */
+  /** Id of the user. Stored tracks are offered only to their own user. */
   person: string
   device: Pick<Device, 'locate' | 'addressOf' | 'awake'>
-  /** Each position that was kept, in WGS-84. */
+  /** Called for each recorded position, in WGS-84. */
   onPoint?: (point: TrackPoint, track: Track) => void
-  /** No position came for so many milliseconds, as while the phone was locked. */
+  /** Called after a time without positions, for example while the phone was locked. */
   onGap?: (ms: number) => void
 }
 
 export const CLOCK_MS = 1000
 export const FIX_MS = 5000
-/** Under a roof a position takes half a minute. */
-const GAP_MS = 60_000
-const GIVEN_UP_MS = 30_000
+/** Report only longer gaps: indoors a position can take half a minute. */
+const REPORTED_GAP_MS = 60_000
+const POSITION_TIMEOUT_MS = 30_000
 
-const two = (n: number) => String(n).padStart(2, '0')
-/** Whole seconds as hours, minutes and seconds. */
+const twoDigits = (n: number) => String(n).padStart(2, '0')
+/** Formats a duration as "01:02:03". */
 export function hoursText(ms: number): string {
   const s = Math.max(0, Math.floor(ms / 1000))
-  return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60].map(two).join(':')
+  return [Math.floor(s / 3600), Math.floor(s / 60) % 60, s % 60].map(twoDigits).join(':')
 }
 
-/** "3分20秒" */
+/** Formats a duration as "3分20秒". */
 export function gapText(ms: number): string {
   const s = Math.round(ms / 1000)
   const parts = [
@@ -68,11 +71,11 @@ export function gapText(ms: number): string {
   return parts.map(([n, unit]) => (n ? n + unit : '')).join('')
 }
 
-const PARTS = ['city', 'district', 'street', 'streetNum']
-/** City, district, street and number, as far as they are known. */
+const ADDRESS_PARTS = ['city', 'district', 'street', 'streetNum']
+/** City, district, street and house number, as far as known. */
 export function streetText(address: Fix['address']): string {
   const parts = new Map(address)
-  return PARTS.map((part) => parts.get(part) ?? '').join('')
+  return ADDRESS_PARTS.map((part) => parts.get(part) ?? '').join('')
 }
 
 export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
@@ -82,59 +85,62 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   let timers: ReturnType<typeof setInterval>[] = []
   let release: (() => void) | undefined
   let lastFix = 0
-  let askedAt = 0
-  let naming = false
+  let requestedAt = 0
+  let isFindingAddress = false
 
-  /** At every point, since the phone may close the app at any time. Without room there the track goes on in memory. */
-  const keep = (t: Track) => void kept.set(prefix + t.id, t)
-  const forget = (t: Track) => void kept.remove(prefix + t.id)
+  /**
+   * Stores the track after every point, since the phone may close the app at any time. If the phone is full, the track
+   * continues in memory.
+   */
+  const store = (t: Track) => void kept.set(prefix + t.id, t)
+  const removeStored = (t: Track) => void kept.remove(prefix + t.id)
 
-  function take(t: Track, { latitude, longitude }: Fix) {
+  function addPosition(t: Track, { latitude, longitude }: Fix) {
     const now = Date.now()
     const gap = now - lastFix
     lastFix = now
-    if (gap > GAP_MS) onGap?.(gap)
+    if (gap > REPORTED_GAP_MS) onGap?.(gap)
     const last = t.points.at(-1)
     const point = { latitude, longitude }
     const isNew = last?.latitude !== latitude || last.longitude !== longitude
-    if (isNew || !t.startAddress) void findName(t, point)
+    if (isNew || !t.startAddress) void findAddress(t, point)
     if (!isNew) return
     t.points.push(point)
     t.endTime = now
-    keep(t)
+    store(t)
     onPoint?.(point, t)
   }
 
-  /** Apart from the positions: without a network these must not wait for a name. */
-  async function findName(t: Track, at: TrackPoint) {
-    if (naming) return
-    naming = true
+  /** Finds the address without delaying the positions: offline there is no answer. */
+  async function findAddress(t: Track, at: TrackPoint) {
+    if (isFindingAddress) return
+    isFindingAddress = true
     const found = streetText(await device.addressOf(at).catch(() => undefined))
-    naming = false
+    isFindingAddress = false
     if (!found || t !== track) return
     t.startAddress ||= found
     t.endAddress = found
-    keep(t)
+    store(t)
   }
 
-  async function ask() {
+  async function requestPosition() {
     const t = track
-    // One at a time; one that was asked for before the phone was locked may never come.
-    if (!t || Date.now() - askedAt < GIVEN_UP_MS) return
-    const mine = (askedAt = Date.now())
+    // Only one request at a time. After a timeout ask again: a request from before the phone was locked may never end.
+    if (!t || Date.now() - requestedAt < POSITION_TIMEOUT_MS) return
+    const ownRequest = (requestedAt = Date.now())
     const fix = await device.locate({ datum: 'wgs84' }).catch(() => undefined)
-    if (mine === askedAt) askedAt = 0
+    if (ownRequest === requestedAt) requestedAt = 0
     if (t !== track) return
     state.waiting = !fix
     if (!fix) return
     state.off = offText(fix.accuracy) || undefined
-    take(t, fix)
+    addPosition(t, fix)
   }
 
-  function halt(): Track | undefined {
+  function endRecording(): Track | undefined {
     const ended = track
     track = undefined
-    askedAt = 0
+    requestedAt = 0
     timers.forEach(clearInterval)
     release?.()
     state.recording = false
@@ -151,36 +157,36 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
       lastFix = now
       Object.assign(state, { recording: true, elapsed: hoursText(0), waiting: true })
       release = device.awake()
-      const began = now
+      const startedAt = now
       timers = [
-        // From the start time: timers sleep while the phone is locked.
-        setInterval(() => (state.elapsed = hoursText(Date.now() - began)), CLOCK_MS),
-        setInterval(ask, FIX_MS),
+        // Compute from the start time: timers stop while the phone is locked.
+        setInterval(() => (state.elapsed = hoursText(Date.now() - startedAt)), CLOCK_MS),
+        setInterval(requestPosition, FIX_MS),
       ]
-      void ask()
+      void requestPosition()
     },
 
-    /** The recorded track. It stays on the phone until `sent` is told. */
+    /** Ends the recording and returns the track. It stays on the phone until `sent` is called. */
     stop(): Track | undefined {
-      const ended = halt()
+      const ended = endRecording()
       if (!ended) return undefined
       ended.endTime = Date.now()
-      if (ended.points.length) keep(ended)
+      if (ended.points.length) store(ended)
       return ended
     },
 
-    /** The page closes: what was recorded waits on the phone. */
-    leave: () => void halt(),
+    /** For a closing page: ends the recording and keeps the track on the phone. */
+    leave: () => void endRecording(),
 
-    /** Thrown away by hand. */
+    /** Ends the recording and deletes the track. */
     discard() {
-      const ended = halt()
-      if (ended) forget(ended)
+      const ended = endRecording()
+      if (ended) removeStored(ended)
       Object.assign(state, { elapsed: hoursText(0), waiting: false })
     },
 
-    sent: forget,
-    /** Ended tracks that have not reached the server. */
+    sent: removeStored,
+    /** Ended tracks that are not uploaded yet. */
     async kept(): Promise<Track[]> {
       const found = await Promise.all((await kept.keys(prefix)).map((key) => kept.get<Track>(key)))
       return found.flatMap((t) => (t && t.id !== track?.id ? [t] : [])).sort((a, b) => a.startTime - b.startTime)
@@ -189,20 +195,20 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
 }
 export type TrackRecorder = ReturnType<typeof trackRecorder>
 
-/** Offers the tracks that wait on the phone; `send` tells whether the server has one. */
+/** Offers to upload the tracks on the phone. `send` returns whether the server has the track. */
 export async function offerKept(
   recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
   messages: Messages,
   send: (track: Track) => Promise<boolean>,
 ): Promise<void> {
-  const waiting = await recorder.kept()
-  if (!waiting.length) return
-  const text = `有 ${waiting.length} 条轨迹还没有上传，现在上传吗？`
+  const pendingTracks = await recorder.kept()
+  if (!pendingTracks.length) return
+  const text = `有 ${pendingTracks.length} 条轨迹还没有上传，现在上传吗？`
   if ((await messages.dialog({ title: '提示', text, ok: '上传', cancel: '以后再说' })) !== 'ok') return
   const release = messages.loading('上传中...')
   let failed = 0
   try {
-    for (const track of waiting) {
+    for (const track of pendingTracks) {
       if (await send(track)) recorder.sent(track)
       else failed++
     }
@@ -212,7 +218,7 @@ export async function offerKept(
   messages.toast(failed ? `${failed} 条轨迹没有上传，已保留在本机` : '轨迹上传成功！')
 }
 
-/** As the server keeps it. */
+/** The track as a record of the server. */
 export const trackRecord = (track: Track, USERID: string, USERNAME: string) => ({
   GUID: '',
   STARTLOCATION: track.startAddress,
@@ -223,6 +229,9 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
   USERID,
   USERNAME,
 })
-/** The first answer may have been lost on its way: a track that arrived is not stored twice. */
+/**
+ * Whether the server already has this track. An earlier upload may have arrived without a response; don't store it
+ * twice.
+ */
 export const isAmong = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
   rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

@@ -1,9 +1,6 @@
 import type { Row } from '@/platform/types'
 
-/**
- * The status of a row on the phone after a change: one that was in step with the server counts as changed since, what
- * was added here stays added.
- */
+/** Status of a local row after an edit: an uploaded row counts as changed, a new row stays new. */
 export const changedStatus = ({ ISUPLOAD, DATASTATUS }: Row): Row => ({
   ...(String(ISUPLOAD) === '2' && { ISUPLOAD: '3' }),
   DATASTATUS: ['1', '2'].includes(String(DATASTATUS)) ? '2' : '5',

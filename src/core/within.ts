@@ -1,3 +1,3 @@
-/** What comes in that time; nothing: it is still on its way. */
-export const within = <T>(ms: number, coming: Promise<T>): Promise<T | undefined> =>
-  Promise.race([coming, new Promise<undefined>((over) => setTimeout(() => over(undefined), ms))])
+/** The promise's result, or `undefined` if it takes longer than `ms`. */
+export const within = <T>(ms: number, promise: Promise<T>): Promise<T | undefined> =>
+  Promise.race([promise, new Promise<undefined>((expire) => setTimeout(() => expire(undefined), ms))])

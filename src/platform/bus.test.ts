@@ -5,41 +5,41 @@ function party(opener?: Party) {
   return { alive: true, opener }
 }
 
-test('of exclusive listeners the newest living one hears, and the one before again after it', () => {
-  const on = exchange()
-  const heard: string[] = []
+test('only the newest living exclusive listener gets an event; when its page closes, the previous one does', () => {
+  const hub = exchange()
+  const received: string[] = []
   const [first, second] = [party(), party()]
-  busFor(on, first).on('tab', () => heard.push('first'), { exclusive: true })
-  busFor(on, second).on('tab', () => heard.push('second'), { exclusive: true })
-  busFor(on, first).on('tab', () => heard.push('plain'))
-  busFor(on).emit('tab')
+  busFor(hub, first).on('tab', () => received.push('first'), { exclusive: true })
+  busFor(hub, second).on('tab', () => received.push('second'), { exclusive: true })
+  busFor(hub, first).on('tab', () => received.push('plain'))
+  busFor(hub).emit('tab')
   second.alive = false
-  busFor(on).emit('tab')
-  expect(heard).toEqual(['second', 'plain', 'first', 'plain'])
+  busFor(hub).emit('tab')
+  expect(received).toEqual(['second', 'plain', 'first', 'plain'])
 })
 
-test('an answer comes from a page that the own page opened, or from no page', () => {
-  const on = exchange()
-  const heard: unknown[] = []
+test('a page gets replies from pages that it opened and from services, not from other pages', () => {
+  const hub = exchange()
+  const received: unknown[] = []
   const form = party()
   const otherForm = party()
-  busFor(on, form).answer('picked', () => heard.push('forgotten'))
-  busFor(on, form).answer('picked', (p) => heard.push(p))
-  busFor(on, party(otherForm)).emit('picked', 'from another')
-  busFor(on, party(form)).emit('picked', 'from the picker')
-  busFor(on).emit('picked', 'from a service')
-  busFor(on, { alive: false, opener: form }).emit('picked', 'late, from a picker that was left')
-  expect(heard).toEqual(['from the picker', 'from a service'])
+  busFor(hub, form).answer('picked', () => received.push('forgotten'))
+  busFor(hub, form).answer('picked', (p) => received.push(p))
+  busFor(hub, party(otherForm)).emit('picked', 'from another')
+  busFor(hub, party(form)).emit('picked', 'from the picker')
+  busFor(hub).emit('picked', 'from a service')
+  busFor(hub, { alive: false, opener: form }).emit('picked', 'late, from a picker that was left')
+  expect(received).toEqual(['from the picker', 'from a service'])
 })
 
-test('a listener can be heard once, be ended, and end others while they are told', () => {
-  const on = exchange()
-  const bus = busFor(on)
-  const heard: string[] = []
-  bus.on('x', () => heard.push('once'), { once: true })
-  const off = bus.on('x', () => heard.push('ended'))
+test('a listener can run once, be removed, and remove others during an event', () => {
+  const hub = exchange()
+  const bus = busFor(hub)
+  const received: string[] = []
+  bus.on('x', () => received.push('once'), { once: true })
+  const off = bus.on('x', () => received.push('ended'))
   off()
   bus.emit('x')
   bus.emit('x')
-  expect(heard).toEqual(['once'])
+  expect(received).toEqual(['once'])
 })

@@ -1,9 +1,9 @@
-/* WGS-84 (satellite fixes) and GCJ-02 (the datum of the country's public maps). */
+/* Converts WGS-84 positions (satellite fixes) to GCJ-02, the datum of the country's public maps. */
 const A = 6378245
 const EE = 0.00669342162296594323
 const { PI, abs, cos, sin, sqrt } = Math
 
-/** How far GCJ-02 lies from WGS-84 at a point, in degrees. */
+/** The offset of GCJ-02 from WGS-84 at a point, in degrees. */
 export function gcjOffset(longitude: number, latitude: number): [longitude: number, latitude: number] {
   const x = longitude - 105
   const y = latitude - 35

@@ -1,4 +1,4 @@
-/* SQLite itself: statements, transactions, and the rescue of a broken file. Runs in the worker and, in memory, in tests. */
+/* Runs SQL in SQLite, and rescues the data of a broken file. Runs in the worker and, in memory, in unit tests. */
 import type {
   BindableValue,
   Database as Connection,
@@ -9,15 +9,15 @@ import type {
 } from '@sqlite.org/sqlite-wasm'
 import type { Ran, Row, Statement } from './types'
 
-/** What befell the file, where it is more than a faulty statement. */
+/** A failure of the database file, not of a single statement: the phone is full, or the file is broken. */
 export type Trouble = 'full' | 'broken'
 export type Outcome = Ran & { trouble?: Trouble }
 
 export const FULL = '手机存储空间不足，数据没有保存。请清理空间后重试。'
 export const BROKEN = '本地数据库文件已损坏，正在修复，请稍后重试。'
 
-/** Prepared statements kept for the next use of the same text. */
-const KEPT = 60
+/** How many prepared statements are kept for reuse. */
+const MAX_PREPARED = 60
 const encoder = new TextEncoder()
 
 export class Engine {
@@ -27,7 +27,7 @@ export class Engine {
   private bindText: (statement: WasmPointer, index: number, text: number, bytes: number, keep: number) => number
   private sqlite3: Sqlite3Static
   private db: Connection
-  /** The reason behind SQLite's "disk I/O error". */
+  /** Returns the error behind SQLite's general "disk I/O error". */
   private cause: () => unknown
 
   constructor(sqlite3: Sqlite3Static, db: Connection, cause: () => unknown = () => undefined) {
@@ -40,7 +40,7 @@ export class Engine {
   run(s: Statement): Outcome {
     return this.attempt(() => {
       const rows = this.step(s)
-      // The connection is everybody's: a transaction left open would swallow the others' statements.
+      // All callers share one connection: an open transaction would include their statements too.
       if (this.inTransaction()) throw new Error('Transactions are made with batch')
       return rows
     })
@@ -86,7 +86,7 @@ export class Engine {
       const rows: Row[] = []
       let names: string[] | undefined
       while (statement.step()) {
-        // Asked after the first step: SQLite prepares anew when a column was added meanwhile.
+        // Read the names after the first step: SQLite prepares the statement again if a column was added meanwhile.
         names ??= statement.getColumnNames()
         const cells = statement.get([]) as unknown[]
         const row: Row = {}
@@ -100,25 +100,25 @@ export class Engine {
   }
 
   /**
-   * Texts go into one block of SQLite's memory and are bound there: several times faster than one call and one
-   * allocation each, which a phone notices when ten thousand records arrive.
+   * Copies all texts into one block of SQLite's memory and binds them there. This is several times faster than a call
+   * and an allocation for each text, which matters on a phone when ten thousand records arrive.
    */
   private bind(statement: PreparedStatement, values: unknown[]): void {
     const { wasm } = this.sqlite3
-    let need = 0
-    for (const v of values) if (typeof v === 'string') need += v.length * 3
-    if (need > this.room) {
+    let neededBytes = 0
+    for (const v of values) if (typeof v === 'string') neededBytes += v.length * 3
+    if (neededBytes > this.room) {
       if (this.block) wasm.dealloc(this.block)
-      this.block = wasm.alloc((this.room = Math.max(need * 2, 65536)))
+      this.block = wasm.alloc((this.room = Math.max(neededBytes * 2, 65536)))
     }
     let heap = wasm.heap8u()
     let at = Number(this.block)
     for (let i = 0; i < values.length; i++) {
       const v = values[i]
-      // An empty text at address 0 would read as null.
+      // An empty text at address 0 would be read as null.
       if (typeof v !== 'string' || !v) {
         statement.bind(i + 1, v as SqlValue)
-        // The memory may have grown, which leaves the old view empty.
+        // `bind` may have enlarged the memory, which makes the old view useless.
         heap = wasm.heap8u()
         continue
       }
@@ -134,7 +134,7 @@ export class Engine {
     if (statement) this.kept.delete(sql)
     else statement = this.db.prepare(sql)
     this.kept.set(sql, statement)
-    if (this.kept.size > KEPT) {
+    if (this.kept.size > MAX_PREPARED) {
       const [oldest, idle] = this.kept.entries().next().value!
       idle.finalize()
       this.kept.delete(oldest)
@@ -144,23 +144,23 @@ export class Engine {
 }
 
 export function troubleOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): Trouble | undefined {
-  // Where there is no room a browser writes less than asked, or throws; either way a write came to nothing.
-  const noRoom = (x: unknown) =>
+  // A full phone makes a browser write less than asked, or throw.
+  const isOutOfSpace = (x: unknown) =>
     x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
-  if (noRoom(e) || noRoom(cause)) return 'full'
+  if (isOutOfSpace(e) || isOutOfSpace(cause)) return 'full'
   const { SQLITE_FULL, SQLITE_CORRUPT, SQLITE_NOTADB } = sqlite3.capi
   const code = Number((e as { resultCode?: number } | undefined)?.resultCode) & 0xff
   if (code === SQLITE_FULL) return 'full'
   return code === SQLITE_CORRUPT || code === SQLITE_NOTADB ? 'broken' : undefined
 }
 
-/** A database in memory with the contents of a file. */
+/** Opens a copy of a database file in memory. */
 export function openBytes(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection {
   const { capi, wasm } = sqlite3
   const db = new sqlite3.oo1.DB(':memory:')
-  const place = wasm.allocFromTypedArray(bytes)
+  const address = wasm.allocFromTypedArray(bytes)
   const flags = capi.SQLITE_DESERIALIZE_FREEONCLOSE | capi.SQLITE_DESERIALIZE_RESIZEABLE
-  const code = capi.sqlite3_deserialize(db.pointer!, 'main', place, bytes.length, bytes.length, flags)
+  const code = capi.sqlite3_deserialize(db.pointer!, 'main', address, bytes.length, bytes.length, flags)
   if (code) {
     db.close()
     throw new Error(`No database: ${code}`)
@@ -168,7 +168,10 @@ export function openBytes(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection
   return db
 }
 
-/** Whether the query that only a complete copy answers gives a row; with `deep` every page is looked at too. */
+/**
+ * Whether a database is complete and readable: the query `complete` must return a row. `deep` also checks every page of
+ * the file.
+ */
 export function isSound(db: Connection, complete: string, deep = false): boolean {
   try {
     return db.selectValue(complete) !== undefined && (!deep || db.selectValue('pragma quick_check(1)') === 'ok')
@@ -178,8 +181,8 @@ export function isSound(db: Connection, complete: string, deep = false): boolean
 }
 
 /**
- * A new file made of the shipped one and of every row that can still be read in the broken one.
- * Tables that the shipped file fills itself are taken from there.
+ * Builds a new database from the shipped file and every readable row of the broken one. Tables that have rows in the
+ * shipped file are taken only from there.
  */
 export function rescue(
   sqlite3: Sqlite3Static,
@@ -197,7 +200,7 @@ export function rescue(
       )
       for (const { name, sql } of tables) rows += copyTable(old, fresh, String(name), String(sql))
     } catch {
-      // Not even the list of tables is readable.
+      // Not even the list of tables is readable: only the shipped data remains.
     } finally {
       old?.close()
     }
@@ -207,16 +210,19 @@ export function rescue(
   }
 }
 
-/** SQLite reads nothing of a file that is shorter than its header says; with blank pages it reads up to the cut. */
+/**
+ * Pads a cut-off file with blank pages. SQLite refuses a file that is shorter than its header says, but reads a padded
+ * one up to the cut.
+ */
 function toFullLength(bytes: Uint8Array): Uint8Array {
   if (bytes.length < 100) return bytes
   const head = new DataView(bytes.buffer, bytes.byteOffset, 100)
   const page = head.getUint16(16) === 1 ? 65536 : head.getUint16(16)
   const length = head.getUint32(28) * page
-  // A header that lies must not ask for more memory than the phone has.
+  // A broken header must not make the app allocate more memory than the phone has.
   if (length <= bytes.length || length > 512 * 1024 * 1024) return bytes
   const full = new Uint8Array(length)
-  // Half a page would give rows with half their values.
+  // Drop an incomplete last page: its rows would miss some of their values.
   full.set(bytes.subarray(0, bytes.length - (bytes.length % page)))
   return full
 }
@@ -225,27 +231,27 @@ const quoted = (name: string) => `"${name.replaceAll('"', '""')}"`
 
 function copyTable(old: Connection, fresh: Connection, name: string, sql: string): number {
   const table = quoted(name)
-  const there = fresh.selectValue("select 1 from sqlite_master where type = 'table' and name = ? collate nocase", name)
-  if (!there) fresh.exec(sql)
+  const exists = fresh.selectValue("select 1 from sqlite_master where type = 'table' and name = ? collate nocase", name)
+  if (!exists) fresh.exec(sql)
   else if (fresh.selectValue(`select 1 from ${table} limit 1`)) return 0
-  const known = new Set(fresh.selectValues('select lower(name) from pragma_table_info(?)', name))
-  const added = old.selectValues('select name from pragma_table_info(?)', name).map(String)
-  for (const column of added)
-    if (!known.has(column.toLowerCase())) fresh.exec(`alter table ${table} add ${quoted(column)} varchar(255)`)
+  const knownColumns = new Set(fresh.selectValues('select lower(name) from pragma_table_info(?)', name))
+  const oldColumns = old.selectValues('select name from pragma_table_info(?)', name).map(String)
+  for (const column of oldColumns)
+    if (!knownColumns.has(column.toLowerCase())) fresh.exec(`alter table ${table} add ${quoted(column)} varchar(255)`)
 
-  const columns = ['rowid', ...added.map(quoted)].join(', ')
-  const marks = ['?', ...added.map(() => '?')].join(', ')
-  const insert = fresh.prepare(`insert or ignore into ${table} (${columns}) values (${marks})`)
+  const columns = ['rowid', ...oldColumns.map(quoted)].join(', ')
+  const placeholders = ['?', ...oldColumns.map(() => '?')].join(', ')
+  const insert = fresh.prepare(`insert or ignore into ${table} (${columns}) values (${placeholders})`)
   const before = fresh.changes(true)
   fresh.exec('begin')
-  // From both ends, each up to the damage.
+  // Read from both ends of the table, each time up to the damage.
   for (const order of ['asc', 'desc']) {
     const select = old.prepare(`select ${columns} from ${table} order by rowid ${order}`)
     try {
       while (select.step()) insert.bind(select.get([]) as BindableValue[]).stepReset()
       break
     } catch {
-      // The damage: go on from the other end.
+      // The damaged part: continue from the other end.
     } finally {
       select.finalize()
     }

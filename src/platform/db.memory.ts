@@ -1,6 +1,6 @@
 /*
- * The same engine without a file, for unit tests:
- *   vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
+ * The phone database in memory, for unit tests:
+ * vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
  */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { Engine, openBytes } from './db.engine'
@@ -8,7 +8,7 @@ import { plain } from './db.values'
 import type { Database } from './types'
 
 export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
-  // Statements that fail are reported to their callers; the library would print them too.
+  // The library would also print the errors of failing statements, which callers get anyway.
   Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()
   const engine = new Engine(sqlite3, file ? openBytes(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))

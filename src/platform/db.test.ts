@@ -16,26 +16,26 @@ describe('statements', () => {
     await db.run({ sql: 'create table t (id integer primary key, name varchar(255) unique)' })
   })
 
-  it('keeps values apart from the statement and tells the changes', async () => {
+  it('binds values safely and returns the number of changes', async () => {
     const name = `it's "x"; drop table t; --`
     expect(await db.run({ sql: 'insert into t (name) values (?)', values: [name] })).toMatchObject({ changes: 1 })
     expect(rows(await db.run({ sql: 'select name from t where name = ?', values: [name] }))).toEqual([{ name }])
     expect(await db.run({ sql: 'update t set name = 1 where id = 99' })).toMatchObject({ ok: true, changes: 0 })
   })
 
-  it('undoes a whole batch when one statement fails', async () => {
+  it('undoes the whole batch if one statement fails', async () => {
     const insert = (name: string) => ({ sql: 'insert into t (name) values (?)', values: [name] })
     expect(await db.batch([insert('a'), insert('b'), insert('a')])).toMatchObject({ ok: false })
     expect(rows(await db.run({ sql: 'select * from t' }))).toEqual([])
     expect(await db.batch([insert('a'), insert('b')])).toMatchObject({ ok: true, changes: 2 })
   })
 
-  it('lets nobody leave a transaction open on the shared connection', async () => {
+  it('refuses a statement that leaves a transaction open', async () => {
     expect(await db.run({ sql: 'begin' })).toMatchObject({ ok: false })
     expect(await db.batch([{ sql: "insert into t (name) values ('a')" }])).toMatchObject({ ok: true })
   })
 
-  it('sees a column that was added after the statement was first used', async () => {
+  it('returns a column that was added after the first use of a statement', async () => {
     const select = { sql: 'select * from t' }
     await db.run({ sql: "insert into t (name) values ('a')" })
     await db.run(select)
@@ -65,17 +65,17 @@ describe('a broken file', async () => {
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
-  it('is no file for which the disk has no byte left', () => {
+  it('is not reported when the disk is full', () => {
     expect(troubleOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 
   it.each([
     ['cut short', (b: Uint8Array) => b.subarray(0, b.length - 12 * 4096 + 100), 250, 399],
-    // The middle of the table is unreadable: rows before and after it are found.
+    // Rows before and after the unreadable part are found.
     ['overwritten in the middle', (b: Uint8Array) => b.slice().fill(7, 20 * 4096, 21 * 4096), 370, 399],
     ['no database at all', () => new Uint8Array(5000).fill(65), 0, 0],
     ['empty', () => new Uint8Array(0), 0, 0],
-  ])('%s: is noticed, and what can be read is kept', (_, harm, atLeast, atMost) => {
+  ])('that is %s is detected, and its readable rows are rescued', (_, harm, atLeast, atMost) => {
     const broken = harm(fileOf(...used, fill))
     const db = broken.length ? openBytes(sqlite3, broken) : undefined
     expect(db ? isSound(db, complete, true) : false).toBe(false)

@@ -1,4 +1,4 @@
-/* The device's one database, held by a worker of the top document. Framed web pages are handed this very object. */
+/* The phone database. A worker of the app's main window holds it; framed web pages get this same object. */
 import type { Outcome } from './db.engine'
 import { plain } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
@@ -6,64 +6,67 @@ import { makeTurn } from './turn'
 import type { Database, Ran, Statement } from './types'
 
 export interface DatabaseSetup {
-  /** File name, as 'work.db'. */
+  /** File name, such as 'work.db'. */
   name: string
-  /** Address of the file that a new installation starts from. */
+  /** Address of the database file with which a new installation starts. */
   shipped: string
-  /** A query that gives a row only in a complete copy of the shipped file. */
+  /** A query that returns a row only in a complete copy of the shipped file. */
   complete: string
-  /** Makes the tables that are missing; everybody else's statements wait for it. */
+  /** Creates missing tables. All other statements wait until it has ended. */
   prepare(db: Database): Promise<unknown>
-  /** Tells the person what happened to the data. */
+  /** Shows the user a message about their data. */
   report(text: string): void
 }
 
-/** A failed opening is tried again by a later statement, but not by each of a hundred. */
+/** Wait this long after a failed opening before the next statement tries again. */
 const RETRY_MS = 3000
-/** The first page gets the network and the processor to itself. */
+/** Delay of the opening at start, so that the first page loads faster. */
 const HEAD_START_MS = 1500
 
 let setup: DatabaseSetup | undefined
-let announce: () => void
-const announced = new Promise<void>((done) => (announce = done))
+let resolveAnnounced: () => void
+const announced = new Promise<void>((done) => (resolveAnnounced = done))
 
 let worker: Worker | undefined
 let opened: Promise<boolean> | undefined
 let state: 'opening' | 'open' | 'failed' | 'closed' = 'opening'
 let failure = ''
 let failedAt = 0
-/** The next opening looks at every page of the file. */
-let doubtful = false
+/** The next opening checks every page of the file, because a statement found damage. */
+let needsDeepCheck = false
 let counter = 0
-const waiting = new Map<number, (a: Outcome | Opened) => void>()
+const pendingAnswers = new Map<number, (a: Outcome | Opened) => void>()
 
-let made: ReturnType<typeof makeTurn> | undefined
-const turn = () => (made ??= makeTurn('database', handOver))
+let windowTurn: ReturnType<typeof makeTurn> | undefined
+const turn = () => (windowTurn ??= makeTurn('database', handOver))
 
 // ---- the worker
 function ask(question: Question): Promise<Outcome | Opened> {
   return new Promise((answer) => {
     if (!worker) return answer({ ok: false, error: failure })
-    waiting.set(++counter, answer)
+    pendingAnswers.set(++counter, answer)
     worker.postMessage({ id: counter, question })
   })
 }
 
-function drop(reason: string): void {
+function stopWorker(reason: string): void {
   failure = reason
   worker?.terminate()
   worker = undefined
-  for (const answer of waiting.values()) answer({ ok: false, error: reason })
-  waiting.clear()
+  for (const answer of pendingAnswers.values()) answer({ ok: false, error: reason })
+  pendingAnswers.clear()
 }
 
 const TOO_OLD = '此浏览器不支持本地数据库，离线功能不可用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
 const REFUSED =
   '浏览器无法保存本应用的文件，离线功能不可用。手机存储已满时请清理空间，否则请退出隐私浏览，再重新打开浏览器。'
 
-/** `at`: when it failed; what will fail until the next start is never tried again, and so said once. */
+/**
+ * `at` is the time of the failure. By default it lies in the future: the cause lasts until the next start, so the app
+ * neither tries nor reports again.
+ */
 function fail(s: DatabaseSetup, error: string, at = Infinity): false {
-  drop(error)
+  stopWorker(error)
   state = 'failed'
   failedAt = at
   s.report(error)
@@ -76,18 +79,18 @@ async function open(s: DatabaseSetup): Promise<boolean> {
   if (!(await navigator.storage.getDirectory().catch(() => undefined))) return fail(s, REFUSED)
   worker = new Worker(new URL('./db.worker.ts', import.meta.url), { type: 'module' })
   worker.onmessage = ({ data }: MessageEvent<Answer>) => {
-    waiting.get(data.id)?.(data.answer)
-    waiting.delete(data.id)
+    pendingAnswers.get(data.id)?.(data.answer)
+    pendingAnswers.delete(data.id)
   }
-  worker.onerror = () => drop('本地数据库意外中断，请重试。')
+  worker.onerror = () => stopWorker('本地数据库意外中断，请重试。')
   const shipped = new URL(s.shipped, document.baseURI).href
   const answer = (await ask({
     do: 'open',
-    order: { name: s.name, complete: s.complete, shipped, deep: doubtful },
+    order: { name: s.name, complete: s.complete, shipped, deep: needsDeepCheck },
   })) as Opened
-  // So SQLite tells that a browser's files are those of its first versions.
+  // This error of SQLite means that the browser supports only an early version of the private file system.
   if (!answer.ok) return /OPFS API/.test(answer.error) ? fail(s, TOO_OLD) : fail(s, answer.error, Date.now())
-  doubtful = false
+  needsDeepCheck = false
   if (answer.rescued) {
     const { file, rows } = answer.rescued
     s.report(`本地数据库文件已损坏，现已重建，找回 ${rows} 条记录。原文件保留在 ${file}。`)
@@ -99,19 +102,19 @@ async function open(s: DatabaseSetup): Promise<boolean> {
 
 // ---- when it may be used
 function ready(): Promise<boolean> {
-  const again = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
-  if (again) opened = setup && open(setup)
+  const mustReopen = state === 'open' ? !worker : state === 'failed' && Date.now() - failedAt > RETRY_MS
+  if (mustReopen) opened = setup && open(setup)
   return (opened ??= announced.then(() => turn().take()).then(() => open(setup!)))
 }
 
-/** Another window goes on in place of this one; statements of this one wait until it is back. */
+/** Gives the database to another window. Statements of this window wait until it has the lock again. */
 function handOver(): void {
-  const before = opened
+  const previousOpening = opened
   state = 'opening'
   opened = (async () => {
-    await before
+    await previousOpening
     await ask({ do: 'close' })
-    drop('')
+    stopWorker('')
     turn().release()
     await turn().take()
     return open(setup!)
@@ -119,65 +122,65 @@ function handOver(): void {
 }
 
 async function run(s: Statement): Promise<Ran> {
-  return judge(await ask({ do: 'run', statement: plain(s) }))
+  return handleTrouble(await ask({ do: 'run', statement: plain(s) }))
 }
 
 async function batch(list: Statement[]): Promise<Ran> {
-  const texts = new Map<string, number>()
-  const short = list.map(plain).map(({ sql, values }): [number, unknown[]?] => {
-    if (!texts.has(sql)) texts.set(sql, texts.size)
-    return [texts.get(sql)!, values]
+  const textNumbers = new Map<string, number>()
+  const statements = list.map(plain).map(({ sql, values }): [number, unknown[]?] => {
+    if (!textNumbers.has(sql)) textNumbers.set(sql, textNumbers.size)
+    return [textNumbers.get(sql)!, values]
   })
-  return judge(await ask({ do: 'batch', texts: [...texts.keys()], list: short }))
+  return handleTrouble(await ask({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
 }
 
-function judge(answer: Outcome | Opened): Ran {
+function handleTrouble(answer: Outcome | Opened): Ran {
   const { trouble, ...ran } = answer as Outcome
   if (trouble === 'full') setup?.report((ran as { error: string }).error)
-  if (trouble === 'broken' && !doubtful) {
-    doubtful = true
+  if (trouble === 'broken' && !needsDeepCheck) {
+    needsDeepCheck = true
     state = 'opening'
     const s = setup!
     opened = ask({ do: 'close' }).then(() => {
-      drop('')
+      stopWorker('')
       return open(s)
     })
   }
   return ran
 }
 
-const refused = (): Ran => ({ ok: false, error: failure })
+const refusal = (): Ran => ({ ok: false, error: failure })
 
 export const database: Database = {
   get ready() {
     return ready()
   },
-  run: async (s) => ((await ready()) ? run(s) : refused()),
-  batch: async (list) => ((await ready()) ? batch(list) : refused()),
+  run: async (s) => ((await ready()) ? run(s) : refusal()),
+  batch: async (list) => ((await ready()) ? batch(list) : refusal()),
 }
 
-/** For the few who care about the connection itself. */
+/** Opens and closes the connection, for the few modules that must control it. */
 export const connection = {
   isOpen: () => state === 'open' && !!worker,
   open(): Promise<boolean> {
     if (state === 'closed') opened = open(setup!)
     return ready()
   },
-  /** Until `open`, every statement is refused. */
+  /** Closes the database. All statements are refused until `open` is called. */
   async close(): Promise<void> {
     await ready()
     state = 'closed'
     opened = Promise.resolve(false)
     await ask({ do: 'close' })
-    drop('本地数据库已关闭。')
+    stopWorker('本地数据库已关闭。')
   },
 }
 
-/** Says once, at start, what the database is made of. It opens when the first page is through, or when first asked. */
+/** Configures the database at start. It opens after the first page has loaded, or at the first statement. */
 export function setUpDatabase(s: DatabaseSetup): void {
   setup = s
-  announce()
-  // Records that wait for a network must not be cleared away by the browser.
+  resolveAnnounced()
+  // Ask the browser never to delete the app's data on its own: records may still be pending.
   void navigator.storage?.persist?.()
   const begin = () => setTimeout(() => void ready(), HEAD_START_MS)
   if (document.readyState === 'complete') begin()

@@ -1,6 +1,6 @@
 import type { Statement } from './types'
 
-/** Values that SQLite binds and that may cross to the worker: no reactive records, no nested ones. */
+/** A value that SQLite can bind and that can be sent to the worker: objects become JSON text. */
 const bindable = (v: unknown): unknown =>
   v === undefined || v === null ? null : v instanceof Uint8Array || typeof v !== 'object' ? v : JSON.stringify(v)
 

@@ -1,4 +1,4 @@
-/* The one owner of the database file. Answers strictly in the order of the questions. */
+/* The worker that owns the database file. It answers questions strictly in order. */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
 import { BROKEN, Engine, FULL, isSound, openBytes, rescue, troubleOf } from './db.engine'
@@ -10,25 +10,29 @@ export interface OpenOrder {
   /** Absolute address of the shipped file. */
   shipped: string
   complete: string
-  /** Look at every page of the file. */
+  /** Check every page of the file. */
   deep: boolean
 }
 export type Question =
   | { do: 'open'; order: OpenOrder }
   | { do: 'run'; statement: Statement }
-  /** Each text once, then its number with every set of values: long inserts repeat by the thousand. */
+  /** Each SQL text is sent once; the statements refer to it by index. A long insert is repeated thousands of times. */
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
 export type Opened = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
 export type Answer = { id: number; answer: Outcome | Opened }
 
-/** SQLite says no more than "disk I/O error"; the reason passes by here. */
-let cause: unknown
-const note = (...parts: unknown[]) => {
-  cause = parts.find((part) => part instanceof Error) ?? cause
+/** The last error that the SQLite library logged. SQLite itself only reports "disk I/O error". */
+let lastError: unknown
+const noteError = (...parts: unknown[]) => {
+  lastError = parts.find((part) => part instanceof Error) ?? lastError
 }
 Object.assign(globalThis, {
-  sqlite3ApiConfig: { error: note, warn: note, disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } } },
+  sqlite3ApiConfig: {
+    error: noteError,
+    warn: noteError,
+    disable: { vfs: { kvvfs: true, opfs: true, 'opfs-wl': true } },
+  },
 })
 
 let pool: SAHPoolUtil | undefined
@@ -36,16 +40,16 @@ let engine: Engine | undefined
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-/** Right after a reload the former worker may still hold the file for a moment. */
+/** Right after a reload, the previous worker may still hold the file: try again for a while. */
 async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   for (let tries = 0; ; tries++) {
     try {
       const options = {
         directory: '.database',
         initialCapacity: 4,
-        // Otherwise a try that fails deletes the whole database.
+        // Without this option, a failed attempt deletes the whole database.
         preserveOnInitFailure: true,
-        // The library's types lack this: without it a second try gets the first one's error.
+        // Without this option, a second attempt returns the error of the first. It is missing in the library's types.
         forceReinitIfPreviouslyFailed: true,
       }
       return await sqlite3.installOpfsSAHPoolVfs(options)
@@ -56,9 +60,9 @@ async function takePool(sqlite3: Sqlite3Static): Promise<SAHPoolUtil> {
   }
 }
 
-/** A good copy stays in the cache, so that a broken file can be replaced far from any network. */
+/** Loads the shipped database file. A valid copy stays in the cache, so that a broken file can be replaced offline. */
 async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOrder): Promise<Uint8Array> {
-  const good = async (reply: Response | undefined) => {
+  const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
     const bytes = new Uint8Array(await reply.arrayBuffer())
     const db = openBytes(sqlite3, bytes)
@@ -69,22 +73,22 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOr
     }
   }
   const cache = await caches.open('shipped').catch(() => undefined)
-  const loaded = await fetch(shipped, { cache: 'no-cache' })
-    .then(good)
+  const downloaded = await fetch(shipped, { cache: 'no-cache' })
+    .then(checkFile)
     .catch(() => undefined)
-  if (loaded) {
-    await cache?.put(shipped, new Response(loaded as Uint8Array<ArrayBuffer>)).catch(() => undefined)
-    return loaded
+  if (downloaded) {
+    await cache?.put(shipped, new Response(downloaded as Uint8Array<ArrayBuffer>)).catch(() => undefined)
+    return downloaded
   }
-  const kept = await cache
+  const cached = await cache
     ?.match(shipped)
-    .then(good)
+    .then(checkFile)
     .catch(() => undefined)
-  if (!kept) throw new Error('基础数据下载失败，请检查网络后重试。')
-  return kept
+  if (!cached) throw new Error('基础数据下载失败，请检查网络后重试。')
+  return cached
 }
 
-/** Beside the app's own files, where it can be fetched later. */
+/** Saves the broken file among the app's own files, from where it can be fetched later. */
 async function setAside(name: string, bytes: Uint8Array): Promise<string> {
   const time = new Date().toISOString().replace(/\D/g, '').slice(0, 14)
   const file = name.replace(/(\.\w+)?$/, `.broken-${time}$1`)
@@ -109,7 +113,7 @@ async function open(order: OpenOrder): Promise<Opened> {
     const path = `/${order.name}`
     const connect = () => {
       const db = new pool!.OpfsSAHPoolDb(path)
-      // Sorting and the journal then need no new files from the pool.
+      // With these settings, sorting and the journal need no further files from the pool.
       db.exec(
         'pragma temp_store = memory; pragma locking_mode = exclusive; pragma journal_mode = persist; pragma cache_size = -32000',
       )
@@ -121,7 +125,7 @@ async function open(order: OpenOrder): Promise<Opened> {
         db = connect()
         if (isSound(db, order.complete, order.deep)) return db
       } catch (e) {
-        if (troubleOf(sqlite3!, e, cause) !== 'broken') {
+        if (troubleOf(sqlite3!, e, lastError) !== 'broken') {
           db?.close()
           throw e
         }
@@ -136,21 +140,21 @@ async function open(order: OpenOrder): Promise<Opened> {
     if (!db) {
       const shipped = await shippedFile(sqlite3, order)
       const broken = pool.exportFile(path)
-      const made = rescue(sqlite3, shipped, broken)
-      rescued = { file: await setAside(order.name, broken), rows: made.rows }
+      const rescuedFile = rescue(sqlite3, shipped, broken)
+      rescued = { file: await setAside(order.name, broken), rows: rescuedFile.rows }
       pool.unlink(`${path}-journal`)
       pool.unlink(path)
-      await pool.importDb(path, made.bytes)
+      await pool.importDb(path, rescuedFile.bytes)
       db = connect()
     }
     engine = new Engine(sqlite3, db, () => {
-      const last = cause
-      cause = undefined
+      const last = lastError
+      lastError = undefined
       return last
     })
     return { ok: true, ...(rescued && { rescued }) }
   } catch (e) {
-    const trouble = sqlite3 && troubleOf(sqlite3, e, cause)
+    const trouble = sqlite3 && troubleOf(sqlite3, e, lastError)
     const error = trouble ? { full: FULL, broken: BROKEN }[trouble] : e instanceof Error ? e.message : String(e)
     return { ok: false, error }
   }

@@ -1,4 +1,4 @@
-/* Position, camera, recorder and the small services of the phone. Only a failed snapshot rejects. */
+/* Position, camera, microphone and other services of the phone. Only a failed `snap` rejects. */
 import { toGcj02 } from './datum'
 import { files } from './files'
 import type { Camera, Device, Fix } from './types'
@@ -6,7 +6,7 @@ import type { Camera, Device, Fix } from './types'
 type AddressService = (at: { longitude: number; latitude: number }) => Promise<Fix['address']>
 let addressOf: AddressService = async () => undefined
 
-/** Whoever knows the back-end hands in the service that names a position. */
+/** Sets the service that names the address of a position. The platform itself knows no back-end. */
 export function useAddressService(service: AddressService) {
   addressOf = service
 }
@@ -17,29 +17,29 @@ function position(options: PositionOptions) {
   )
 }
 
-/** A satellite fix; under a roof, where none comes, whatever the network tells. */
-async function fix() {
+/** A satellite fix. Indoors, where there is none, the less exact position that the network gives. */
+async function getFix() {
   const exact = await position({ enableHighAccuracy: true, timeout: 15_000, maximumAge: 5_000 })
   if ('coords' in exact || exact.code === 1) return exact
   return position({ enableHighAccuracy: false, timeout: 10_000, maximumAge: 60_000 })
 }
 
-async function stream(constraints: MediaStreamConstraints) {
+async function openStream(constraints: MediaStreamConstraints) {
   try {
     return await navigator.mediaDevices.getUserMedia(constraints)
   } catch {
-    return undefined // refused, taken by another app, or not there
+    return undefined // permission refused, used by another app, or missing
   }
 }
 
-const end = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
+const stopTracks = (s: MediaStream | undefined) => s?.getTracks().forEach((track) => track.stop())
 
-/** Some phones hand out a camera that another app holds: it stays black. */
-const FIRST_PICTURE = 15_000
+/** Some phones open a camera that another app is using: its picture stays black. */
+const FIRST_PICTURE_TIMEOUT_MS = 15_000
 
 async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined> {
   const open = (to: typeof facing) =>
-    stream({ video: { facingMode: to, width: { ideal: 1280 }, height: { ideal: 720 } } })
+    openStream({ video: { facingMode: to, width: { ideal: 1280 }, height: { ideal: 720 } } })
   let live = await open(facing)
   if (!live) return undefined
 
@@ -52,7 +52,7 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   let flipping = false
   const show = () => {
     video.srcObject = live ?? null
-    // People expect to see themselves as in a mirror; the picture taken is not mirrored.
+    // Users expect to see themselves as in a mirror. The photo itself is not mirrored.
     video.style.transform = facing === 'user' ? 'scaleX(-1)' : ''
     void video.play().catch(() => {})
   }
@@ -60,15 +60,15 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   el.append(video)
   const stop = () => {
     stopped = true
-    end(live)
+    stopTracks(live)
     video.srcObject = null
     video.remove()
   }
-  const pictured = await new Promise<boolean>((done) => {
+  const hasPicture = await new Promise<boolean>((done) => {
     video.onloadeddata = () => done(true)
-    setTimeout(() => done(false), FIRST_PICTURE)
+    setTimeout(() => done(false), FIRST_PICTURE_TIMEOUT_MS)
   })
-  if (!pictured) return void stop()
+  if (!hasPicture) return void stop()
 
   return {
     get facing() {
@@ -77,13 +77,13 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
     async flip() {
       if (stopped || flipping) return
       flipping = true
-      end(live) // many phones open only one camera at a time
+      stopTracks(live) // many phones open only one camera at a time
       const other = facing === 'user' ? 'environment' : 'user'
       live = await open(other)
       if (live) facing = other
       else live = await open(facing)
       flipping = false
-      if (stopped) end(live)
+      if (stopped) stopTracks(live)
       else show()
     },
     async snap() {
@@ -102,23 +102,23 @@ async function camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<
   }
 }
 
-const SOUNDS = [
+const SOUND_FORMATS = [
   { type: 'audio/mp4', ext: 'm4a' },
   { type: 'audio/webm', ext: 'webm' },
 ]
 
 async function record(maxSeconds: number): ReturnType<Device['record']> {
-  const live = await stream({ audio: true })
+  const live = await openStream({ audio: true })
   if (!live) return undefined
-  const sound = SOUNDS.find((s) => MediaRecorder.isTypeSupported(s.type)) ?? SOUNDS[1]!
-  const recorder = new MediaRecorder(live, { mimeType: sound.type })
+  const format = SOUND_FORMATS.find((s) => MediaRecorder.isTypeSupported(s.type)) ?? SOUND_FORMATS[1]!
+  const recorder = new MediaRecorder(live, { mimeType: format.type })
   const parts: Blob[] = []
   recorder.ondataavailable = (e) => parts.push(e.data)
   const finished = new Promise<void>((done) => (recorder.onstop = () => done()))
   recorder.start()
   const stop = () => {
     if (recorder.state !== 'inactive') recorder.stop()
-    end(live)
+    stopTracks(live)
   }
   const limit = setTimeout(stop, maxSeconds * 1000)
   return {
@@ -126,7 +126,7 @@ async function record(maxSeconds: number): ReturnType<Device['record']> {
       clearTimeout(limit)
       stop()
       await finished
-      return files.write(`tmp/${Date.now()}.${sound.ext}`, new Blob(parts, { type: sound.type }))
+      return files.write(`tmp/${Date.now()}.${format.ext}`, new Blob(parts, { type: format.type }))
     },
   }
 }
@@ -138,31 +138,34 @@ async function allow(what: 'camera' | 'microphone' | 'location') {
   }
   const state = await navigator.permissions?.query({ name: what as PermissionName }).catch(() => undefined)
   if (state?.state === 'granted') return 'granted'
-  const live = await stream(what === 'camera' ? { video: true } : { audio: true })
-  end(live)
+  const live = await openStream(what === 'camera' ? { video: true } : { audio: true })
+  stopTracks(live)
   return live ? 'granted' : 'refused'
 }
 
-/** The lock is lost whenever the app is covered, so it is asked for again. */
+/**
+ * Keeps the screen on. The phone drops the lock whenever the app is covered, so request it again each time it is
+ * visible.
+ */
 function awake() {
   let lock: WakeLockSentinel | undefined
   let released = false
-  const ask = async () => {
+  const requestLock = async () => {
     if (document.visibilityState !== 'visible') return
     const given = await navigator.wakeLock?.request('screen').catch(() => undefined)
     if (released) void given?.release()
     else lock = given
   }
-  document.addEventListener('visibilitychange', ask)
-  void ask()
+  document.addEventListener('visibilitychange', requestLock)
+  void requestLock()
   return () => {
     released = true
-    document.removeEventListener('visibilitychange', ask)
+    document.removeEventListener('visibilitychange', requestLock)
     void lock?.release()
   }
 }
 
-/** Works in the installed app; a browser tab goes on turning. */
+/** Works only in the installed app; in a browser tab the screen still rotates. */
 function lockPortrait() {
   const orientation = screen.orientation as (ScreenOrientation & { lock?(to: string): Promise<void> }) | undefined
   orientation?.lock?.('portrait').catch(() => {})
@@ -170,12 +173,12 @@ function lockPortrait() {
     try {
       orientation?.unlock()
     } catch {
-      // was never locked
+      // the orientation was never locked
     }
   }
 }
 
-function follow(link: string) {
+function openLink(link: string) {
   const a = document.createElement('a')
   a.href = link
   a.click()
@@ -183,7 +186,7 @@ function follow(link: string) {
 
 export const device: Device = {
   async locate({ datum, address }) {
-    const found = await fix()
+    const found = await getFix()
     if (!('coords' in found)) return undefined
     const { longitude, latitude, accuracy } = found.coords
     const [x, y] = datum === 'gcj02' ? toGcj02(longitude, latitude) : [longitude, latitude]
@@ -198,9 +201,9 @@ export const device: Device = {
   lockPortrait,
   call(phone) {
     const number = phone.replace(/[^\d+*#]/g, '')
-    if (number) follow(`tel:${number.replace(/#/g, '%23')}`)
+    if (number) openLink(`tel:${number.replace(/#/g, '%23')}`)
   },
   navigate({ longitude, latitude, name }) {
-    follow(`geo:${latitude},${longitude}?q=${latitude},${longitude}(${encodeURIComponent(name)})`)
+    openLink(`geo:${latitude},${longitude}?q=${latitude},${longitude}(${encodeURIComponent(name)})`)
   },
 }

@@ -9,40 +9,41 @@ import { messages } from './messages'
 import { makeQueue } from './queue'
 import type { Files, LocalFile, Reply } from './types'
 
-const FULL = '手机存储空间不足，文件没有保存。请清理空间后重试。'
-/** A transfer that has not moved for so long is given up; a large video may take as long as it needs. */
+const STORAGE_FULL = '手机存储空间不足，文件没有保存。请清理空间后重试。'
+/** A transfer without progress for this long is aborted. A slow transfer that still moves has no time limit. */
 const STALLED_MS = 60_000
-/** A film that is written in one piece takes several times its size of memory. */
-const PART = 8_000_000
+/** Write large files in parts: writing a video in one piece takes several times its size of memory. */
+const PART_BYTES = 8_000_000
 
-/** Files that last until the next reload, by path. */
-const passing = new Map<string, File>()
-/** Addresses handed out, by path: freed with the file. */
-const addresses = new Map<string, string>()
+/** The files under `tmp/`, by path. They last until the next reload. */
+const temporaryFiles = new Map<string, File>()
+/** Object URLs by file path. They are revoked when the file is removed or replaced. */
+const objectUrls = new Map<string, string>()
 
-/** A disk that is full to the last byte says only that a file's state is another one, or nothing that is known. */
-const isFull = (e: unknown) => e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
+/** Whether an error means that the phone is full. Browsers then also report an invalid state or an unknown error. */
+const isStorageFull = (e: unknown) =>
+  e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
 
-function forget(path: string): void {
-  for (const [known, address] of addresses)
+function revokeUrls(path: string): void {
+  for (const [known, address] of objectUrls)
     if (known === path || known.startsWith(`${path}/`)) {
       URL.revokeObjectURL(address)
-      addresses.delete(known)
+      objectUrls.delete(known)
     }
 }
 
-function record(path: string, data: Blob, given = ''): LocalFile {
+function describeFile(path: string, data: Blob, given = ''): LocalFile {
   const name = given || path.slice(path.lastIndexOf('/') + 1)
   const ext = extensionOf(name) || extensionFor(data.type)
   return { path, name, ext, type: data.type || typeOf(ext), size: data.size }
 }
 
-/** A chosen file under a name of its own: two pictures may both be called image.jpg. */
-function take(file: File): LocalFile {
+/** Stores a chosen file under a unique path: two photos may both be called image.jpg. */
+function addTemporary(file: File): LocalFile {
   const ext = extensionOf(file.name) || extensionFor(file.type)
   const path = `tmp/${crypto.randomUUID()}${ext && `.${ext}`}`
-  passing.set(path, file)
-  return record(path, file, file.name)
+  temporaryFiles.set(path, file)
+  return describeFile(path, file, file.name)
 }
 
 function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {}): Promise<LocalFile[]> {
@@ -52,11 +53,11 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
     if (o.capture) input.setAttribute('capture', 'environment')
     const end = () => {
       input.remove()
-      done(Array.from(input.files ?? [], take))
+      done(Array.from(input.files ?? [], addTemporary))
     }
     input.addEventListener('change', end)
     input.addEventListener('cancel', end)
-    // Some browsers forget an input that stands in no document while the camera is open.
+    // Some browsers lose an input that is not in the document while the camera is open.
     document.body.append(input)
     input.click()
   })
@@ -64,18 +65,18 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
 
 async function write(path: string, data: Blob): Promise<LocalFile> {
   const { folder, name } = demand(path)
-  if (folder[0] === 'tmp') passing.set(path, new File([data], name, { type: data.type }))
+  if (folder[0] === 'tmp') temporaryFiles.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
-  forget(path)
+  revokeUrls(path)
   forgetSmall(path)
-  return record(path, data)
+  return describeFile(path, data)
 }
 
 let writer: Worker | undefined
-const inTurn = makeQueue()
-/** Before iOS 26 only a worker may write. */
+const enqueue = makeQueue()
+/** Before iOS 26, Safari lets only a worker write files. */
 const storeByWorker = (order: Order) =>
-  inTurn(
+  enqueue(
     () =>
       new Promise<void>((done, failed) => {
         writer ??= new Worker(new URL('./files/store.worker.ts', import.meta.url), { type: 'module' })
@@ -88,36 +89,36 @@ const storeByWorker = (order: Order) =>
       }),
   )
 
-/** Written beside the old file and put in its place at the end, where a page may write. */
+/** Writes a file. `createWritable` replaces the old file only when all is written; the worker writes in place. */
 async function store(folder: string[], name: string, data: Blob): Promise<void> {
   let handle: FileSystemFileHandle | undefined
   let out: FileSystemWritableFileStream | undefined
-  let isPart = false
+  let isIncomplete = false
   try {
     handle = await (await directory(folder, true)).getFileHandle(name, { create: true })
     if ('createWritable' in handle) {
       out = await handle.createWritable()
-      for (let at = 0; at < data.size; at += PART) await out.write(data.slice(at, at + PART))
+      for (let at = 0; at < data.size; at += PART_BYTES) await out.write(data.slice(at, at + PART_BYTES))
       await out.close()
-    } else await storeByWorker({ folder, name, data, part: PART })
-    // An iPhone that is nearly full keeps what fits, and reports success.
-    isPart = (await handle.getFile()).size !== data.size
-    if (isPart) throw new Error(FULL)
+    } else await storeByWorker({ folder, name, data, part: PART_BYTES })
+    // A nearly full iPhone writes only what fits, and still reports success.
+    isIncomplete = (await handle.getFile()).size !== data.size
+    if (isIncomplete) throw new Error(STORAGE_FULL)
   } catch (e) {
     await out?.abort().catch(() => undefined)
-    // A new file would stay behind empty.
-    if (isPart || (await handle?.getFile())?.size === 0)
+    // Remove an incomplete or empty file.
+    if (isIncomplete || (await handle?.getFile())?.size === 0)
       await (await directory(folder)).removeEntry(name).catch(() => undefined)
-    throw isFull(e) ? new Error(FULL) : e
+    throw isStorageFull(e) ? new Error(STORAGE_FULL) : e
   }
 }
 
 async function read(path: string): Promise<File | undefined> {
-  const place = placeOf(path)
-  if (!place) return undefined
-  if (place.folder[0] === 'tmp') return passing.get(path)
+  const location = placeOf(path)
+  if (!location) return undefined
+  if (location.folder[0] === 'tmp') return temporaryFiles.get(path)
   try {
-    const file = await (await (await directory(place.folder)).getFileHandle(place.name)).getFile()
+    const file = await (await (await directory(location.folder)).getFileHandle(location.name)).getFile()
     const type = file.type || typeOf(extensionOf(path))
     return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
@@ -125,27 +126,27 @@ async function read(path: string): Promise<File | undefined> {
   }
 }
 
-/** `as`: of this type, whatever the file says of itself. */
+/** `as`: the URL gets this type instead of the file's own. */
 async function url(path: string, as?: string): Promise<string> {
-  // Freed with the file, like all that lies below its path.
+  // A key below the file's path, so that `revokeUrls` finds it too.
   const key = as ? `${path}/${as}` : path
-  const known = addresses.get(key)
+  const known = objectUrls.get(key)
   if (known) return known
   const file = await read(path)
   if (!file) return ''
-  // Asked for twice at once: the second address would never be freed.
-  if (!addresses.has(key)) addresses.set(key, URL.createObjectURL(as ? new Blob([file], { type: as }) : file))
-  return addresses.get(key)!
+  // Check again: a second call may have stored its URL meanwhile, and this one would never be revoked.
+  if (!objectUrls.has(key)) objectUrls.set(key, URL.createObjectURL(as ? new Blob([file], { type: as }) : file))
+  return objectUrls.get(key)!
 }
 
-function save(address: string, name: string): void {
+function saveAs(address: string, name: string): void {
   const link = document.createElement('a')
   link.href = address
   link.download = name
   link.click()
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -153,8 +154,8 @@ function parsed(text: string): unknown {
   }
 }
 
-/** The older request type, because only it tells how much of an upload has left the phone. */
-function send(
+/** Uses XMLHttpRequest, because `fetch` reports no upload progress. */
+function postForm(
   address: string,
   body: FormData,
   header: Record<string, string>,
@@ -163,12 +164,12 @@ function send(
   return new Promise((done) => {
     const request = new XMLHttpRequest()
     let stalled: ReturnType<typeof setTimeout>
-    const moved = () => {
+    const restartStallTimer = () => {
       clearTimeout(stalled)
       stalled = setTimeout(() => request.abort(), STALLED_MS)
     }
     request.upload.onprogress = ({ loaded, total }) => {
-      moved()
+      restartStallTimer()
       progress?.(total ? (loaded / total) * 100 : 0)
     }
     request.onloadend = () => {
@@ -178,7 +179,7 @@ function send(
       const headers = lines.map((line) => [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 1).trim()])
       done({
         statusCode: statusOf(request.status, request.responseText),
-        data: parsed(request.responseText),
+        data: parseJson(request.responseText),
         header: Object.fromEntries(headers),
         errMsg: 'uploadFile:ok',
         config: { url: address },
@@ -187,7 +188,7 @@ function send(
     try {
       request.open('POST', address)
       for (const [name, value] of Object.entries(header)) request.setRequestHeader(name, value)
-      moved()
+      restartStallTimer()
       request.send(body)
     } catch {
       clearTimeout(stalled!)
@@ -196,13 +197,13 @@ function send(
   })
 }
 
-async function fetched(
+async function fetchBlob(
   address: string,
   progress?: (percent: number) => void,
-  unwanted?: AbortSignal,
+  cancelled?: AbortSignal,
 ): Promise<Blob | undefined> {
   const stop = new AbortController()
-  unwanted?.addEventListener('abort', () => stop.abort())
+  cancelled?.addEventListener('abort', () => stop.abort())
   let stalled = setTimeout(() => stop.abort(), STALLED_MS)
   try {
     const reply = await fetch(address, { signal: stop.signal })
@@ -215,7 +216,7 @@ async function fetched(
           clearTimeout(stalled)
           stalled = setTimeout(() => stop.abort(), STALLED_MS)
           loaded += part.length
-          // A packed reply is longer than its header says.
+          // `content-length` counts the compressed bytes, so `loaded` can exceed it.
           if (total) progress?.(Math.min(99, (loaded / total) * 100))
           out.enqueue(part)
         },
@@ -229,7 +230,7 @@ async function fetched(
   }
 }
 
-/** Only here does a download not reach the pictures. */
+/** On iOS a download doesn't reach the photo album; only the share sheet does. */
 const sharesToAlbum = () => /iPhone|iPad|Macintosh/.test(navigator.userAgent) && navigator.maxTouchPoints > 1
 
 const dataUrlOf = (data: Blob) =>
@@ -248,10 +249,10 @@ export const files: Files = {
     const taken = chosen.slice(0, max)
     if (!compressed) return taken
     const made: LocalFile[] = []
-    // Whoever saves at once would save without them.
+    // The loading indicator blocks the page: a save during the compression would miss the photos.
     const done = messages.loading('正在处理照片...', true)
     try {
-      // One after the other: a phone has not the memory to open nine pictures at once.
+      // One at a time: a phone lacks the memory to decode nine photos at once.
       for (const file of taken) made.push(await files.compress(file, 0.8))
     } finally {
       done()
@@ -282,13 +283,13 @@ export const files: Files = {
     }
   },
   async remove(path) {
-    const place = placeOf(path)
-    if (!place) return false
-    forget(path)
+    const location = placeOf(path)
+    if (!location) return false
+    revokeUrls(path)
     await removeSmall(path)
-    if (place.folder[0] === 'tmp') return passing.delete(path)
+    if (location.folder[0] === 'tmp') return temporaryFiles.delete(path)
     try {
-      await (await directory(place.folder)).removeEntry(place.name, { recursive: true })
+      await (await directory(location.folder)).removeEntry(location.name, { recursive: true })
       return true
     } catch {
       return false
@@ -299,8 +300,8 @@ export const files: Files = {
   async small(path, stop) {
     if (placeOf(path)) return (await smallOf(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
-    const copy = await smallOfServed(path, (at, stop) => fetched(at, undefined, stop), stop)
-    // As text, which nobody has to free.
+    const copy = await smallOfServed(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
+    // As a data URL, which needs no revoking.
     return (copy && (await dataUrlOf(copy))) || path
   },
   async dataUrl(path) {
@@ -322,12 +323,12 @@ export const files: Files = {
   open(f) {
     const type = f.type || typeOf(f.ext)
     const shown = shownAs(type)
-    // What the browser cannot show goes to the phone's downloads, which opens it with the fitting app.
+    // A type that the browser can't show is downloaded, and the phone opens it with a suitable app.
     const shows = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, shows ? shown : undefined).then((address) => {
       if (!address) return messages.toast('文件打开失败！')
       if (type.startsWith('image/')) return showPreview([address], 0)
-      if (!shows || !window.open(address, '_blank')) save(address, f.name)
+      if (!shows || !window.open(address, '_blank')) saveAs(address, f.name)
     })
   },
   async toAlbum(f) {
@@ -341,7 +342,7 @@ export const files: Files = {
           () => false,
         )
     }
-    save(await url(f.path), f.name)
+    saveAs(await url(f.path), f.name)
     return true
   },
 
@@ -351,12 +352,12 @@ export const files: Files = {
     const body = new FormData()
     for (const [name, value] of Object.entries(form)) body.append(name, value)
     body.append('file', data, f.name)
-    return send(address, body, header, progress)
+    return postForm(address, body, header, progress)
   },
   async download(address, to, progress) {
     demand(to)
-    const data = await fetched(address, progress)
-    // A web page in place of a file, unless one was asked for.
+    const data = await fetchBlob(address, progress)
+    // An HTML reply to a download of another type is an error page of a firewall or proxy: no file.
     const isPage = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
     if (!data || (isPage && statusOf(200, await data.slice(0, 99).text()) !== 200)) return undefined
     try {

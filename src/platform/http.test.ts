@@ -5,13 +5,13 @@ import { http } from './http'
 
 let server: Server
 let origin: string
-let heard: { url?: string; headers: IncomingMessage['headers']; body: string }
+let received: { url?: string; headers: IncomingMessage['headers']; body: string }
 
 beforeAll(async () => {
   server = createServer(async (req, res) => {
     let body = ''
     for await (const part of req) body += part
-    heard = { url: req.url, headers: req.headers, body }
+    received = { url: req.url, headers: req.headers, body }
     if (req.url === '/never') return
     res.statusCode = req.url === '/broken' ? 500 : 200
     res.end({ '/broken': '<html>oops</html>', '/page': '\n<!DOCTYPE html>维护中' }[req.url!] ?? '{"code":200}')
@@ -24,11 +24,11 @@ afterAll(() => {
   server.close()
 })
 
-test('GET values travel percent-encoded once; absent keys stay away, empty ones go', async () => {
+test('GET encodes each value once, leaves out undefined keys and sends empty ones', async () => {
   const data = { name: 'a&b+c', none: undefined, empty: '', filter: { KIND: '滑坡' }, page: 1 }
   const reply = await http.request({ url: `${origin}/list?x=1`, method: 'GET', data })
   expect(reply).toMatchObject({ statusCode: 200, data: { code: 200 } })
-  const query = new URL(heard.url!, origin).searchParams
+  const query = new URL(received.url!, origin).searchParams
   expect([...query]).toEqual([
     ['x', '1'],
     ['name', 'a&b+c'],
@@ -42,19 +42,19 @@ test.each([
   [{ data: { a: [1] } }, '{"a":[1]}', 'application/json'],
   [{ data: { a: '1+1', b: null }, form: true }, 'a=1%2B1', 'application/x-www-form-urlencoded'],
   [{ data: '["key"]' }, '["key"]', 'application/json'],
-])('body of %j', async (call, body, type) => {
+])('POST sends %j as the right body and content type', async (call, body, type) => {
   await http.request({ url: `${origin}/save`, method: 'POST', ...call })
-  expect(heard.body).toBe(body)
-  expect(heard.headers['content-type']).toContain(type)
+  expect(received.body).toBe(body)
+  expect(received.headers['content-type']).toContain(type)
 })
 
-test('a Chinese captcha in a header reaches the server', async () => {
+test('a captcha typed in Chinese reaches the server in a header', async () => {
   const header = { 'Captcha-Code': '验1' }
   expect(await http.request({ url: `${origin}/`, method: 'POST', data: {}, header })).toBeTruthy()
-  expect(decodeURIComponent(String(heard.headers['captcha-code']))).toBe('验1')
+  expect(decodeURIComponent(String(received.headers['captcha-code']))).toBe('验1')
 })
 
-test('an error page is a reply, another one is nobody’s; no connection and no answer are none', async () => {
+test('an error status is a reply, an HTML page counts as status 503, and a failed connection or time-out gives undefined', async () => {
   const ask = (url: string) => http.request({ url, method: 'GET', timeout: 200 })
   expect(await ask(`${origin}/broken`)).toMatchObject({ statusCode: 500, data: '<html>oops</html>' })
   expect(await ask(`${origin}/page`)).toMatchObject({ statusCode: 503 })

@@ -1,15 +1,15 @@
 import { bus } from './bus'
 import type { Http, HttpRequest, Reply } from './types'
 
-const TIME_LIMIT = 60_000
+const DEFAULT_TIMEOUT_MS = 60_000
 
-/** What a query or form field looks like on the wire; undefined: the key is left out. */
+/** A value as text in a query or form field. `undefined`: the key is left out. */
 function fieldText(value: unknown): string | undefined {
   if (value === undefined || value === null) return undefined
   return typeof value === 'object' ? JSON.stringify(value) : String(value)
 }
 
-/** Every key percent-encoded once, in the record's order. */
+/** Record as query string or form body: every key percent-encoded once, in the record's order. */
 export function fields(data: unknown): string {
   if (typeof data === 'string') return data
   return Object.entries(data ?? {})
@@ -20,7 +20,10 @@ export function fields(data: unknown): string {
     .join('&')
 }
 
-/** A header holds Latin-1 only; a captcha typed in Chinese must reach the server as a wrong one, not stop the call. */
+/**
+ * A header holds Latin-1 only. Encode other characters: a captcha typed in Chinese must be refused by the server, not
+ * make the request throw.
+ */
 const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
 
@@ -35,7 +38,7 @@ function bodyOf({ data, form }: HttpRequest): { body?: string; type?: string } {
   return { body: typeof data === 'string' ? data : JSON.stringify(data), type: 'application/json' }
 }
 
-function parsed(text: string): unknown {
+function parseJson(text: string): unknown {
   try {
     return JSON.parse(text)
   } catch {
@@ -43,34 +46,34 @@ function parsed(text: string): unknown {
   }
 }
 
-/** A web server says that nobody answers behind it: for the person that is no network. */
+/** Whether a proxy reports that the server behind it does not respond. The app treats this like being offline. */
 export const byNobody = (status: number): boolean => status >= 502 && status <= 504
-/** A web page in place of an answer says the same: the server is looked after, or a firewall stands before it. */
+/** An HTML page instead of data counts as status 503: it comes from a firewall, or from maintenance of the server. */
 export const statusOf = (status: number, text: string): number =>
   status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status
 
 async function request(r: HttpRequest): Promise<Reply | undefined> {
   const stop = new AbortController()
-  const timer = setTimeout(() => stop.abort(), r.timeout ?? TIME_LIMIT)
+  const timer = setTimeout(() => stop.abort(), r.timeout ?? DEFAULT_TIMEOUT_MS)
   try {
-    const get = r.method === 'GET'
-    const { body, type } = get ? {} : bodyOf(r)
+    const isGet = r.method === 'GET'
+    const { body, type } = isGet ? {} : bodyOf(r)
     const headers = new Headers(type ? { 'Content-Type': type } : {})
     for (const [name, value] of Object.entries(r.header ?? {})) headers.set(name, headerText(value))
-    const answer = await fetch(get ? withQuery(r.url, r.data) : r.url, {
+    const response = await fetch(isGet ? withQuery(r.url, r.data) : r.url, {
       method: r.method,
       headers,
       body,
       cache: 'no-store',
       signal: stop.signal,
     })
-    const text = await answer.text()
-    const statusCode = statusOf(answer.status, text)
+    const text = await response.text()
+    const statusCode = statusOf(response.status, text)
     if (byNobody(statusCode) && !r.quiet) bus.emit('noAnswer')
     return {
       statusCode,
-      data: parsed(text),
-      header: Object.fromEntries(answer.headers),
+      data: parseJson(text),
+      header: Object.fromEntries(response.headers),
       errMsg: 'request:ok',
       config: r,
     }

@@ -2,10 +2,10 @@ import 'fake-indexeddb/auto'
 import { afterEach, expect, test, vi } from 'vitest'
 import { keepWriting, kept } from './kept'
 
-const beside = new Map<string, string>()
+const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
-  getItem: (key: string) => beside.get(key) ?? null,
-  setItem: (key: string, text: string) => void beside.set(key, text),
+  getItem: (key: string) => localStorageItems.get(key) ?? null,
+  setItem: (key: string, text: string) => void localStorageItems.set(key, text),
 })
 
 afterEach(() => {
@@ -13,7 +13,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-test('values come back as they were, and a prefix names exactly its own', async () => {
+test('values come back unchanged, and a prefix matches only its own keys', async () => {
   const value = { text: `it's "x"`, list: [1, null], '': '滑坡' }
   await kept.set('draft:1:a', value)
   await kept.set('draft:12:a', 0)
@@ -25,7 +25,7 @@ test('values come back as they were, and a prefix names exactly its own', async 
   expect(await kept.get('draft:1:a')).toBeUndefined()
 })
 
-test('typing without a pause is written all the same; what ended is not written again', async () => {
+test('continuous typing is written regularly, and nothing is written after the draft was dropped', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let text: string | undefined = ''
   const draft = keepWriting('k', () => text)
@@ -48,9 +48,9 @@ test('typing without a pause is written all the same; what ended is not written 
   expect(await kept.get('k')).toBeUndefined()
 })
 
-test('a short note for which there is no room is found all the same, until its place is written or given up', async () => {
+test('a short value is kept in the fallback while the phone is full, until it is written or removed', async () => {
   await kept.set('typed:1:a', 'old')
-  const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
+  const failingPut = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
   const note = keepWriting(
@@ -64,13 +64,13 @@ test('a short note for which there is no room is found all the same, until its p
   expect(await kept.keys('typed:')).toEqual(['typed:1:a', 'typed:1:b', 'typed:2:c'])
   expect(await kept.get('typed:1:a')).toBe('new')
 
-  // The page is left while the next one is refused.
+  // The page closes while another write fails.
   const last = note.now()
   await note.drop()
   await last
   expect(await kept.keys('typed:')).toEqual(['typed:1:b', 'typed:2:c'])
 
-  full.mockRestore()
+  failingPut.mockRestore()
   await kept.set('typed:1:b', 'later')
   expect(await kept.get('typed:1:b')).toBe('later')
   await kept.clear('typed:1:')

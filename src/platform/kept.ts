@@ -1,5 +1,7 @@
-/* What must outlive the app: drafts, hand-overs, what waits for sending. It has a store of its own, which is there at
-   once, and takes what a closing page hands it as well; the database of the records does neither. */
+/*
+ * Key-value store for what must survive a closed app: drafts, hand-overs, pending uploads. It has an IndexedDB database
+ * of its own, because the SQLite database takes time to open and loses writes of a closing page.
+ */
 import { createStore, promisifyRequest } from 'idb-keyval'
 import { storage } from './storage'
 
@@ -9,7 +11,7 @@ async function write(change: (store: IDBObjectStore) => void): Promise<boolean> 
   try {
     await store('readwrite', (store) => {
       change(store)
-      // Without this word the browser forgets it when the page goes now.
+      // Commit explicitly: otherwise the browser drops the write if the page closes now.
       store.transaction.commit()
       return promisifyRequest(store.transaction)
     })
@@ -26,40 +28,49 @@ async function read<T>(ask: (store: IDBObjectStore) => IDBRequest<T>): Promise<T
   }
 }
 
-/** Short notes for which there was no room: `storage` has a little of its own. The store itself goes before it. */
+/**
+ * Fallback for short values when IndexedDB is full: `storage` has a little space of its own. A value in IndexedDB takes
+ * precedence.
+ */
 const SPARE = 'spare'
-const spare = () => storage.get<Record<string, string>>(SPARE) || {}
+const readSpare = () => storage.get<Record<string, string>>(SPARE) || {}
 function clearSpare(isGone: (key: string) => boolean): void {
-  const all = Object.entries(spare())
-  const left = all.filter(([key]) => !isGone(key))
-  if (left.length < all.length) storage.set(SPARE, Object.fromEntries(left))
+  const all = Object.entries(readSpare())
+  const remaining = all.filter(([key]) => !isGone(key))
+  if (remaining.length < all.length) storage.set(SPARE, Object.fromEntries(remaining))
 }
 
 const beginningWith = (prefix: string) => IDBKeyRange.bound(prefix, `${prefix}\uffff`)
 
 export const kept = {
   async get<T>(key: string): Promise<T | undefined> {
-    const found = (await read<string | undefined>((store) => store.get(key))) ?? spare()[key]
+    const found = (await read<string | undefined>((store) => store.get(key))) ?? readSpare()[key]
     return found === undefined ? undefined : (JSON.parse(found) as T)
   },
-  /** As JSON. Resolves when it is safe; false: it could not be written. Later calls never overtake earlier ones. */
+  /**
+   * Stores the value as JSON, and resolves when it is on the disk. `false`: it could not be written. Writes keep the
+   * order of the calls.
+   */
   async set(key: string, value: unknown): Promise<boolean> {
     const done = await write((store) => store.put(JSON.stringify(value ?? null), key))
     if (done) clearSpare((other) => other === key)
     return done
   },
-  /** For a short note that `set` had no room for. false: there is none left at all. */
+  /** Stores a short value in the fallback, after `set` has failed. `false`: the fallback is full too. */
   setSpare(key: string, value: unknown): boolean {
     try {
-      storage.set(SPARE, { ...spare(), [key]: JSON.stringify(value) })
+      storage.set(SPARE, { ...readSpare(), [key]: JSON.stringify(value) })
     } catch {
       return false
     }
-    // What has stayed in its place is older.
+    // Delete the older value, which would take precedence.
     void write((store) => store.delete(key))
     return true
   },
-  /** A short note, such as where a file lies: the file itself may have taken the last room. */
+  /**
+   * Stores a short value, if necessary in the fallback: a photo may have taken the last space, and its path must still
+   * be stored.
+   */
   setShort: async (key: string, value: unknown): Promise<boolean> =>
     (await kept.set(key, value)) || kept.setSpare(key, value),
   remove(key: string): Promise<boolean> {
@@ -68,51 +79,51 @@ export const kept = {
   },
   async keys(prefix = ''): Promise<string[]> {
     const found = (await read((store) => store.getAllKeys(beginningWith(prefix)))) as string[] | undefined
-    return [...new Set([...(found ?? []), ...Object.keys(spare()).filter((key) => key.startsWith(prefix))])]
+    return [...new Set([...(found ?? []), ...Object.keys(readSpare()).filter((key) => key.startsWith(prefix))])]
   },
-  /** All whose keys begin so. */
+  /** Removes all keys with this prefix. */
   clear(prefix: string): Promise<boolean> {
     clearSpare((key) => key.startsWith(prefix))
     return write((store) => store.delete(beginningWith(prefix)))
   },
 }
 
-/** While somebody types without a pause there is still one write in this time. */
-const WRITE_AFTER = 600
+/** Delay of a write after the first change. Continuous typing doesn't postpone it further. */
+const WRITE_DELAY_MS = 600
 
 /**
- * Keeps under a key what changes with every stroke; `value` gives it, undefined when there is nothing to keep. `failed`
- * hears that it could not be written.
+ * Stores a value that changes with every keystroke. `value` returns the current one, `undefined` when there is nothing
+ * to store. `failed` is called when a write fails.
  */
 export function keepWriting(key: string, value: () => unknown, failed?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
-  /** JSON of what lies there; null: nobody knows. */
+  /** JSON of the stored value; `null` when that is unknown. */
   let written: string | undefined | null = null
-  let over = false
-  let refused = false
+  let isDropped = false
+  let isLastWriteFailed = false
   async function now(): Promise<void> {
     clearTimeout(timer)
     timer = undefined
-    const given = value()
-    const text = JSON.stringify(given)
-    if (over || text === written) return
+    const current = value()
+    const text = JSON.stringify(current)
+    if (isDropped || text === written) return
     written = text
-    const done = await (given === undefined ? kept.remove(key) : kept.set(key, given))
-    refused = !done && given !== undefined
+    const done = await (current === undefined ? kept.remove(key) : kept.set(key, current))
+    isLastWriteFailed = !done && current !== undefined
     if (done) return
     written = null
-    if (given !== undefined && !over) failed?.()
+    if (current !== undefined && !isDropped) failed?.()
   }
   return {
-    /** Something changed. */
-    changed: () => void (timer ??= setTimeout(now, WRITE_AFTER)),
-    /** At once: the app may go at any time from here on. Resolves when it is on the disk. */
+    /** Schedules a write after a change. */
+    changed: () => void (timer ??= setTimeout(now, WRITE_DELAY_MS)),
+    /** Writes at once, because the app may be closed at any time. Resolves when the value is on the disk. */
     now,
-    /** There was no room for the last of it. */
-    isRefused: () => refused,
-    /** It was saved or given up; nothing is kept from here on. */
+    /** Whether the latest write failed, usually because the phone is full. */
+    isRefused: () => isLastWriteFailed,
+    /** Removes the value after it was saved or discarded, and ends all further writes. */
     drop(): Promise<boolean> {
-      over = true
+      isDropped = true
       clearTimeout(timer)
       return kept.remove(key)
     },

@@ -8,7 +8,7 @@ export interface Toast {
   icon?: 'success'
   blocks?: boolean
 }
-/** A dialog or a sheet; they wait for each other. */
+/** A dialog or a bottom sheet. Only one is shown at a time; the others wait. */
 export interface Question {
   title?: string
   text?: string
@@ -23,13 +23,13 @@ export interface Question {
 export const toast = shallowRef<Toast>()
 export const questions = shallowReactive<Question[]>([])
 const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: Entry }[]>([])
-/** What belongs to a covered page waits with it. */
-const here = ({ page }: { page?: Entry }) => !page || page === stack.at(-1)
-export const question = computed(() => questions.find(here))
-export const loading = computed(() => loadings.findLast(here))
-export const blocked = computed(() => loadings.some((one) => one.blocks && here(one)))
+/** Whether to show a message now: those of a covered page wait until it is on top again. */
+const isOnTop = ({ page }: { page?: Entry }) => !page || page === stack.at(-1)
+export const question = computed(() => questions.find(isOnTop))
+export const loading = computed(() => loadings.findLast(isOnTop))
+export const blocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
 
-let toastEnds: ReturnType<typeof setTimeout>
+let toastTimer: ReturnType<typeof setTimeout>
 
 function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
@@ -46,19 +46,19 @@ function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'canc
   })
 }
 
-// The question on show is what the back key closes first.
-let closed: (() => void) | undefined
+// The back key closes the visible question first.
+let removeOverlay: (() => void) | undefined
 watch(
   question,
   (question) => {
-    closed?.()
-    closed = question && overlay(() => question.answer(question.cancel === false ? 'dismissed' : 'cancel'))
+    removeOverlay?.()
+    removeOverlay = question && overlay(() => question.answer(question.cancel === false ? 'dismissed' : 'cancel'))
   },
   { flush: 'sync' },
 )
 onClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
-/** Questions of a page; without one they are the app's. */
+/** Dialogs and bottom sheets of a page; without a page they belong to the app. */
 export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
     const given = await ask({ ...o, page })
@@ -79,14 +79,14 @@ export function loadingOn(text: string, blocks?: boolean, page?: Entry): () => v
   }
 }
 
-/** The app's own, for services. Pages and their components have those of `usePage()`. */
+/** Messages of the app, for services. Pages and their components use those of `usePage()`. */
 export const messages: Messages = {
   toast(text, o = {}) {
     if (!text) return
-    clearTimeout(toastEnds)
+    clearTimeout(toastTimer)
     toast.value = { ...o, at: o.at ?? 'centre', text: String(text) }
-    // Long messages stay as long as it takes to read them.
-    toastEnds = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
+    // The longer the text, the longer it is shown.
+    toastTimer = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
   ...askOn(),
   loading: loadingOn,

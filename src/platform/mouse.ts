@@ -1,14 +1,14 @@
-/* What is dragged in the app hears fingers only: where people work with a mouse, that is one. */
+/* Turns mouse events into touch events on computers, because the draggable parts of the app listen to touch only. */
 
-/** On an element with it the emulator stays silent. */
-const SILENT = 'data-no-touch-simulate'
-/** A hand that presses moves less. */
-const SLOP = 15
+/** The touch emulator ignores events while an element has this attribute. */
+const EMULATOR_OFF = 'data-no-touch-simulate'
+/** Pixels. A click moves the mouse less than this. */
+const DRAG_THRESHOLD_PX = 15
 
 export function mouseAsFinger(): void {
   if (!matchMedia('(pointer: fine)').matches) return
   const root = document.documentElement
-  const silence = (is: boolean) => root.toggleAttribute(SILENT, is)
+  const switchEmulatorOff = (is: boolean) => root.toggleAttribute(EMULATOR_OFF, is)
   let pressed: PointerEvent | undefined
   let dragged = false
   const listen = <T extends keyof WindowEventMap>(name: T, hear: (event: WindowEventMap[T]) => void) =>
@@ -17,31 +17,31 @@ export function mouseAsFinger(): void {
   listen('pointerdown', (event) => {
     pressed = event
     dragged = false
-    // The other buttons open menus.
-    silence(event.button > 0)
+    // Buttons other than the left one open menus.
+    switchEmulatorOff(event.button > 0)
   })
-  // A laptop may have both: the browser repeats a tap on its screen with the mouse's events.
-  listen('touchstart', ({ isTrusted }) => isTrusted && silence(true))
+  // A laptop may also have a touch screen: the browser then repeats each touch as mouse events.
+  listen('touchstart', ({ isTrusted }) => isTrusted && switchEmulatorOff(true))
   listen('pointermove', ({ buttons }) => {
     if (!pressed || buttons) return
-    // It was let go over a menu of the browser, which tells nobody.
+    // The button was released over a menu of the browser, and no event reported it.
     root.dispatchEvent(new MouseEvent('mouseup', pressed))
     pressed = undefined
   })
   listen('pointerup', ({ clientX, clientY }) => {
-    dragged = !!pressed && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > SLOP
+    dragged = !!pressed && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY) > DRAG_THRESHOLD_PX
     pressed = undefined
   })
-  // A finger that has dragged does not click; a key does, without a count.
+  // Suppress the click at the end of a drag. A click by key has `detail` 0 and is kept.
   listen('click', (event) => {
     if (!dragged || !event.detail) return
     event.preventDefault()
     event.stopPropagation()
   })
-  // The browser would drag pictures and links away from under it.
+  // Otherwise the browser starts to drag the picture or link itself.
   listen('dragstart', (event) => event.preventDefault())
 
-  // The emulator does nothing where there is a touch screen, too.
+  // The emulator does nothing if the browser has touch events, so hide them.
   Reflect.deleteProperty(window, 'ontouchstart')
   import('@vant/touch-emulator').catch(() => undefined)
 }

@@ -1,4 +1,4 @@
-/* The page stack. Pages live beside each other; the covered ones stay as they were left. */
+/* The page stack. All open pages stay mounted; the covered ones are hidden and keep their state. */
 export { arrivals, openPages, overlay, pages, routeOf, startPages, type PageStyle, type PageTable } from './stack/stack'
 export { closeOnBack, usePage } from './stack/usePage'
 export { windowInfo } from './viewport'

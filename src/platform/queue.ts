@@ -1,14 +1,14 @@
 /**
- * What it is given runs one after the other, whatever becomes of the one before. `patience`: one that takes longer, in
- * milliseconds, holds up the next no more.
+ * Returns a function that runs the given actions one after the other, also after one has failed. After `timeoutMs` the
+ * next action starts although the current one has not ended.
  */
-export function makeQueue(patience?: number) {
+export function makeQueue(timeoutMs?: number) {
   let last: Promise<unknown> = Promise.resolve()
   return <T>(act: () => T | Promise<T>): Promise<T> => {
     const done = last.then(act)
-    // Counted from its turn on.
-    const over = patience && last.then(() => new Promise((next) => setTimeout(next, patience)))
-    last = (over ? Promise.race([done, over]) : done).catch(() => undefined)
+    // The time counts from the start of the action, not from its call.
+    const timeout = timeoutMs && last.then(() => new Promise((next) => setTimeout(next, timeoutMs)))
+    last = (timeout ? Promise.race([done, timeout]) : done).catch(() => undefined)
     return done
   }
 }

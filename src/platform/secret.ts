@@ -3,14 +3,14 @@ import type { Secret } from './types'
 
 const store = createStore('secret', 'kept')
 
-interface Kept {
+interface Encrypted {
   iv: Uint8Array<ArrayBuffer>
   data: ArrayBuffer
 }
 
 /**
- * One text that must not lie open in the app's storage. The key that enciphers it cannot be taken out of the browser.
- * It does not withstand a foreign script on our own pages.
+ * Stores one text encrypted. The key can't be exported from the browser, but a foreign script in our own pages could
+ * still decrypt the text.
  */
 export const secret: Secret = {
   async keep(text, of) {
@@ -20,7 +20,7 @@ export const secret: Secret = {
     await setMany(
       [
         ['key', key],
-        ['text', { iv, data } satisfies Kept],
+        ['text', { iv, data } satisfies Encrypted],
         ['of', of],
       ],
       store,
@@ -28,9 +28,9 @@ export const secret: Secret = {
   },
   async read() {
     try {
-      const [key, kept] = await getMany<unknown>(['key', 'text'], store)
-      if (!key || !kept) return ''
-      const { iv, data } = kept as Kept
+      const [key, encrypted] = await getMany<unknown>(['key', 'text'], store)
+      if (!key || !encrypted) return ''
+      const { iv, data } = encrypted as Encrypted
       return new TextDecoder().decode(await crypto.subtle.decrypt({ name: 'AES-GCM', iv }, key as CryptoKey, data))
     } catch {
       return ''

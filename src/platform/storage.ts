@@ -2,7 +2,10 @@ import type { KeyValue } from './types'
 
 const PREFIX = 'app:'
 
-/** The app's key-value store: JSON under a prefix, since framed web pages keep plain keys of the same names. */
+/**
+ * The app's small key-value store: JSON in localStorage. The prefix keeps its keys apart from those of framed web
+ * pages.
+ */
 export const storage: KeyValue = {
   get(key) {
     try {
@@ -19,7 +22,7 @@ export const storage: KeyValue = {
   },
 }
 
-/** The person, or whoever looks after the phone, has forbidden it. */
+/** Whether the browser's settings forbid the app to store anything. */
 export function isStoreDenied(): boolean {
   try {
     return !localStorage || !sessionStorage

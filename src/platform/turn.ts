@@ -1,6 +1,9 @@
-/* One window at a time may hold the device's database: a lock, and a word between the windows when one hands over. */
+/*
+ * Only one window at a time may hold the phone database. A browser lock ensures it; over a channel another window can
+ * ask for the lock.
+ */
 
-const WORDS = {
+const TEXTS = {
   text: '应用已在其他窗口打开',
   why: '为避免数据冲突，同一时间只能在一个窗口中使用。',
   action: '在此使用',
@@ -9,42 +12,42 @@ const WORDS = {
 }
 
 interface Turn {
-  /** Resolves when this window is the one; until then a notice covers it. */
+  /** Resolves when this window has the lock. Until then a notice covers the window. */
   take(): Promise<void>
-  /** Lets the next window go on. */
+  /** Releases the lock for the next window. */
   release(): void
 }
 
-/** `asked`: another window wants to go on in place of this one. */
-export function makeTurn(name: string, asked: () => void): Turn {
+/** `onRequested` is called when another window asks for the lock. */
+export function makeTurn(name: string, onRequested: () => void): Turn {
   const channel = new BroadcastChannel(name)
   let release: (() => void) | undefined
-  let queue: (() => void) | undefined
-  channel.onmessage = () => (release ? asked() : queue?.())
+  let requestLock: (() => void) | undefined
+  channel.onmessage = () => (release ? onRequested() : requestLock?.())
 
   return {
     take: () =>
       new Promise((taken) => {
-        let place = new AbortController()
+        let abortController = new AbortController()
         let notice: HTMLElement | undefined
-        // After a reload the former document lets go within moments: that is no other window.
-        const late = setTimeout(() => (notice = cover(() => channel.postMessage('mine'))), 800)
-        queue = () => {
-          place.abort()
-          place = new AbortController()
+        // Wait before showing the notice: after a reload, the previous document still holds the lock for a moment.
+        const noticeTimer = setTimeout(() => (notice = showNotice(() => channel.postMessage('mine'))), 800)
+        requestLock = () => {
+          abortController.abort()
+          abortController = new AbortController()
           navigator.locks
-            .request(name, { signal: place.signal }, () => {
-              clearTimeout(late)
+            .request(name, { signal: abortController.signal }, () => {
+              clearTimeout(noticeTimer)
               notice?.remove()
-              queue = undefined
-              const held = new Promise<void>((done) => (release = done))
+              requestLock = undefined
+              const untilReleased = new Promise<void>((done) => (release = done))
               taken()
-              return held
+              return untilReleased
             })
-            // `queue` gave up this place, so that the window that asked comes first.
+            // Aborted by `requestLock`, which queues again so that the window that asked comes first.
             .catch(() => undefined)
         }
-        queue()
+        requestLock()
       }),
     release() {
       release?.()
@@ -53,7 +56,7 @@ export function makeTurn(name: string, asked: () => void): Turn {
   }
 }
 
-function cover(useHere: () => void): HTMLElement {
+function showNotice(useHere: () => void): HTMLElement {
   const make = (tag: string, style: string, text = '') => {
     const made = document.createElement(tag)
     made.style.cssText = style
@@ -66,27 +69,27 @@ function cover(useHere: () => void): HTMLElement {
       'justify-content:center;gap:20px;padding:24px;background:var(--ground);color:var(--ink);text-align:center;outline:0',
   )
   notice.setAttribute('role', 'alertdialog')
-  notice.setAttribute('aria-label', WORDS.text)
-  const text = make('p', 'margin:0;font-size:var(--text-large)', WORDS.text)
-  const why = make('p', 'margin:-12px 0 8px;color:var(--ink-2)', WORDS.why)
+  notice.setAttribute('aria-label', TEXTS.text)
+  const text = make('p', 'margin:0;font-size:var(--text-large)', TEXTS.text)
+  const why = make('p', 'margin:-12px 0 8px;color:var(--ink-2)', TEXTS.why)
   const button = make(
     'button',
     'min-width:180px;height:var(--touch);border:0;border-radius:var(--radius-small);background:var(--brand);color:#fff',
-    WORDS.action,
+    TEXTS.action,
   ) as HTMLButtonElement
   button.onclick = () => {
     button.disabled = true
-    button.textContent = WORDS.waiting
+    button.textContent = TEXTS.waiting
     useHere()
     setTimeout(() => {
       button.disabled = false
-      button.textContent = WORDS.action
-      why.textContent = WORDS.stuck
+      button.textContent = TEXTS.action
+      why.textContent = TEXTS.stuck
     }, 8000)
   }
   notice.append(text, why, button)
   document.body.append(notice)
-  // Away from a field beneath, which would go on taking what is typed.
+  // Move the focus off any field beneath the notice, which would still take what is typed.
   notice.tabIndex = -1
   notice.focus()
   return notice

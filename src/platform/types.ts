@@ -1,9 +1,12 @@
-/* The phone under the app, as its users see it. Implementations stand beside this file. */
+/*
+ * Interfaces of the platform layer: everything that the app uses of the phone. The modules next to this file implement
+ * them.
+ */
 
 // ---- pages
-/** Decoded once, complete; an absent key is absent, '' is ''. */
+/** The query of a page, already decoded. A missing key is undefined, an empty value is ''. */
 export type Query = Readonly<Record<string, string>>
-/** undefined and null are left out, records and lists become JSON text. Never encoded by callers. */
+/** A query as callers write it, not encoded. null and undefined are left out; objects and lists become JSON text. */
 export type QueryIn = Record<string, unknown>
 
 export interface PageRef {
@@ -12,72 +15,72 @@ export interface PageRef {
   readonly query: Query
   readonly opener?: PageRef
   readonly alive: boolean
-  /** What the page exposes to pages above it: refreshCaseList, getDetail, FaceMessage, ... */
+  /** Functions that the page offers to the pages above it, such as `refreshCaseList` or `getDetail`. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   readonly api: Record<string, any>
 }
 
-/** Every route with the query it takes. Filled in by the page table. */
+/** Every route with the query that it takes. The page table (`src/pages.ts`) fills it in. */
 // eslint-disable-next-line @typescript-eslint/no-empty-object-type
 export interface Routes {}
 export type Route = keyof Routes & string
-/** Those that take whatever they are given. */
+/** Routes that accept any query. */
 export type PlainRoute = { [R in Route]: QueryIn extends Routes[R] ? R : never }[Route]
-/** A query may be left out when nothing in it is demanded. */
+/** Arguments of a navigation. The query is optional if it has no required key. */
 type To<R extends Route> =
   Partial<Routes[R]> extends Routes[R] ? [route: R, query?: Routes[R]] : [route: R, query: Routes[R]]
 
 export interface Navigation {
   push<R extends Route>(...to: To<R>): PageRef | undefined
   replace<R extends Route>(...to: To<R>): PageRef | undefined
-  /** Closes all pages and opens this one; serves as "switch tab" too. */
+  /** Closes all pages and opens this one. Also used to switch between main tabs. */
   relaunch<R extends Route>(...to: To<R>): PageRef | undefined
-  /** Stops at the first page. */
+  /** Closes `n` pages (1 by default), but never the first page. */
   back(n?: number): void
 }
-/** Acts on whatever page is on top: for services, which belong to none. */
+/** Navigation from the top page, for services, which belong to no page. */
 export interface Pages extends Navigation {
-  /** Bottom first; every page stays mounted. */
+  /** The open pages, the first one at the bottom. Every page stays mounted. */
   readonly stack: readonly PageRef[]
 }
 /**
- * What a page does of itself, also after waiting: at once while it is on top, when it is on top again while it is
- * covered, never once it is closed (a question is then answered 'dismissed').
+ * Actions of one page. They run at once while the page is on top, wait while it is covered, and do nothing once it is
+ * closed; a question then gives 'dismissed'.
  */
 export interface PageActs extends Navigation, Messages {
-  /** Shows a file: with a viewer, or the fitting app of the phone. */
+  /** Opens a file with the app's viewer or a suitable app of the phone. */
   openFile(f: LocalFile): void
 }
 
-/** usePage(): for the page and every component inside it. */
+/** What `usePage()` returns, for a page and every component inside it. */
 export interface Page extends PageActs {
   readonly ref: PageRef
   readonly query: Query
-  /** The page n below (1 by default), as long as it is open. Answers also when this page is closed. */
+  /** The page `n` levels below (1 by default), if it is still open. Works also after this page has closed. */
   below(n?: number): PageRef | undefined
-  /** Publishes operations that pages above may call. */
+  /** Offers functions to the pages above. */
   expose(api: Record<string, unknown>): void
   onLoad(f: (q: Query) => void): void
   onReady(f: () => void): void
   onShow(f: (first: boolean) => void): void
   onHide(f: () => void): void
-  /** `byAddress`: another address was opened over all pages, and nobody was asked. */
+  /** `byAddress`: the page closed because the user opened another address, so it could not ask about unsaved input. */
   onUnload(f: (byAddress: boolean) => void): void
-  /** true = handled, the page stays; the handler registered last is asked first. */
+  /** Return true if the back press is handled and the page stays. The handler registered last is called first. */
   onBack(f: (by: 'key' | 'bar') => boolean): void
   onTitleButton(f: (b: { index: number; text: string }) => void): void
   onResize(f: (w: WindowInfo) => void): void
   onScroll(f: (top: number) => void): void
   onReachBottom(f: () => void): void
   setTitle(text: string): void
-  /** Replaces the buttons at the right of the title bar; an empty list takes them away. */
+  /** Replaces the buttons at the right of the title bar; an empty list removes them. */
   setButtons(texts: string[]): void
   scrollTo(top: number): void
-  /** Parts of its query that are others now, for when the phone closes the app and brings the page back. */
+  /** Updates keys of the page's query, with which the page is restored after the phone has closed the app. */
   remember(changed: QueryIn): void
-  /** App-wide; listeners end with the page, what it emits carries the page. */
+  /** Events of the whole app. Listeners end with the page. */
   readonly bus: Bus
-  /** Heard only by this page's own components. */
+  /** Events between the components of this page only. */
   readonly local: Bus
 }
 
@@ -94,9 +97,15 @@ export interface WindowInfo {
 /* eslint-disable @typescript-eslint/no-explicit-any */
 export interface Bus {
   emit(event: string, payload?: unknown): void
-  /** exclusive: of all exclusive listeners the newest living one hears. */
+  /**
+   * Adds a listener and returns a function that removes it. `exclusive`: only the newest exclusive listener gets the
+   * event.
+   */
   on(event: string, f: (p: any) => void, o?: { once?: boolean; exclusive?: boolean }): () => void
-  /** A picker's reply: one pending listener per page and event, heard when the sender was opened by this page or is no page. */
+  /**
+   * Waits for the reply of a picker page. Replies from pages that this page did not open are ignored. A second call for
+   * the same event replaces the first.
+   */
   answer(event: string, f: (p: any) => void): void
 }
 /* eslint-enable @typescript-eslint/no-explicit-any */
@@ -104,19 +113,18 @@ export interface Bus {
 // ---- messages
 export interface Messages {
   toast(text: string, o?: { at?: 'top' | 'centre' | 'bottom'; ms?: number; icon?: 'success'; blocks?: boolean }): void
-  /** Queued, never replaced by a later one; 'dismissed' when the page that asked closes. */
+  /** Dialogs queue up. 'dismissed': the page that asked was closed. */
   dialog(o: {
     title: string
     text: string
     ok?: string
-    /** A third answer between the two. */
+    /** Text of a third button between the two. */
     other?: string
     cancel?: string | false
   }): Promise<'ok' | 'other' | 'cancel' | 'dismissed'>
-  /** Index of the chosen item. */
+  /** Shows a bottom sheet and returns the index of the chosen item; `undefined` if the user cancels. */
   sheet(items: string[], title?: string): Promise<number | undefined>
-  /** Counted; the returned release may be called twice. */
-  /** `blocks`: nothing can be tapped until it is released. */
+  /** Shows a loading indicator until the returned function is called. `blocks`: the user can tap nothing meanwhile. */
   loading(text: string, blocks?: boolean): () => void
 }
 
@@ -128,13 +136,13 @@ export interface KeyValue {
   remove(key: string): void
 }
 export interface Secret {
-  /** `of`: whose it is. */
+  /** Stores the text encrypted. `of` names its owner. */
   keep(text: string, of?: string): Promise<void>
   read(): Promise<string>
   owner(): Promise<string | undefined>
   remove(): Promise<void>
 }
-/** path: '_doc/...' is kept, 'tmp/...' lives until the next reload. */
+/** A file on the phone. Files under `_doc/` are permanent, those under `tmp/` last until the next reload. */
 export interface LocalFile {
   path: string
   name: string
@@ -143,11 +151,11 @@ export interface LocalFile {
   size: number
 }
 export interface Files {
-  /** Asks "拍照 / 从相册选择" first, unless told. An empty list: nothing chosen. */
+  /** Lets the user take or choose photos; without `from` it asks which. An empty list: nothing was chosen. */
   images(o: { max: number; compressed?: boolean; from?: 'camera' | 'album' }): Promise<LocalFile[]>
   video(from?: 'camera'): Promise<LocalFile[]>
   any(mime?: string): Promise<LocalFile[]>
-  /** Copies into _doc/. */
+  /** Copies a file into a folder of `_doc/`, where it is permanent. */
   keep(f: LocalFile, folder: string): Promise<LocalFile>
   write(path: string, data: Blob): Promise<LocalFile>
   read(path: string): Promise<Blob | undefined>
@@ -155,8 +163,8 @@ export interface Files {
   remove(path: string): Promise<boolean>
   url(path: string): Promise<string>
   /**
-   * A picture as lists show it, of a path or of an address; only who looks at it takes the original. `stop` ends a
-   * download that nobody waits for any more.
+   * The address of a photo's thumbnail. `path` is a file on the phone or an address on a server. `stop` cancels a
+   * download that is no longer needed.
    */
   small(path: string, stop?: AbortSignal): Promise<string>
   dataUrl(path: string): Promise<string>
@@ -171,18 +179,18 @@ export interface Files {
     header: Record<string, string>,
     progress?: (percent: number) => void,
   ): Promise<Reply | undefined>
-  /** The whole file or nothing. */
+  /** Downloads a file. `undefined`: the download failed, and no part of it is stored. */
   download(url: string, to: string, progress?: (percent: number) => void): Promise<LocalFile | undefined>
 }
 export interface Fix {
   longitude: number
   latitude: number
   accuracy: number
-  /** Named parts in the order of the address service. */
+  /** Parts of the address with their names, in the order of the address service. */
   address?: [part: string, text: string][]
 }
 export interface Camera {
-  /** Which camera is on; the other one may not exist. */
+  /** The camera in use. `flip` keeps it if the phone has no other one. */
   readonly facing: 'user' | 'environment'
   flip(): Promise<void>
   snap(): Promise<LocalFile>
@@ -190,7 +198,7 @@ export interface Camera {
 }
 export interface Device {
   locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<Fix | undefined>
-  /** What a position in WGS-84 is called. */
+  /** The address of a WGS-84 position. */
   addressOf(at: { longitude: number; latitude: number }): Promise<Fix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
   record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>
@@ -202,9 +210,9 @@ export interface Device {
 }
 export interface Update {
   readonly version: string
-  /** Fetches the newest build; false: it did not arrive whole. */
+  /** Downloads the newest build. `false`: the download failed. */
   download(progress: (percent: number) => void): Promise<boolean>
-  /** Puts it in place for the next start; false: there was no newer one. */
+  /** Activates the downloaded build for the next start. `false`: there is none, or the change failed. */
   install(): Promise<boolean>
   restart(): void
 }
@@ -223,46 +231,51 @@ export interface WebviewStyle {
     size?: string
     buttons?: { text: string; tap?: () => void }[]
   }
-  /** Stands in the title bar, without its buttons, while something else covers the web page. */
+  /** Title, without buttons, while something else covers the web page. */
   over?: string
 }
 export interface Webview {
   readonly id: string
-  /** A JSON copy of what the host handed over. */
+  /** A JSON copy of the data that the host page passed. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   readonly extras: any
-  /** The option slot: a picked point comes back here as lonlat. */
+  /** Values that the host page and the web page exchange. A picked point is returned here as `lonlat`. */
   readonly options: Record<string, unknown>
   show(): void
   hide(): void
   close(): void
   style(s: WebviewStyle): void
-  /** Calls a global function of the web page; nothing happens when it has none. */
+  /** Calls a global function of the web page, if the page has it. */
   run(name: string, ...args: unknown[]): void
-  /** false: its code did not come. */
+  /** Calls `f` after the page has loaded; with `false` if its code could not be loaded. */
   loaded(f: (came: boolean) => void): void
 }
 export interface Webviews {
-  /** `owner`: the page that it stands in, which may be covered when it comes back after a reload; the one on top by default. */
+  /**
+   * `owner` is the page around the web page, by default the one on top. A page that is restored after a reload may be
+   * covered, so it names itself.
+   */
   create(path: string, id: string, s: WebviewStyle, extras: object, owner?: PageRef): Webview
   byId(id: string): Webview | undefined
 }
-/** What a framed web page finds at `window.frameElement.bridge`. */
+/** What a framed web page can use of the app, at `window.frameElement.bridge`. */
 export interface FrameBridge {
   self: Webview
   pages: Navigation
-  /** Opens another local web page over this one, under a title bar; it finds `title` and `value` in its extras. */
+  /**
+   * Opens another local web page over this one, with a title bar. That page finds `title` and `value` in its extras.
+   */
   open(path: string, title: string, value: object): void
-  /** Opens another local web page in the same web-view. */
+  /** Replaces the web page in this frame by another local one. */
   load(path: string): void
   /**
-   * Something lies open over the web page: the next back press calls `close`. Returns what to call when it has closed.
-   * What only waits for the back press `covers` nothing.
+   * Registers something open over the web page: the next back press calls `close`. Returns a function to call once it
+   * is closed. `covers` is false for something that only handles the back press, such as a drawing in progress.
    */
   overlay(close: () => void, covers?: boolean): () => void
-  /** The web page stays, unseen, until this work has ended, even when its web-view is closed meanwhile. */
+  /** Keeps the web page running, hidden, until this work has ended, even if its frame is closed meanwhile. */
   finish(work: Promise<unknown>): void
-  /** A call of the web page got no answer: the app hears of it as of its own. */
+  /** Reports that a request of the web page got no response. */
   noAnswer(): void
   db: Database
   files: Files
@@ -270,7 +283,7 @@ export interface FrameBridge {
   messages: Messages
   window: WindowInfo
 }
-/** It outlives the web pages that are loaded into it. */
+/** The frame element. Its bridge stays when the frame loads another web page. */
 export type BridgeFrame = HTMLIFrameElement & { bridge?: FrameBridge }
 
 // ---- database
@@ -283,9 +296,12 @@ export interface Statement {
 export type Ran = { ok: true; rows: Row[]; changes: number } | { ok: false; error: string }
 export interface Database {
   run(s: Statement): Promise<Ran>
-  /** One transaction, nothing of other callers in between; rows are the last statement's. */
+  /**
+   * Runs the statements in one transaction, with no statement of another caller in between. Returns the rows of the
+   * last one.
+   */
   batch(s: Statement[]): Promise<Ran>
-  /** Statements wait for it. */
+  /** Whether the database is open. `false`: it could not be opened. Statements wait for it. */
   readonly ready: Promise<boolean>
 }
 
@@ -303,13 +319,13 @@ export interface HttpRequest {
   method: 'GET' | 'POST' | 'DELETE'
   data?: unknown
   header?: Record<string, string>
-  /** Body as form fields instead of JSON. */
+  /** Send the data as form fields instead of JSON. */
   form?: boolean
   timeout?: number
-  /** Only looks whether somebody is there: silence is no news. */
+  /** Don't report a missing response to the app: the request only checks whether the server responds. */
   quiet?: boolean
 }
 export interface Http {
-  /** Never rejects; undefined after a failed transfer (no connection, time-out). */
+  /** Never rejects. `undefined`: no response (no connection, or a time-out). */
   request(r: HttpRequest): Promise<Reply | undefined>
 }

@@ -1,11 +1,11 @@
 import type { Update } from './types'
 
 const TAKE_OVER_MS = 10_000
-const REMIND_MS = 1500
+const WAKE_UP_INTERVAL_MS = 1500
 
 const registration = async () => ('serviceWorker' in navigator ? navigator.serviceWorker.getRegistration() : undefined)
 
-function settled(worker: ServiceWorker): Promise<boolean> {
+function waitForInstall(worker: ServiceWorker): Promise<boolean> {
   return new Promise((done) => {
     const look = () => {
       if (worker.state === 'installed') done(true)
@@ -17,10 +17,11 @@ function settled(worker: ServiceWorker): Promise<boolean> {
 }
 
 /**
- * A call of the app that comes while the old worker stops starts it anew, and Chromium then forgets the next one until the
- * old has rested for long. It thinks of it whenever a page opens: a picture of the build is one, too.
+ * Keeps Chromium from losing the change to a new service worker: a request of the app that arrives while the old worker
+ * stops restarts it, and the new one then waits for a long time. Whenever a page opens, Chromium checks again, and an
+ * image in a frame counts as a page.
  */
-function reminder(): HTMLIFrameElement {
+function makeWakeUpFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe')
   frame.hidden = true
   frame.src = 'static/img/app.svg'
@@ -33,13 +34,13 @@ export const update: Update = {
 
   async download(progress) {
     const own = await registration()
-    // Without a worker nothing is kept: the next start is the new build.
+    // Without a service worker nothing is cached: the next start loads the new build anyway.
     if (!own) return true
     const hear = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
     navigator.serviceWorker.addEventListener('message', hear)
     try {
       if (!own.waiting && !own.installing) await own.update()
-      return own.installing ? await settled(own.installing) : true
+      return own.installing ? await waitForInstall(own.installing) : true
     } catch {
       return false
     } finally {
@@ -52,15 +53,15 @@ export const update: Update = {
     if (!own) return true
     const next = own.waiting
     if (!next) return false
-    const frame = reminder()
-    // Put there again it opens again.
-    const reminding = setInterval(() => document.body.append(frame), REMIND_MS)
+    const frame = makeWakeUpFrame()
+    // Appending the frame again reloads it.
+    const wakeUpTimer = setInterval(() => document.body.append(frame), WAKE_UP_INTERVAL_MS)
     return new Promise<boolean>((done) => {
       navigator.serviceWorker.addEventListener('controllerchange', () => done(true), { once: true })
       setTimeout(() => done(false), TAKE_OVER_MS)
       next.postMessage('take over')
     }).finally(() => {
-      clearInterval(reminding)
+      clearInterval(wakeUpTimer)
       frame.remove()
     })
   },
@@ -68,7 +69,10 @@ export const update: Update = {
   restart: () => location.reload(),
 }
 
-/** Puts the build on the phone once the first page is through, and looks for a new one at each later start. */
+/**
+ * Registers the service worker, which stores the build on the phone, after the first page has loaded. Later starts look
+ * for a new build.
+ */
 export function keepBuild(): void {
   if (!('serviceWorker' in navigator) || import.meta.hot) return
   const begin = () => setTimeout(() => void navigator.serviceWorker.register('sw.js').catch(() => undefined), 1500)
@@ -76,9 +80,9 @@ export function keepBuild(): void {
   else addEventListener('load', begin, { once: true })
 }
 
-// ---- a file that does not come
-/** After a deployment the files of the running build are gone from the server. */
-async function replaced(): Promise<boolean> {
+// ---- missing files of a replaced build
+/** Whether the server has a newer build: the files of the running one are then gone. */
+async function isBuildReplaced(): Promise<boolean> {
   const script = document.querySelector('script[type=module][src]')?.getAttribute('src')
   try {
     const reply = await fetch(location.pathname, { cache: 'no-store' })
@@ -88,12 +92,12 @@ async function replaced(): Promise<boolean> {
   }
 }
 
-const RELOADED = 'app-reloaded'
-/** Starts anew when a file is missing because of that. Once, until something has loaded. */
+const RELOADED_KEY = 'app-reloaded'
+/** Reloads the app if a file is missing because of a new build. Reloads only once until a page has loaded. */
 export async function takeNewBuild(): Promise<boolean> {
-  if (sessionStorage.getItem(RELOADED) || !(await replaced())) return false
-  sessionStorage.setItem(RELOADED, '1')
+  if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false
+  sessionStorage.setItem(RELOADED_KEY, '1')
   location.reload()
   return true
 }
-export const hasLoaded = () => sessionStorage.removeItem(RELOADED)
+export const hasLoaded = () => sessionStorage.removeItem(RELOADED_KEY)

@@ -2,31 +2,31 @@ import { reactive, readonly } from 'vue'
 import type { WindowInfo } from './types'
 
 const info = reactive<WindowInfo>({ width: 0, height: 0, keyboardOpen: false, statusBar: 0, unit: 0 })
-/** The part of the screen that the app has to itself: without the soft keyboard. */
+/** Size of the window without the soft keyboard. */
 export const windowInfo = readonly(info) as Readonly<WindowInfo>
 
-const tallest = new Map<number, number>()
+const tallestByWidth = new Map<number, number>()
 const listeners: (() => void)[] = []
 export const onWindowChange = (f: () => void) => void listeners.push(f)
 
-const typing = () => {
+const isTyping = () => {
   const el = document.activeElement
   return el instanceof HTMLElement && (el.isContentEditable || /^(INPUT|TEXTAREA)$/.test(el.tagName))
 }
 
-/** It covers what comes next. */
+/** Closes the soft keyboard, which would cover what appears next. */
 export const closeKeyboard = () => (document.activeElement as HTMLElement | null)?.blur()
 
 function measure() {
   const view = window.visualViewport
-  // Zooming in with two fingers also makes the visual viewport smaller, but takes nothing from the app.
+  // Pinch zoom shrinks the visual viewport too, but not the space of the app.
   const height = Math.round(view && view.scale < 1.01 ? view.height : window.innerHeight)
-  // On a wide screen the app has a part of the window.
+  // On a wide screen the app is a column of the window.
   const width = document.body.clientWidth
-  tallest.set(width, Math.max(height, tallest.get(width) ?? 0))
-  // Beside a mouse there is a keyboard that takes no room: the window was made lower, or its page larger.
-  const isSoft = !matchMedia('(pointer: fine)').matches
-  const keyboardOpen = isSoft && typing() && height < tallest.get(width)! - 120
+  tallestByWidth.set(width, Math.max(height, tallestByWidth.get(width) ?? 0))
+  // A device with a mouse has a real keyboard: a lower window then means that it was resized or zoomed.
+  const hasSoftKeyboard = !matchMedia('(pointer: fine)').matches
+  const keyboardOpen = hasSoftKeyboard && isTyping() && height < tallestByWidth.get(width)! - 120
   if (height === info.height && width === info.width && keyboardOpen === info.keyboardOpen) return
   Object.assign(info, { width, height, keyboardOpen, unit: width / 750 })
   document.documentElement.style.setProperty('--window-height', `${height}px`)
@@ -34,11 +34,11 @@ function measure() {
   if (keyboardOpen) showField()
 }
 
-/** The field in hand stays in sight, clear of the title bar and of a button bar at the bottom. */
+/** Scrolls the focused field into view, clear of the title bar and of a button bar. */
 function showField() {
   const field = document.activeElement!
   const { top, bottom } = field.getBoundingClientRect()
-  // Of a text that is taller the browser shows the line that is written.
+  // For a field higher than the screen, the browser itself keeps the current line visible.
   if (bottom - top > info.height - 128) return
   if (top < 56 || bottom > info.height - 72) field.scrollIntoView({ block: 'center' })
 }

@@ -17,9 +17,9 @@ export interface View {
   readonly bridge: FrameBridge
   readonly state: { shown: boolean; style: WebviewStyle }
   frame?: BridgeFrame
-  /** Handlers until the first load, undefined afterwards. */
+  /** Callbacks that wait for the first load; `undefined` after it. */
   waiting?: ((came: boolean) => void)[]
-  /** What it still has to finish. */
+  /** Unfinished work of the web page. A closed frame stays in the document until it has ended. */
   readonly work: Set<Promise<unknown>>
   closed?: true
 }
@@ -28,32 +28,32 @@ export const views = shallowReactive<View[]>([])
 let lastKey = 0
 
 const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${path}.html`, document.baseURI).href
-// Reactive records cannot cross into another document, and neither side may change the other's.
+// Copy values: reactive objects can't be passed to another document, and neither side may change the other's data.
 const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.stringify(value)))
 
 function create(path: string, id: string, style: WebviewStyle, extras: object, of?: PageRef): Webview {
   webviews.byId(id)?.close()
-  const open: (() => void)[] = []
-  const state = reactive({ shown: false, style: { ...style } })
+  const openOverlays: (() => void)[] = []
+  const frameState = reactive({ shown: false, style: { ...style } })
   const self: Webview = {
     id,
     extras: copy(extras),
     options: {},
     show() {
-      state.shown = true
+      frameState.shown = true
     },
     hide() {
-      state.shown = false
+      frameState.shown = false
     },
     close() {
-      open.splice(0).forEach((closed) => closed())
-      state.shown = false
+      openOverlays.splice(0).forEach((closed) => closed())
+      frameState.shown = false
       view.closed = true
       if (!view.work.size) remove()
     },
     style(s) {
-      const title = s.title && { ...state.style.title, ...s.title }
-      Object.assign(state.style, s, title && { title })
+      const title = s.title && { ...frameState.style.title, ...s.title }
+      Object.assign(frameState.style, s, title && { title })
     },
     run(name, ...args) {
       const page = view.frame?.contentWindow as unknown as Record<string, unknown> | null | undefined
@@ -70,33 +70,33 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     if (at >= 0) views.splice(at, 1)
   }
   const owner = (of as Entry | undefined) ?? stack.at(-1)
-  const acts = actsOf(owner)
+  const ownerActions = actsOf(owner)
   const view: View = markRaw({
     key: ++lastKey,
     owner,
     address: addressOf(path),
-    state,
+    state: frameState,
     waiting: [],
     work: new Set(),
     bridge: {
       self,
-      pages: acts,
+      pages: ownerActions,
       open(next, title, value) {
-        // A second tap opens no second one.
-        const above = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
-        views.at(-1)!.bridge.overlay(() => above.close())
-        above.show()
-        above.loaded((came) => {
-          if (came) return
-          above.close()
-          acts.toast(NOT_COME)
+        // `create` closes a web page with the same id, so a double tap opens only one.
+        const upper = create(next, `above:${next}`, { title: { text: title } }, { title, value }, owner)
+        views.at(-1)!.bridge.overlay(() => upper.close())
+        upper.show()
+        upper.loaded((isLoaded) => {
+          if (isLoaded) return
+          upper.close()
+          ownerActions.toast(NOT_COME)
         })
       },
-      // Following a link would add a step to the history, and the next back press would end there.
+      // `replace` adds no step to the browser's history; otherwise the next back press would only undo it.
       load: (next) => view.frame?.contentWindow?.location.replace(addressOf(next)),
       overlay(close, covers) {
         const closed = overlay(close, view.owner, covers)
-        open.push(closed)
+        openOverlays.push(closed)
         return closed
       },
       finish(work) {
@@ -111,7 +111,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
       db: database,
       files,
       device,
-      messages: acts,
+      messages: ownerActions,
       window: windowInfo,
     },
   })
@@ -124,7 +124,7 @@ export const webviews: Webviews = {
   byId: (id) => views.find((view) => !view.closed && view.bridge.self.id === id)?.bridge.self,
 }
 
-/** Before the web page runs: the element has only just come into the document. */
+/** Attaches the bridge right after the frame is added to the document, before the web page's scripts run. */
 export function attach(view: View, frame: BridgeFrame) {
   view.frame = frame
   frame.bridge = view.bridge
@@ -133,8 +133,8 @@ export function attach(view: View, frame: BridgeFrame) {
 export function loaded(view: View) {
   const waiting = view.waiting ?? []
   view.waiting = undefined
-  const came = hasCome(view.frame!)
-  waiting.forEach((f) => f(came))
+  const isLoaded = hasCome(view.frame!)
+  waiting.forEach((f) => f(isLoaded))
 }
 
 addLayer(WebviewLayer)

@@ -9,6 +9,6 @@ test.each([
   ['text/html, text/plain', '', ''],
   ['text/plainer', '', ''],
   ['application/pdf+xml', '', ''],
-])('a file of type "%s" is shown as "%s"', (type, shown, ext) => {
+])('a file of type "%s" opens in the browser as "%s"', (type, shown, ext) => {
   expect([shownAs(type), extensionFor(type)]).toEqual([shown, ext])
 })

@@ -1,11 +1,14 @@
-/* The app's private folder on the device (_doc/...), and files that last until the next reload (tmp/...). */
+/*
+ * Paths, folders and types of files: `_doc/...` is the app's permanent private folder, `tmp/...` lasts until the next
+ * reload.
+ */
 
 export interface Place {
   folder: string[]
   name: string
 }
 
-/** Undefined for a path that would lead out of the two folders. */
+/** Splits a path into folders and name. `undefined`: the path is invalid or outside `_doc/` and `tmp/`. */
 export function placeOf(path: string): Place | undefined {
   const parts = path.replace(/\/$/, '').split('/')
   const sound = parts.every((part) => part && part !== '.' && part !== '..' && !/[\\\0]/.test(part))
@@ -49,14 +52,17 @@ const TYPES: Record<string, string> = {
 
 export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[1] ?? ''
 export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
-/** A server may send parameters with a type, or several types: the first one counts. */
+/** The first of the types that a server sent, without parameters such as the charset. */
 const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
 export const extensionFor = (type: string): string => {
   const first = firstOf(type)
   return Object.keys(TYPES).find((ext) => TYPES[ext] === first) ?? ''
 }
 
-/** As what the browser may show a file in a window of its own, where a page would run as the app; '' for any other. */
+/**
+ * The type under which the browser may open a file in a new window; '' if it may not. HTML is never opened: its scripts
+ * would run with the rights of the app.
+ */
 export function shownAs(type: string): string {
   const first = firstOf(type)
   if (first === 'text/plain') return first + (/^[^,]*?(;\s*charset=[\w-]+)/i.exec(type)?.[1] ?? '')

@@ -2,11 +2,11 @@ import { defineAsyncComponent, shallowRef } from 'vue'
 import { addLayer } from '../stack/stack'
 
 export const preview = shallowRef<{ addresses: string[]; start: number }>()
-let there = false
+let isLayerAdded = false
 
 export function showPreview(addresses: string[], start: number): void {
   preview.value = { addresses, start }
-  if (there) return
-  there = true
+  if (isLayerAdded) return
+  isLayerAdded = true
   addLayer(defineAsyncComponent(() => import('./PreviewLayer.vue')))
 }

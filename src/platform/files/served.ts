@@ -1,26 +1,28 @@
-/* Small copies of photos that lie on a server, which has only originals. They are kept: the next look needs neither
-   the network nor the original. */
+/*
+ * Thumbnails of photos on a server, which offers only originals. They are cached: lists then need neither the network
+ * nor the original.
+ */
 import { makeQueue } from '../queue'
 import { smallCopy } from './small'
 
-const STORE = 'photos'
-/** About 20 MB of them; those that were made first go first. */
-const MOST = 500
-/** A picture below this needs no copy. */
-const LIGHT = 50_000
-/** One that does not come holds up the others no longer. */
-const PATIENCE = 10_000
+const CACHE_NAME = 'photos'
+/** About 20 MB. The oldest thumbnails are deleted first. */
+const MAX_COPIES = 500
+/** A photo below this size needs no thumbnail. */
+const SMALL_ENOUGH_BYTES = 50_000
+/** After this time the next download starts, even if this one has not ended. */
+const DOWNLOAD_TIMEOUT_MS = 10_000
 
-const inTurn = makeQueue(PATIENCE)
+const enqueue = makeQueue(DOWNLOAD_TIMEOUT_MS)
 
-async function keep(store: Cache, address: string, small: Blob): Promise<void> {
-  await store.put(address, new Response(small))
-  for (const old of (await store.keys()).slice(0, -MOST)) await store.delete(old)
+async function addToCache(cache: Cache, address: string, small: Blob): Promise<void> {
+  await cache.put(address, new Response(small))
+  for (const old of (await cache.keys()).slice(0, -MAX_COPIES)) await cache.delete(old)
 }
 
 /**
- * The small copy; nothing where none can be made. `stop`: the tile is out of sight, so nobody pays for photos that he
- * has scrolled past.
+ * The thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels when the photo is scrolled
+ * out of sight: mobile data costs money.
  */
 export async function smallOfServed(
   address: string,
@@ -28,27 +30,27 @@ export async function smallOfServed(
   stop?: AbortSignal,
 ): Promise<Blob | undefined> {
   try {
-    // Opened before anything is fetched: what comes after a sign-out goes with the store.
-    const store = await caches.open(STORE)
-    const kept = async () => (await store.match(address))?.blob()
+    // Open the cache before the download: a sign-out deletes it, together with what is still written to it.
+    const cache = await caches.open(CACHE_NAME)
+    const cached = async () => (await cache.match(address))?.blob()
     const make = async () => {
       if (stop?.aborted) return undefined
-      // Another tile may have asked for the same one.
-      const before = await kept()
-      if (before) return before
+      // Another list entry may have loaded the same photo while this one waited in the queue.
+      const alreadyCached = await cached()
+      if (alreadyCached) return alreadyCached
       const original = await fetched(address, stop)
       if (!original) return undefined
-      const light = original.type.startsWith('image/') && original.size < LIGHT
-      const small = (await smallCopy(original)) ?? (light ? original : undefined)
-      // A full phone shows it all the same.
-      if (small) await keep(store, address, small).catch(() => undefined)
+      const isSmallEnough = original.type.startsWith('image/') && original.size < SMALL_ENOUGH_BYTES
+      const small = (await smallCopy(original)) ?? (isSmallEnough ? original : undefined)
+      // When the phone is full, the thumbnail is shown without being cached.
+      if (small) await addToCache(cache, address, small).catch(() => undefined)
       return small
     }
-    return (await kept()) ?? (await inTurn(make))
+    return (await cached()) ?? (await enqueue(make))
   } catch {
     return undefined
   }
 }
 
-/** They show what the person who was signed in has seen. */
-export const forgetServed = () => caches.delete(STORE).catch(() => false)
+/** Deletes all cached thumbnails, at sign-out: they show what the previous user has seen. */
+export const forgetServed = () => caches.delete(CACHE_NAME).catch(() => false)

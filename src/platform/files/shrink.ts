@@ -1,10 +1,10 @@
-/* Pictures from phone cameras are ten times larger than anybody on the other side looks at. */
+/* Compresses photos: phone cameras make them ten times larger than anyone needs. */
 
 const LONGEST_SIDE = 2048
 
 /**
- * A smaller JPEG, or nothing when the browser cannot read the picture or it would not get smaller. `shortestSide`: a
- * panorama stays larger, so that a tile cut out of it is still sharp.
+ * A smaller JPEG. `undefined`: the browser can't read the picture, or it would not get smaller. `shortestSide` keeps a
+ * panorama larger, so that a square part of it is still sharp.
  */
 export async function shrink(
   picture: Blob,
@@ -20,12 +20,12 @@ export async function shrink(
   const canvas = document.createElement('canvas')
   canvas.width = Math.round(bitmap.width * scale)
   canvas.height = Math.round(bitmap.height * scale)
-  const pen = canvas.getContext('2d')!
-  // JPEG has no transparency; drawings would turn black.
-  pen.fillStyle = '#fff'
-  pen.fillRect(0, 0, canvas.width, canvas.height)
-  pen.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
+  const context = canvas.getContext('2d')!
+  // JPEG has no transparency: without a white ground, drawings would turn black.
+  context.fillStyle = '#fff'
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
   bitmap.close()
-  const made = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality))
-  return made && made.size < picture.size ? made : undefined
+  const result = await new Promise<Blob | null>((done) => canvas.toBlob(done, 'image/jpeg', quality))
+  return result && result.size < picture.size ? result : undefined
 }

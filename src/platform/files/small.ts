@@ -1,6 +1,6 @@
 /*
- * Lists draw photos from small copies: the original of a phone's camera takes 48 MB of memory when it is drawn, and a
- * cheap phone closes an app with thirty of them.
+ * Thumbnails of photos on the phone, for lists. Drawing an original from a phone's camera takes 48 MB of memory, and a
+ * cheap phone closes an app that shows thirty of them.
  */
 import { makeQueue } from '../queue'
 import { directory, placeOf } from './folders'
@@ -8,53 +8,55 @@ import { shrink } from './shrink'
 
 const LONGEST_SIDE = 400
 const SHORTEST_SIDE = 300
-/** Beside the app's own folder under the same path, where nobody who lists files meets them. */
-const SMALL = 'small'
+/**
+ * A folder next to `_doc`, with the same paths below it, so that listing the app's files doesn't show the thumbnails.
+ */
+const FOLDER = 'small'
 
-interface Copy {
+interface Thumbnail {
   address: Promise<string>
 }
-const copies = new Map<string, Copy>()
-/** One after the other: a phone has not the memory to open thirty originals at once. */
-const inTurn = makeQueue()
+const thumbnails = new Map<string, Thumbnail>()
+/** One at a time: a phone lacks the memory to decode thirty originals at once. */
+const enqueue = makeQueue()
 export const smallCopy = (original: Blob, wanted = () => true) =>
-  inTurn(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
+  enqueue(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
 
-async function stored(path: string, since: number): Promise<Blob | undefined> {
+async function readStored(path: string, since: number): Promise<Blob | undefined> {
   const { folder, name } = placeOf(path)!
   try {
-    const copy = await (await (await directory([SMALL, ...folder])).getFileHandle(name)).getFile()
-    // An older one shows what stood under this path before.
+    const copy = await (await (await directory([FOLDER, ...folder])).getFileHandle(name)).getFile()
+    // A thumbnail older than its original shows an earlier file of the same path.
     return copy.size && copy.lastModified >= since ? copy : undefined
   } catch {
     return undefined
   }
 }
 
-/** Address of the small copy, which is made when it is first asked for; none when it would not be smaller. */
+/** Object URL of the thumbnail, which is made at the first call; '' if it would not be smaller than the original. */
 export function smallOf(
   path: string,
   read: (path: string) => Promise<File | undefined>,
   store: (folder: string[], name: string, data: Blob) => Promise<void>,
 ): Promise<string> {
-  const known = copies.get(path)
+  const known = thumbnails.get(path)
   if (known) return known.address
-  const wanted = () => copies.get(path) === copy
+  const wanted = () => thumbnails.get(path) === copy
   const find = async () => {
     const original = await read(path)
     if (!original) return undefined
-    const lasts = path.startsWith('_doc/')
-    const before = lasts ? await stored(path, original.lastModified) : undefined
-    if (before) return before
+    const isPermanent = path.startsWith('_doc/')
+    const storedCopy = isPermanent ? await readStored(path, original.lastModified) : undefined
+    if (storedCopy) return storedCopy
     const small = await smallCopy(original, wanted)
     const { folder, name } = placeOf(path)!
-    // A full phone shows it all the same, and makes it again next time.
-    if (small && lasts && wanted()) await store([SMALL, ...folder], name, small).catch(() => undefined)
-    // Removed meanwhile.
-    if (lasts && !copies.has(path)) await removeSmall(path)
+    // When the phone is full, the thumbnail is shown without being stored, and made again next time.
+    if (small && isPermanent && wanted()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
+    // The photo was removed meanwhile.
+    if (isPermanent && !thumbnails.has(path)) await removeSmall(path)
     return small
   }
-  const copy: Copy = {
+  const copy: Thumbnail = {
     address: Promise.resolve()
       .then(find)
       .then(
@@ -62,15 +64,15 @@ export function smallOf(
         () => '',
       ),
   }
-  copies.set(path, copy)
+  thumbnails.set(path, copy)
   return copy.address
 }
 
-/** Another file stands there now; the same for all files of a folder. */
+/** Drops the thumbnail of a file that was replaced or removed; for a folder, those of all its files. */
 export function forgetSmall(path: string): void {
-  for (const [known, { address }] of copies)
+  for (const [known, { address }] of thumbnails)
     if (known === path || known.startsWith(`${path}/`)) {
-      copies.delete(known)
+      thumbnails.delete(known)
       void address.then((given) => given && URL.revokeObjectURL(given))
     }
 }
@@ -79,7 +81,7 @@ export async function removeSmall(path: string): Promise<void> {
   forgetSmall(path)
   const { folder, name } = placeOf(path)!
   if (folder[0] === 'tmp') return
-  await directory([SMALL, ...folder])
+  await directory([FOLDER, ...folder])
     .then((at) => at.removeEntry(name, { recursive: true }))
     .catch(() => undefined)
 }

@@ -1,30 +1,30 @@
-/* Writes a file where only a worker may: on iPhones before iOS 26. Answers with what went wrong, or nothing. */
+/* Writes a file on iPhones before iOS 26, where only a worker may. Posts the error message, or '' after a success. */
 import { directory } from './folders'
 
 export interface Order {
   folder: string[]
   name: string
   data: Blob
-  /** So much is in memory at once. */
+  /** Bytes that are read into memory at once. */
   part: number
 }
 
 onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<Order>) => {
   let out: FileSystemSyncAccessHandle | undefined
-  let trouble = ''
+  let error = ''
   try {
     out = await (await (await directory(folder)).getFileHandle(name)).createSyncAccessHandle()
     out.truncate(0)
-    // Older browsers do not take a buffer as it is.
+    // Older browsers accept only a typed array here, no ArrayBuffer.
     for (let at = 0; at < data.size; at += part)
       out.write(new Uint8Array(await data.slice(at, at + part).arrayBuffer()), { at })
     out.flush()
   } catch (e) {
-    trouble = String(e)
-    // What did not fit gives its room back; an empty file is removed.
+    error = String(e)
+    // Free the space of an incomplete file. The caller removes the empty file.
     out?.truncate(0)
   } finally {
     out?.close()
-    postMessage(trouble)
+    postMessage(error)
   }
 }

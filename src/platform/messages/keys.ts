@@ -1,48 +1,51 @@
-/* At a desk a question is answered with the keyboard. Otherwise the key presses once more what lies beneath it. */
+/*
+ * Lets a user at a computer answer a dialog with Enter or Escape. Otherwise the key would press the focused button
+ * beneath the dialog.
+ */
 import { watch } from 'vue'
 import { question } from '../messages'
 import { pressBack } from '../stack/stack'
 
-/** Perhaps in a framed web page. */
-function isWriting({ activeElement: at }: Document): boolean {
-  const framed = (at as HTMLIFrameElement | null)?.contentDocument
-  return framed ? isWriting(framed) : !!at?.matches(':read-write')
+/** Whether the focus is in a text field, also in that of a framed web page. */
+function isWriting({ activeElement: element }: Document): boolean {
+  const framed = (element as HTMLIFrameElement | null)?.contentDocument
+  return framed ? isWriting(framed) : !!element?.matches(':read-write')
 }
 
-/** When the question on show came. */
-let came = 0
-/** Who is writing goes on writing. */
+/** When the visible question appeared. */
+let shownAt = 0
+/** Moves the focus into the question, unless the user is typing. */
 function takeFocus() {
-  came = performance.now()
+  shownAt = performance.now()
   const box = document.querySelector<HTMLElement>('.messages [aria-modal]')
   if (!box || isWriting(document)) return
   box.tabIndex = -1
   box.focus()
 }
 
-function hear(event: KeyboardEvent) {
+function onKeydown(event: KeyboardEvent) {
   const { key, repeat, target, timeStamp } = event
-  const asked = question.value
-  if (!asked || (key !== 'Enter' && key !== 'Escape')) return
-  const at = target as Element
+  const current = question.value
+  if (!current || (key !== 'Enter' && key !== 'Escape')) return
+  const element = target as Element
   if (isWriting(document)) {
-    // Nothing is sent from beneath the question.
-    if (key === 'Enter' && at.matches('form input')) event.preventDefault()
+    // Enter must not submit the form beneath the question.
+    if (key === 'Enter' && element.matches('form input')) event.preventDefault()
     return
   }
-  // An impatient Enter was meant for what lay there before.
-  const isMeant = !repeat && (key === 'Escape' || timeStamp - came > 350)
-  // One of its buttons hears that by itself.
-  if (key === 'Enter' && isMeant && at.closest('.messages button')) return
+  // An Enter right after the question appeared was meant for the page beneath.
+  const isIntended = !repeat && (key === 'Escape' || timeStamp - shownAt > 350)
+  // The browser itself presses a focused button of the question.
+  if (key === 'Enter' && isIntended && element.closest('.messages button')) return
   event.preventDefault()
   event.stopPropagation()
-  if (!isMeant) return
+  if (!isIntended) return
   if (key === 'Escape') pressBack('key')
-  // Any other word on the button is to be read first.
-  else if (!asked.items && (asked.ok || '确定') === '确定') asked.answer('ok')
+  // Enter confirms only the standard button "确定"; the user should read any other text first.
+  else if (!current.items && (current.ok || '确定') === '确定') current.answer('ok')
 }
 
 export function answerByKey(): void {
   watch(question, takeFocus, { flush: 'post', immediate: true })
-  addEventListener('keydown', hear, { capture: true })
+  addEventListener('keydown', onKeydown, { capture: true })
 }

@@ -2,12 +2,12 @@ import { askOn, loadingOn, messages } from '../messages'
 import type { BridgeFrame, Files, PageActs } from '../types'
 import { pages, whenOnTop, type Entry } from './stack'
 
-/** Comes with the first page that shows files. */
+/** Loaded when a file is first opened, to keep the start fast. */
 const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
-/** Navigation and messages as one page has them. Without a page they are the app's. */
+/** Navigation and messages of one page; without a page those of the app. */
 export function actsOf(entry?: Entry): PageActs {
-  // A framed web page acts as the page that it stands in.
+  // A framed web page uses those of its host page.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }
   if (!entry) return { ...pages, ...messages, openFile }

@@ -1,6 +1,6 @@
 import type { Query } from '../types'
 
-/** Values as text: records and lists become JSON, absent ones are left out. */
+/** Query values as text: objects and lists become JSON; null and undefined are left out. */
 export function toQuery(given: object = {}): Query {
   const query: Record<string, string> = {}
   for (const [key, value] of Object.entries(given)) {
@@ -18,7 +18,7 @@ const decode = (text: string) => {
   }
 }
 
-/** The route and the query of an address. A plus sign stays one. */
+/** Splits an address into route and query. A plus sign stays a plus sign. */
 export function readAddress(url: string): { route: string; query: Query } {
   const mark = url.indexOf('?')
   const path = mark < 0 ? url : url.slice(0, mark)

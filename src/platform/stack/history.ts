@@ -1,6 +1,6 @@
 import type { Query } from '../types'
 
-/** What the browser keeps of a page. */
+/** What the browser's history stores of a page, to restore it after a reload. */
 export interface Kept {
   id: number
   route: string
@@ -12,81 +12,81 @@ interface State {
 }
 
 /**
- * Makes the browser's history follow the page stack: one entry a page, each with the whole stack up to it, above one
- * bare entry that lies under the first page so that a back press there can still be answered.
- * The stack changes at once, the history moves in its own time: `follow` compares the two and takes the next step.
+ * Makes the browser's history follow the page stack. Each page has one history entry, which holds the stack up to that
+ * page. An entry without a page lies below the first one, so that the app notices a back press there.
+ * The stack changes at once, but the history moves asynchronously: `follow` compares the two and takes the next step.
  */
 export function keepHistory(o: {
   stack: () => Kept[]
-  /** The person pressed back. */
+  /** The user pressed back. */
   pressed: () => void
-  /** Somebody typed an address into the running app. */
+  /** The user typed another address while the app was running. */
   typed: (address: string) => void
-  /** Leaving was asked for, but there is nothing to go back to: the next press closes the app. */
+  /** The app can't leave, because the history has nothing before it: the next back press closes the app. */
   staying: () => void
 }) {
-  /** Page ids by position, as far as known; 0 lies under the first page. */
-  let chain = [0]
-  let at = 0
-  let moving: ReturnType<typeof setTimeout> | undefined
-  let leaving = false
-  /** Positions whose entries keep an older query of some page. They are written anew when it is their turn. */
+  /** Page ids by history position, as far as known. Position 0 is the entry below the first page. */
+  let knownIds = [0]
+  let current = 0
+  let moveTimer: ReturnType<typeof setTimeout> | undefined
+  let isLeaving = false
+  /** Positions whose history entry holds an outdated query. Each is rewritten when it is the current one. */
   const outdated = new Set<number>()
 
-  const bare = () => location.pathname + location.search
+  const baseAddress = () => location.pathname + location.search
   function write(how: 'pushState' | 'replaceState', position: number) {
     const stack = o.stack().slice(0, position)
     const { id, route } = stack[position - 1]!
-    history[how]({ at: position, stack } satisfies State, '', `${bare()}#/${route}`)
-    chain = [...chain.slice(0, position), id]
-    at = position
+    history[how]({ at: position, stack } satisfies State, '', `${baseAddress()}#/${route}`)
+    knownIds = [...knownIds.slice(0, position), id]
+    current = position
     outdated.delete(position)
   }
   function go(to: number) {
-    // Entries can be gone (browsers keep fifty): then no event comes, and the history is taken as it is.
-    moving = setTimeout(() => {
-      moving = undefined
-      at = to
+    // If the entry no longer exists (browsers keep fifty), no event arrives: continue after a second.
+    moveTimer = setTimeout(() => {
+      moveTimer = undefined
+      current = to
       follow()
     }, 1000)
-    history.go(to - at)
+    history.go(to - current)
   }
 
   function follow() {
-    if (moving || leaving) return
+    if (moveTimer || isLeaving) return
     const wanted = [0, ...o.stack().map((page) => page.id)]
-    let same = 1
-    while (same < wanted.length && wanted[same] === chain[same]) same++
-    if (same === wanted.length) {
-      if (at !== same - 1) go(same - 1)
-      else if (outdated.has(at)) write('replaceState', at)
-    } else if (same <= at) {
-      if (at !== same) return go(same)
-      write('replaceState', same)
+    let firstDifferent = 1
+    while (firstDifferent < wanted.length && wanted[firstDifferent] === knownIds[firstDifferent]) firstDifferent++
+    if (firstDifferent === wanted.length) {
+      if (current !== firstDifferent - 1) go(firstDifferent - 1)
+      else if (outdated.has(current)) write('replaceState', current)
+    } else if (firstDifferent <= current) {
+      if (current !== firstDifferent) return go(firstDifferent)
+      write('replaceState', firstDifferent)
       follow()
     } else {
-      if (at !== same - 1) return go(same - 1)
-      write('pushState', same)
+      if (current !== firstDifferent - 1) return go(firstDifferent - 1)
+      write('pushState', firstDifferent)
       follow()
     }
   }
 
-  function stay() {
-    if (!leaving) return
-    leaving = false
+  function stopLeaving() {
+    if (!isLeaving) return
+    isLeaving = false
     follow()
   }
-  /** Out of the app: under the first page, then one further. */
+  /** Leaves the app: first to the entry below the first page, then one step further. */
   function leave() {
-    leaving = true
-    if (at > 0) go(0)
+    isLeaving = true
+    if (current > 0) go(0)
     else {
       history.go(-1)
       setTimeout(() => {
-        if (!leaving) return
+        if (!isLeaving) return
         o.staying()
-        addEventListener('pointerdown', stay, { once: true })
-        setTimeout(stay, 3000)
+        addEventListener('pointerdown', stopLeaving, { once: true })
+        setTimeout(stopLeaving, 3000)
       }, 300)
     }
   }
@@ -94,40 +94,40 @@ export function keepHistory(o: {
   addEventListener('popstate', () => {
     const state = history.state as State | null
     if (typeof state?.at !== 'number') {
-      chain = [...chain.slice(0, ++at), -1]
+      knownIds = [...knownIds.slice(0, ++current), -1]
       o.typed(location.hash.slice(1))
       return follow()
     }
-    const back = state.at < at
-    at = state.at
-    chain[at] = state.stack[at - 1]?.id ?? 0
-    if (moving) {
-      clearTimeout(moving)
-      moving = undefined
-      if (leaving) return leave()
+    const back = state.at < current
+    current = state.at
+    knownIds[current] = state.stack[current - 1]?.id ?? 0
+    if (moveTimer) {
+      clearTimeout(moveTimer)
+      moveTimer = undefined
+      if (isLeaving) return leave()
     } else if (back) o.pressed()
     follow()
   })
-  // Back from where leaving led to, with the app still in memory.
-  window.addEventListener('pageshow', (e) => e.persisted && stay())
+  // The user came back from another site, and the app was still in memory.
+  window.addEventListener('pageshow', (e) => e.persisted && stopLeaving())
 
   return {
     follow,
-    /** What is kept of the page at this position is another now. */
+    /** Tells that the stored query of the page at this position has changed. */
     changed(position: number) {
-      for (let n = position; n <= at; n++) outdated.add(n)
+      for (let n = position; n <= current; n++) outdated.add(n)
       follow()
     },
     leave,
-    /** The stack before a reload; undefined on a fresh start. */
+    /** The pages before a reload; `undefined` on a fresh start. */
     restore(): Kept[] | undefined {
       const state = history.state as State | null
       if (!state?.at) {
-        history.replaceState({ at: 0, stack: [] } satisfies State, '', bare())
+        history.replaceState({ at: 0, stack: [] } satisfies State, '', baseAddress())
         return undefined
       }
-      at = state.at
-      chain = [0, ...state.stack.map((page) => page.id)]
+      current = state.at
+      knownIds = [0, ...state.stack.map((page) => page.id)]
       return state.stack
     },
   }

@@ -7,20 +7,23 @@ import { readAddress, toQuery } from './address'
 import { keepHistory, type Kept } from './history'
 
 export interface PageStyle {
-  /** White by default; none: the page draws its own header. */
+  /** Colour of the title bar, white by default. `none`: the page draws its own header. */
   bar?: 'blue' | 'none'
-  /** At the right of the title bar. */
+  /** Texts of the buttons at the right of the title bar. */
   buttons?: string[]
-  /** The back key leaves the app here, wherever the page stands. */
+  /** The back key leaves the app from this page, even if other pages lie below it. */
   quit?: true
-  /** A page of the phone's own tab bar. */
+  /** Marks a page of the main tab bar. No code reads it. */
   tab?: true
-  /** Drawn by an engine of its own. */
+  /** Marks a page with a native map. No code reads it. */
   native?: true
-  /** Where the page slides in from. */
+  /** The edge from which the page slides in; by default the right one. */
   from?: 'bottom'
   ground?: string
-  /** Keys of its query that only the page before hands over: secrets, decisions, addresses of servers. No link brings them. */
+  /**
+   * Query keys that only the previous page may set: secrets, decisions, server addresses. They are removed from an
+   * address that comes from outside.
+   */
   handed?: readonly string[]
 }
 export type PageTable = readonly (readonly [route: string, title: string, style?: PageStyle])[]
@@ -28,19 +31,21 @@ export type PageTable = readonly (readonly [route: string, title: string, style?
 export interface StartOptions {
   /** The first row is the entry page. */
   table: PageTable
-  /** A page that is there already is drawn without a wait. */
+  /** Returns the component itself if it is already loaded; the page then appears without a wait. */
   load: (route: string) => Component | Promise<Component>
-  /** Whether a page may open at all. The entry page comes in place of one that may not. */
+  /** Whether a page may open. If not, the entry page opens instead. */
   allows?: (route: string) => boolean
-  /** Awaited before a page is created; it cannot refuse the page. */
+  /** Awaited before a page is created. A rejection does not stop the page. */
   before?: (route: string) => Promise<unknown> | undefined
-  /** Nothing is there from before: called before the first page is chosen. */
+  /** Called on a fresh start, before the first page is chosen. */
   fresh?: () => void
-  /** Where to start when the pages from before a reload, with these routes, are not to come back. */
+  /**
+   * After a reload: the route to open instead of the previous pages, whose routes it gets. `undefined` restores them.
+   */
   instead?: (routes: string[]) => string | undefined
-  /** The pages from before a reload are back. */
+  /** Called when the pages from before a reload are restored. */
   restored?: () => void
-  /** Back was pressed on the first page, and only the next press closes the app. */
+  /** Called when the user pressed back on the first page and only the next press closes the app. */
   staying?: () => void
 }
 
@@ -59,43 +64,45 @@ export interface Entry extends PageRef {
   readonly buttons: Ref<string[]>
   readonly view: ShallowRef<Component | undefined>
   readonly failed: Ref<boolean>
-  /** Its components are mounted and told. */
+  /** Whether the page's components are mounted and its `load` hooks were called. */
   up: boolean
-  /** Its code is being fetched, or is there. */
+  /** Set while the page's code is loading, and after it has loaded. */
   opening?: Promise<void>
   readonly hooks: Hook[]
   readonly local: Exchange
   el?: HTMLElement
   scroller?: HTMLElement
-  /** Window size that the page was last told. */
+  /** The window size at the page's last `resize`. */
   size: string
-  /** What it is brought back with after a reload. */
+  /** The query with which the page is restored after a reload. */
   kept: Query
-  /** What it wanted to do while it was covered. */
+  /** Actions that wait until the page is on top again. */
   readonly waiting: (() => void)[]
 }
 
 export const stack = shallowReactive<Entry[]>([])
 const top = () => stack.at(-1)
-/** Bottom first; every page stays mounted. */
+/** The open pages, the first one at the bottom. Every page stays mounted. */
 export const openPages = (): readonly PageRef[] => stack
-/** What is drawn over the pages, brought along by the modules that need it. */
+/** Components drawn over all pages, added by the modules that need them. */
 export const layers = shallowReactive<Component[]>([])
 export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
-/** How often something has come into sight. */
+/**
+ * Counts page changes, opened overlays and the like. Each change blocks a second tap at the same place for a moment.
+ */
 export const arrivals = ref(0)
-const closing: ((page: Entry) => void)[] = []
-/** For what belongs to a page without standing in it. */
-export const onClosed = (f: (page: Entry) => void) => void closing.push(f)
+const closeListeners: ((page: Entry) => void)[] = []
+/** Registers a listener for closed pages, for parts that belong to a page but are not inside it. */
+export const onClosed = (f: (page: Entry) => void) => void closeListeners.push(f)
 let options: StartOptions
 let styles: Map<string, PageTable[number]>
 let history: ReturnType<typeof keepHistory> | undefined
 let lastId = 0
-let pushedAt = 0
+let lastPushAt = 0
 
-export function makeEntry(asked: string, given: Query, opener?: Entry, id = ++lastId): Entry {
-  const allowed = options?.allows?.(asked) ?? true
-  const [route, query] = allowed ? [asked, given] : [options.table[0]![0], {}]
+export function makeEntry(requestedRoute: string, given: Query, opener?: Entry, id = ++lastId): Entry {
+  const allowed = options?.allows?.(requestedRoute) ?? true
+  const [route, query] = allowed ? [requestedRoute, given] : [options.table[0]![0], {}]
   const [, title = '', style = {}] = styles?.get(route) ?? []
   lastId = Math.max(lastId, id)
   return markRaw({
@@ -124,55 +131,55 @@ export function remember(entry: Entry, changed: QueryIn) {
   if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
 
-// ---- what pages are told
+// ---- events of pages
 export function tell(entry: Entry, moment: Moment, x?: unknown) {
-  for (const hook of [...entry.hooks]) if (hook.moment === moment) call(hook, x)
+  for (const hook of [...entry.hooks]) if (hook.moment === moment) callHook(hook, x)
 }
-function call(hook: Hook, x?: unknown) {
+function callHook(hook: Hook, x?: unknown) {
   const first = !hook.told
   hook.told = true
   try {
     return hook.f(hook.moment === 'show' ? first : x)
   } catch (error) {
-    reportError(error) // one broken listener must not stop the page stack
+    reportError(error) // one failing hook must not stop the page stack
   }
 }
-const size = () => `${windowInfo.width}x${windowInfo.height}`
+const windowSize = () => `${windowInfo.width}x${windowInfo.height}`
 
-function show(entry: Entry) {
+function showPage(entry: Entry) {
   if (!entry.up) return void open(entry)
   tell(entry, 'show')
-  if (entry.size !== size()) {
-    entry.size = size()
+  if (entry.size !== windowSize()) {
+    entry.size = windowSize()
     tell(entry, 'resize', windowInfo)
   }
 }
 
-/** Its components stand in the document. */
+/** Called when the page's components are mounted. */
 export function opened(entry: Entry) {
   if (entry.up || !entry.alive) return
   entry.up = true
-  entry.size = size()
+  entry.size = windowSize()
   tell(entry, 'load', entry.query)
   if (entry === top()) {
-    // A cheap phone may be busy so long with drawing it that the second tap is heard only now.
+    // Count again: a cheap phone may be so busy with drawing that it handles the second tap only now.
     arrivals.value++
-    show(entry)
+    showPage(entry)
   }
   void nextTick(() => tell(entry, 'ready'))
 }
 
-/** A component that joined an open page hears what it has missed. */
+/** Calls the hooks of a component that was mounted after its page, for the events that it has missed. */
 export function catchUp(entry: Entry, hooks: Hook[]) {
   if (!entry.up) return
   const missed = (moment: Moment, x?: unknown) =>
-    hooks.filter((hook) => hook.moment === moment && !hook.told).forEach((hook) => call(hook, x))
+    hooks.filter((hook) => hook.moment === moment && !hook.told).forEach((hook) => callHook(hook, x))
   missed('load', entry.query)
   if (entry === top() || !stack.includes(entry)) missed('show')
   void nextTick(() => missed('ready'))
 }
 
-// ---- fetching a page's code
+// ---- loading a page's code
 export function open(entry: Entry): Promise<void> {
   return (entry.opening ??= fetchView(entry))
 }
@@ -190,69 +197,69 @@ async function fetchView(entry: Entry) {
     console.warn(`The page ${entry.route} did not load`, error)
     if (await takeNewBuild()) return
     entry.failed.value = true
-    entry.opening = undefined // another try is one call away
+    entry.opening = undefined // lets the next call try again
   }
 }
 
 // ---- changes of the stack
 export function attach(entry: Entry, el: HTMLElement, scroller: HTMLElement) {
   Object.assign(entry, { el, scroller })
-  place(entry)
+  updateVisibility(entry)
 }
 
-function place(entry: Entry) {
+function updateVisibility(entry: Entry) {
   if (!entry.el) return
   const covered = entry !== top()
   entry.el.style.display = covered ? 'none' : ''
   entry.el.inert = covered
 }
 
-/** A page that closes may still say its last words. */
-let leaving: Entry | undefined
+/** The page whose `unload` hooks are running: it may still navigate and show messages. */
+let unloadingPage: Entry | undefined
 
-function change(next: Entry[], byAddress = false) {
+function replaceStack(next: Entry[], byAddress = false) {
   arrivals.value++
-  const was = top()
+  const previousTop = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
   for (const entry of closed) entry.alive = false
-  stack.forEach(place)
-  if (was?.alive && was !== top() && was.up) tell(was, 'hide')
+  stack.forEach(updateVisibility)
+  if (previousTop?.alive && previousTop !== top() && previousTop.up) tell(previousTop, 'hide')
   for (const entry of closed) {
-    leaving = entry
+    unloadingPage = entry
     if (entry.up) tell(entry, 'unload', byAddress)
-    leaving = undefined
+    unloadingPage = undefined
     entry.hooks.length = entry.waiting.length = 0
-    for (const f of closing) f(entry)
+    for (const f of closeListeners) f(entry)
   }
-  const now = top()
-  if (now && now !== was && now === next.at(-1)) show(now)
+  const newTop = top()
+  if (newTop && newTop !== previousTop && newTop === next.at(-1)) showPage(newTop)
   history?.follow()
-  while (now && now === top() && now.waiting.length) now.waiting.shift()!()
+  while (newTop && newTop === top() && newTop.waiting.length) newTop.waiting.shift()!()
 }
 
-/** What a page does belongs to that page: at once on top, later when covered, never when closed. */
+/** Runs an action of a page: at once if the page is on top, later if it is covered, never if it is closed. */
 export function whenOnTop<T>(entry: Entry, act: () => T): T | undefined {
-  if (entry === top() || entry === leaving) return act()
+  if (entry === top() || entry === unloadingPage) return act()
   if (entry.alive) entry.waiting.push(act)
   return undefined
 }
 
-/** The page n below (1 by default), as long as it is open. */
+/** The page `n` levels below (1 by default), if it is still open. */
 export function below(of: PageRef, n = 1): PageRef | undefined {
   let page: PageRef | undefined = of
   for (; n > 0; n--) page = page?.opener
   return page?.alive ? page : undefined
 }
 
-function target(url: string, query?: object): [route: string, query: Query] | undefined {
+function resolveTarget(url: string, query?: object): [route: string, query: Query] | undefined {
   const { route, query: written } = readAddress(url)
   if (styles.has(route)) return [route, { ...written, ...toQuery(query) }]
   console.error(`There is no page ${route}`)
   return undefined
 }
 
-/** A route that is put together from parts, or comes from outside: looked up when it is opened, an unknown one is refused. */
+/** Types a computed address as a route. An unknown route is refused when it is opened. */
 export const routeOf = <R extends Route>(address: string) => address as R
 
 export const pages: Pages = {
@@ -260,32 +267,32 @@ export const pages: Pages = {
     return stack
   },
   push(url: string, query?: object) {
-    const to = target(url, query)
+    const to = resolveTarget(url, query)
     if (!to) return undefined
     const from = top()
     const again = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
-    if (again && performance.now() - pushedAt < 500) return from // a double tap
-    pushedAt = performance.now()
+    if (again && performance.now() - lastPushAt < 500) return from // a double tap
+    lastPushAt = performance.now()
     const entry = makeEntry(...to, from)
-    change([...stack, entry])
+    replaceStack([...stack, entry])
     return entry
   },
   replace(url: string, query?: object) {
-    const to = target(url, query)
+    const to = resolveTarget(url, query)
     if (!to) return undefined
     const entry = makeEntry(...to, top()?.opener as Entry | undefined)
-    change([...stack.slice(0, -1), entry])
+    replaceStack([...stack.slice(0, -1), entry])
     return entry
   },
   relaunch(url: string, query?: object) {
-    const to = target(url, query)
+    const to = resolveTarget(url, query)
     if (!to) return undefined
     const entry = makeEntry(...to)
-    change([entry])
+    replaceStack([entry])
     return entry
   },
   back(n = 1) {
-    if (stack.length > 1 && n > 0) change(stack.slice(0, Math.max(1, stack.length - n)))
+    if (stack.length > 1 && n > 0) replaceStack(stack.slice(0, Math.max(1, stack.length - n)))
   },
 }
 
@@ -293,49 +300,56 @@ export const pages: Pages = {
 const overlays: { close: () => void; over?: Entry }[] = []
 
 /**
- * What lies open over a page, or over all of them, is closed by the next back press, the newest first.
- * Returns what to call when it has closed. What only waits for the back press, such as a drawing, `covers` nothing.
+ * Registers something open over a page, or over all pages: the next back press calls `close`, for the newest overlay
+ * first. Returns a function to call once it is closed. `covers` is false for something that only handles the back
+ * press, such as a drawing in progress.
  */
 export function overlay(close: () => void, over?: Entry, covers = true): () => void {
   // A framed web page has no back key of its own.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return bridge.overlay(close, covers)
-  const it = { close, over }
-  overlays.push(it)
+  const overlayEntry = { close, over }
+  overlays.push(overlayEntry)
   if (covers) arrivals.value++
   return () => {
-    const at = overlays.indexOf(it)
+    const at = overlays.indexOf(overlayEntry)
     if (at < 0) return
     overlays.splice(at, 1)
-    // What lay beneath is back.
+    // The content beneath is visible again.
     if (covers) arrivals.value++
   }
 }
 
-/** A press on the back key or on the arrow of the title bar. */
+/** Handles a press on the back key or on the arrow in the title bar. */
 export function pressBack(by: 'key' | 'bar') {
   const page = top()!
-  const open = overlays.findLast(({ over }) => !over || over === page)
-  if (open) return open.close()
-  const asked = page.hooks.filter((hook) => hook.moment === 'back').reverse()
-  if (asked.some((hook) => call(hook, by) === true)) return
+  const topOverlay = overlays.findLast(({ over }) => !over || over === page)
+  if (topOverlay) return topOverlay.close()
+  const backHooks = page.hooks.filter((hook) => hook.moment === 'back').reverse()
+  if (backHooks.some((hook) => callHook(hook, by) === true)) return
   if (stack.length === 1 || (by === 'key' && page.style.quit)) history?.leave()
   else if (page === top()) pages.back()
 }
 
-/** What pages remember of themselves: it comes back with the history and from nowhere else. */
-const REMEMBERED = ['typed', 'asks']
+/**
+ * Query keys under which pages remember their own state. They are restored from the history, and never accepted from an
+ * address.
+ */
+const REMEMBERED_KEYS = ['typed', 'asks']
 
-/** An address may be anybody's: it opens every page, but says nothing that only the page before may say. */
-function fromOutside(address: string): [route: string, query: Query] | undefined {
+/**
+ * Reads an address from outside, which may be a stranger's link: it may open any page, but its `handed` keys are
+ * removed.
+ */
+function parseExternalAddress(address: string): [route: string, query: Query] | undefined {
   const { route, query } = readAddress(address)
   const row = styles.get(route)
   if (!row) return undefined
-  const kept = [...REMEMBERED, ...(row[2]?.handed ?? [])]
+  const kept = [...REMEMBERED_KEYS, ...(row[2]?.handed ?? [])]
   return [route, Object.fromEntries(Object.entries(query).filter(([key]) => !kept.includes(key)))]
 }
 
-/** Opens the page of the address, or what stood there before a reload. */
+/** Starts the page stack: restores the pages from before a reload, or opens the page of the address. */
 export function startPages(given: StartOptions) {
   options = given
   styles = new Map(given.table.map((row) => [row[0], row]))
@@ -343,7 +357,7 @@ export function startPages(given: StartOptions) {
   onWindowChange(() => {
     const page = top()
     if (!page?.up) return
-    page.size = size()
+    page.size = windowSize()
     tell(page, 'resize', windowInfo)
   })
   const entryPage = given.table[0]![0]
@@ -351,26 +365,26 @@ export function startPages(given: StartOptions) {
     stack: () => stack.map(({ id, route, kept }): Kept => ({ id, route, query: kept })),
     pressed: () => pressBack('key'),
     typed: (address) => {
-      const to = fromOutside(address)
-      if (to) change([makeEntry(...to)], true)
+      const to = parseExternalAddress(address)
+      if (to) replaceStack([makeEntry(...to)], true)
     },
     staying: () => given.staying?.(),
   })
   const address = location.hash.slice(1)
   const before = history.restore()
   if (!before) given.fresh?.()
-  // What comes in their place is another page to the history.
+  // The history has to see a replacement as a different page, so it needs an unused id.
   lastId = Math.max(0, ...(before ?? []).map(({ id }) => id))
   const instead = before && given.instead?.(before.map(({ route }) => route))
   const wanted = instead ? [{ id: ++lastId, route: instead, query: {} }] : before
   const kept = wanted?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
-  if (!kept?.length) return change([makeEntry(...(fromOutside(address) ?? ([entryPage, {}] as const)))])
+  if (!kept?.length) return replaceStack([makeEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []
   for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))
-  change(entries)
+  replaceStack(entries)
   given.restored?.()
-  // The pages beneath wait for answers of the one on top, so they come back as well, after it.
+  // Load the pages below too, after the top one: they wait for its replies.
   void (async () => {
     for (const entry of [...entries].reverse()) {
       if (entry.alive) await open(entry)

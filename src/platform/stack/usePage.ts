@@ -15,28 +15,28 @@ import { below, catchUp, makeEntry, overlay, remember, type Entry, type Hook } f
 
 export const PAGE: InjectionKey<Entry> = Symbol('page')
 
-/** Where no page stack runs, as in a framed web page, the window itself is the page. */
-let whole: Entry | undefined
-function wholeWindow() {
-  whole ??= Object.assign(makeEntry('', {}), {
+/** In a framed web page there is no page stack: the window itself counts as the page. */
+let windowEntry: Entry | undefined
+function getWindowEntry() {
+  windowEntry ??= Object.assign(makeEntry('', {}), {
     up: true,
     el: document.body,
     scroller: document.documentElement,
   })
-  return whole
+  return windowEntry
 }
 
-/** The page that the calling component stands in. What is registered ends with the component. */
+/** The page of the calling component. All that is registered through it ends with the component. */
 export function usePage(): Page {
-  const entry = inject(PAGE, undefined) ?? wholeWindow()
-  const ends: (() => void)[] = []
+  const entry = inject(PAGE, undefined) ?? getWindowEntry()
+  const cleanups: (() => void)[] = []
   const hooks: Hook[] = []
-  let over = false
-  const ending = (off: () => void) => void (over ? off() : ends.push(off))
+  let isDisposed = false
+  const registerCleanup = (off: () => void) => void (isDisposed ? off() : cleanups.push(off))
   if (getCurrentScope())
     onScopeDispose(() => {
-      over = true
-      ends.forEach((off) => off())
+      isDisposed = true
+      cleanups.forEach((off) => off())
     })
   if (getCurrentInstance()) onMounted(() => catchUp(entry, hooks))
 
@@ -44,7 +44,7 @@ export function usePage(): Page {
     const hook: Hook = { moment, f }
     hooks.push(hook)
     entry.hooks.push(hook)
-    ending(() => {
+    registerCleanup(() => {
       const at = entry.hooks.indexOf(hook)
       if (at >= 0) entry.hooks.splice(at, 1)
     })
@@ -56,7 +56,7 @@ export function usePage(): Page {
     below: (n) => below(entry, n),
     expose(api) {
       Object.assign(entry.api, api)
-      ending(() => {
+      registerCleanup(() => {
         for (const name in api) if (entry.api[name] === api[name]) delete entry.api[name]
       })
     },
@@ -74,22 +74,22 @@ export function usePage(): Page {
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
     remember: (changed) => remember(entry, changed),
-    bus: busFor(appExchange, entry, ending),
-    local: busFor(entry.local, entry, ending),
+    bus: busFor(appExchange, entry, registerCleanup),
+    local: busFor(entry.local, entry, registerCleanup),
   }
 }
 
-/** For popups and drawers of a page: the back key sets `shown` to false before it leaves the page. */
+/** For popups and drawers of a page: a back press first sets `shown` to false. */
 export function closeOnBack(shown: Ref<boolean>) {
   const entry = inject(PAGE, undefined)
-  let closed: (() => void) | undefined
+  let removeOverlay: (() => void) | undefined
   watch(
     shown,
     (open) => {
-      closed?.()
-      closed = open ? overlay(() => (shown.value = false), entry) : undefined
+      removeOverlay?.()
+      removeOverlay = open ? overlay(() => (shown.value = false), entry) : undefined
     },
     { immediate: true, flush: 'sync' },
   )
-  onScopeDispose(() => closed?.())
+  onScopeDispose(() => removeOverlay?.())
 }

@@ -1,19 +1,26 @@
-/** A file of the build, its address relative to the app; `revision` is absent when the name changes with the content. */
+/**
+ * A file of the build. `url` is relative to the app; `revision` is null when the file's name changes with its content.
+ */
 export interface BuildFile {
   url: string
   revision: string | null
-  /** The sum of a file without a revision. */
+  /** Checksum of a file without a revision. */
   integrity?: string
 }
 
-/** Under which address a file is kept: each content has its own. Earlier versions kept whatever came, under "revision". */
+/**
+ * The cache key of a file. It holds the checksum, so each content has its own key. Earlier versions stored unchecked
+ * files under "revision".
+ */
 export function keyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
   key.searchParams.set('sum', revision ?? integrity ?? '')
   return key.href
 }
 
-/** The file that an address means; none when the build has no such file. The app itself answers at its root. */
+/**
+ * The file of the build at this address; `undefined` if there is none. The app's root address stands for `index.html`.
+ */
 export function ownFile(address: string, root: string, files: BuildFile[]): BuildFile | undefined {
   const url = new URL(address)
   const { origin, pathname } = new URL(root)
@@ -23,8 +30,8 @@ export function ownFile(address: string, root: string, files: BuildFile[]): Buil
 }
 
 /**
- * Whether a page is of this build: it names files in assets/, and no other build's. Pages have no sum, since firewalls
- * write into them.
+ * Whether a page belongs to this build: it names files in `assets/`, all of them from this build. A page can't be
+ * checked by checksum, since firewalls insert scripts into it.
  */
 export function isOwnPage(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
   const named = [...text.matchAll(/(?:src|href)=["']?([^"'\s>]*\bassets\/[^"'\s>?]+)/g)]

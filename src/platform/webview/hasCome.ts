@@ -1,7 +1,7 @@
-/** Whether a loaded frame holds its page: without a network there is none, and its script may have stayed away. */
+/** Whether a frame has loaded its page and the page's script has run. Offline, either may be missing. */
 export function hasCome(frame: HTMLIFrameElement): boolean {
-  // An error page of the browser cannot be looked into.
-  const place = frame.contentDocument?.querySelector('#app')
-  return Boolean(frame.contentDocument) && (!place || place.hasChildNodes())
+  // The document of a browser's error page is not accessible.
+  const appRoot = frame.contentDocument?.querySelector('#app')
+  return Boolean(frame.contentDocument) && (!appRoot || appRoot.hasChildNodes())
 }
 export const NOT_COME = '页面加载失败，请检查网络后重试'
