@@ -1,15 +1,18 @@
 import createPurifier from 'dompurify'
 
-// An instance of our own: its rules hold for no other user of the library.
+// A separate instance, because its hook must not change other uses of the library.
 const purifier = createPurifier(window)
 purifier.addHook('afterSanitizeAttributes', (node) => {
   if (node.tagName !== 'A') return
-  // The app itself is never replaced by a linked page.
+  // A link opens in a new window: the linked page must not replace the app.
   node.setAttribute('target', '_blank')
   node.setAttribute('rel', 'noopener noreferrer')
 })
 
-/** Formatting, pictures and web links stay; scripts, handlers, frames, forms and other addresses go. */
+/**
+ * Makes HTML from a server safe to show: keeps formatting, pictures and web links; removes scripts, event handlers,
+ * frames, forms and links with other schemes.
+ */
 export const cleanHtml = (html: string): string =>
   purifier.sanitize(html, {
     USE_PROFILES: { html: true },

@@ -1,9 +1,9 @@
 import { onScopeDispose, ref } from 'vue'
 
-/** The time for as long as the page stands open; by the second, or `every` so many milliseconds. */
-export function useNow(every = 1000) {
+/** The current time, updated every `intervalMs` milliseconds until the calling component is closed. */
+export function useNow(intervalMs = 1000) {
   const now = ref(Date.now())
-  const ticking = setInterval(() => (now.value = Date.now()), every)
-  onScopeDispose(() => clearInterval(ticking))
+  const timer = setInterval(() => (now.value = Date.now()), intervalMs)
+  onScopeDispose(() => clearInterval(timer))
   return now
 }

@@ -2,57 +2,59 @@ import { ref, shallowRef, type Ref } from 'vue'
 import { LOAD_FAILED, refusalText } from '@/common/script/request'
 import type { ApiResult, HazardResult, Listed } from '@/common/types'
 
-/** An answer without a record. */
+/** A response without a record: the server refused, or the record does not exist. */
 export class NoRecord {
-  /** `why`: the server's reason; '' when there simply is none. */
+  /** `why`: the server's reason for refusing; '' if the record does not exist. */
   constructor(readonly why: string) {}
 }
 type Found<T> = NonNullable<T> | NoRecord | undefined
 
-/** What an answer of the training side or of the hazard side brings. Nothing: no answer. */
+/** Reads the record from a training-side response. `undefined`: no response. */
 export function recordIn<T>(reply: ApiResult<T> | undefined): Found<T> {
   return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || LOAD_FAILED))
 }
-/** Some servers do not say that it went well. */
+/** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
 export function resultIn<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   return reply && (((reply.Success ?? true) && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
 }
-/** The first page of a list, where it is shown as a record. */
+/** Turns a refused list into a `NoRecord`, so that `useRecord` can show a page of a list as a record. */
 export async function firstOf<T>(page: Promise<Listed<T> | undefined>) {
-  const found = await page
-  return found?.refused === undefined ? found : new NoRecord(found.refused || LOAD_FAILED)
+  const result = await page
+  return result?.refused === undefined ? result : new NoRecord(result.refused || LOAD_FAILED)
 }
 
 export interface Loaded<T> {
   record: Ref<T | undefined>
-  /** 'ready' also while nothing was asked for; 'none': there is no such record. */
+  /** 'ready' also while there is nothing to load; 'none': the record does not exist. */
   state: Ref<'loading' | 'ready' | 'failed' | 'none'>
-  /** Why the server did not give it. */
+  /** The server's reason for refusing, else ''. */
   refusal: Ref<string>
   load(): Promise<void>
 }
 
-/** One record of a page. A reload keeps the old one on screen; a late reply to an earlier load is dropped. */
+/**
+ * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is dropped.
+ */
 export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | undefined): Loaded<T> {
   const record = shallowRef<T>()
   const state: Loaded<T>['state'] = ref('ready')
   const refusal = ref('')
-  let turn = 0
+  let latestLoad = 0
   return {
     record,
     state,
     refusal,
     async load() {
-      const mine = ++turn
-      const reply = read()
-      if (!reply) return
+      const thisLoad = ++latestLoad
+      const response = read()
+      if (!response) return
       if (!record.value) state.value = 'loading'
-      const got = await reply
-      if (mine !== turn) return
-      const missing = got instanceof NoRecord
-      refusal.value = missing ? got.why : ''
-      if (got && !missing) record.value = got
-      state.value = record.value ? 'ready' : missing && !got.why ? 'none' : 'failed'
+      const result = await response
+      if (thisLoad !== latestLoad) return
+      const isMissing = result instanceof NoRecord
+      refusal.value = isMissing ? result.why : ''
+      if (result && !isMissing) record.value = result
+      state.value = record.value ? 'ready' : isMissing && !result.why ? 'none' : 'failed'
     },
   }
 }

@@ -1,4 +1,4 @@
-/* The parts of the charting library that are in use; Chart.vue fetches them when the first chart is shown. */
+/* The parts of the charting library that this app uses. `Chart.vue` loads this module when the first chart is shown. */
 import { BarChart, LineChart, PieChart } from 'echarts/charts'
 import {
   DataZoomComponent,
@@ -24,15 +24,15 @@ use([
   CanvasRenderer,
 ])
 
-/** What every chart has unless its option says otherwise. */
+/** Defaults of every chart. The chart's own option can override them. */
 const theme = {
   textStyle: { fontFamily: "system-ui, 'PingFang SC', 'Noto Sans CJK SC', 'Microsoft YaHei', sans-serif" },
   legend: { top: 0, bottom: null },
-  // Never out of the screen.
+  // Keeps the tooltip within the chart, and so on the screen.
   tooltip: { confine: true },
-  // A finger that goes up or down scrolls the page.
+  // Lets the user scroll the page with a vertical swipe that starts on the chart.
   dataZoom: { preventDefaultMouseMove: false },
 }
 
-/** One chart an element. */
+/** Returns the chart of an element, or creates it: an element can have only one. */
 export const createChart = (element: HTMLElement) => getInstanceByDom(element) ?? init(element, theme)

@@ -8,14 +8,14 @@ test.each([
   ['昨天', true],
   ['12', true],
   ['2024-02-30', true],
-])('%j is doubted as a date: %s', (text, doubted) => expect(!!noDate(text)).toBe(doubted))
+])('a date field warns about %j: %s', (text, doubted) => expect(!!noDate(text)).toBe(doubted))
 
 test.each([
   ['12.5', false],
   [' ', false],
   ['30-40', true],
   ['12,5', true],
-])('%j is doubted as a number: %s', (text, doubted) => expect(!!noNumber('')(text)).toBe(doubted))
+])('a number field warns about %j: %s', (text, doubted) => expect(!!noNumber('')(text)).toBe(doubted))
 
 test.each([
   ['31.06', 90, false],
@@ -25,8 +25,8 @@ test.each([
   ['103.675571', 90, true],
   ['103.675571', 180, false],
   ['31.06, 103.675571', 180, true],
-  // Where the maps take it for none.
+  // Maps read 0 as "no coordinate".
   ['0', 180, true],
-] as const)('%j is doubted as degrees up to %d: %s', (text, most, doubted) =>
+] as const)('a coordinate field warns about %j, with a limit of %d degrees: %s', (text, most, doubted) =>
   expect(!!noDegrees(most)(text)).toBe(doubted),
 )

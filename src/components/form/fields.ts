@@ -3,21 +3,24 @@ import type { Option } from '@/core/options'
 import type { RowProps } from './FormRow.vue'
 import type { Keyboard, TextKind } from './TextRow.vue'
 
-/** A row of a form as data: what it is called, where the record keeps it, how it is filled in. */
+/** Describes one form row as data: its label, its field in the record, and its kind of control. */
 export type Field = RowProps & {
   field: string
-  /** Said when the person leaves what he has written; it stays as it is. */
+  /**
+   * Returns a warning about the typed value, or `undefined`. It is shown when the user leaves the field; the value
+   * stays as typed.
+   */
   doubt?: (value: unknown) => string | undefined
 } & (
     | { kind: TextKind; unit?: string; maxlength?: number; keyboard?: Keyboard }
     | { kind: 'shown' }
-    /** One option; the record holds its code. */
+    /** One option. The record holds its code. */
     | { kind: 'pick'; options: Option[]; text?: string; always?: boolean }
-    /** Several; codes joined by ",". */
+    /** Several options. The record holds their codes joined by ",". */
     | { kind: 'many'; options: Option[] }
     | { kind: 'radio'; options: Option[] }
     | { kind: 'date'; stamp?: 'day' | 'now' | 'minute'; typed?: boolean; from?: unknown }
   )
 
-/** What a form has to say of its fields before it sends them, by field. */
+/** Warnings that a form shows before it submits, by field. */
 export const DOUBTS: InjectionKey<Map<string, string>> = Symbol('doubts')

@@ -2,8 +2,8 @@ import { type Ref, ref } from 'vue'
 import { usePage } from '@/platform/pages'
 
 /**
- * Notices the soft keyboard: `buttonShow` is false while it is open, for what stands at the bottom of a page.
- * No page of this app uses it.
+ * Tracks the on-screen keyboard: `buttonShow` is false while it is open, so that a page can hide its bottom buttons. No
+ * page of this app uses this function.
  */
 export function keyboardMixin(): { buttonShow: Ref<boolean>; screenHeight: Ref<number> } {
   const buttonShow = ref(true)

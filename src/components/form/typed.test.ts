@@ -8,4 +8,4 @@ test.each([
   [digits, '１２ 户', '12'],
   [phone, '+86 138-1234-5678', '13812345678'],
   [code, ' 5101 0219 900x', '51010219900x'],
-])('%o keeps of %j: %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))
+])('%o filters %j to %j', (keep, typed, kept) => expect(keep(typed)).toBe(kept))

@@ -1,9 +1,13 @@
-/* What an input keeps of typed text. Loaded values never pass here. */
+/* Filters for typed text: each one returns the characters that its kind of input accepts. Values loaded from a server
+   are never filtered. */
 import { halfWidth } from '@/core/degrees'
 
 export const digits = (text: string): string => halfWidth(text).replace(/\D/g, '')
 
-/** Digits and the first point, also that of a Chinese keyboard: 12.3.4a -> 12.34, -5 -> 5, 12。5 -> 12.5. */
+/**
+ * Keeps the digits and the first decimal point, also the one of a Chinese keyboard: 12.3.4a -> 12.34, -5 -> 5, 12。5 ->
+ * 12.5.
+ */
 export function decimal(text: string): string {
   const [whole, ...rest] = halfWidth(text)
     .replace(/。/g, '.')
@@ -12,37 +16,42 @@ export function decimal(text: string): string {
   return rest.length ? `${whole}.${rest.join('')}` : whole
 }
 
-/** A number that may hold letters: 5101 0219 900x -> 51010219900x. Some apps copy unseen signs with it. */
+/**
+ * Filters a code of digits and letters: 5101 0219 900x -> 51010219900x. Text copied from some apps holds invisible
+ * characters.
+ */
 export const code = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
-/** A mobile number is copied with its country, too: +86 138-1234-5678 -> 13812345678. */
+/** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
 export const phone = (text: string): string => digits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
-/** A name, or the mobile number that stands for it. */
+/** Filters an account, which is a name or a mobile number. */
 export const account = (text: string): string =>
   !/\p{L}/u.test(text) && /^1\d{10}$/.test(phone(text)) ? phone(text) : text
 
 /**
- * What an input holds after a key press. Refused characters never appear, and the caret stays where the person types.
- * `most`: so many characters are kept. The attribute "maxlength" would cut what was pasted before its blanks are gone.
+ * Filters the text of an input after a key press and returns the result. Refused characters never appear, and the caret
+ * stays where the user types. `most`: the maximum length. The attribute "maxlength" would not do: it cuts pasted text
+ * before the blanks are removed.
  */
 export function typedText(event: Event, keep: (text: string) => string, most = Infinity): string {
   const input = event.target as HTMLInputElement
   const { isComposing, data } = event as InputEvent
-  // An input method loses its place when somebody else writes; it ends with an event of its own.
+  // Don't write while an input method is composing: that would break its input. It sends an event of its own at the
+  // end.
   if (isComposing) return input.value
   let text = keep(input.value)
-  let before = keep(input.value.slice(0, input.selectionStart ?? undefined))
-  // Only what has just come is too much, never what was there.
+  let beforeCaret = keep(input.value.slice(0, input.selectionStart ?? undefined))
+  // Cut only the characters that were just typed or pasted, never the earlier text.
   const excess = Math.min(text.length - most, keep(data ?? '').length)
   if (excess > 0) {
-    const after = text.slice(before.length)
-    before = before.slice(0, -excess)
-    text = before + after
+    const afterCaret = text.slice(beforeCaret.length)
+    beforeCaret = beforeCaret.slice(0, -excess)
+    text = beforeCaret + afterCaret
   }
   if (text !== input.value) {
     input.value = text
-    input.setSelectionRange(before.length, before.length)
+    input.setSelectionRange(beforeCaret.length, beforeCaret.length)
   }
   return text
 }

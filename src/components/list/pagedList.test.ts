@@ -4,7 +4,7 @@ import { createPagedList } from './pagedList'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
-/** A server whose replies the test lets go one by one. */
+/** A server whose responses the test releases one by one. */
 function server(all: number[], more: Partial<ListSource<{ key: string }, number>> = {}) {
   const calls: { page: number; size: number; key: string; answer(ok?: boolean): Promise<void> }[] = []
   const list = createPagedList<{ key: string }, number>(
@@ -30,7 +30,7 @@ function server(all: number[], more: Partial<ListSource<{ key: string }, number>
   return { list, calls, last: () => calls[calls.length - 1] }
 }
 
-it('appends page after page until the total is there', async () => {
+it('a list appends page after page until all rows are loaded', async () => {
   const { list, calls, last } = server([1, 2, 3, 4])
   list.restart()
   expect(list.state).toBe('loading')
@@ -45,7 +45,7 @@ it('appends page after page until the total is there', async () => {
   expect(calls.map((call) => call.page)).toEqual([1, 2])
 })
 
-it('reads again what is there without beginning anew', async () => {
+it('a refresh reloads the listed rows without a restart', async () => {
   const { list, calls, last } = server([1, 2, 3, 4, 5, 6])
   list.restart()
   await last().answer()
@@ -56,7 +56,7 @@ it('reads again what is there without beginning anew', async () => {
   expect(list.rows).toEqual([1, 2, 3, 4])
   await last().answer(false)
   expect([list.rows, list.state]).toEqual([[1, 2, 3, 4], 'failed'])
-  // Another try does the same, and the next page follows what was read.
+  // A retry repeats the reload, and the next page continues after the reloaded rows.
   list.next()
   await last().answer()
   list.next()
@@ -71,7 +71,7 @@ it('reads again what is there without beginning anew', async () => {
   ])
 })
 
-it('reads again what it lists, whatever is typed, gone or on its way meanwhile', async () => {
+it('a refresh reloads the listed rows with the old filter, even if the user types, rows are deleted or a page is loading', async () => {
   const all = [1, 2, 3, 4, 5]
   const { list, calls, last } = server(all)
   list.restart()
@@ -80,7 +80,7 @@ it('reads again what it lists, whatever is typed, gone or on its way meanwhile',
   await last().answer()
   list.next()
   list.filter.key = 'typed but not searched'
-  // The last row of all, and one more.
+  // Deletes the last listed row and the one after it.
   all.splice(3)
   list.refresh()
   await calls[2].answer()
@@ -94,7 +94,7 @@ it('reads again what it lists, whatever is typed, gone or on its way meanwhile',
   expect(calls.every(({ key }) => key === '')).toBe(true)
 })
 
-it('shows no more what is gone, though the list has been read again since it was tapped', async () => {
+it('a deleted row disappears at once, even if the list was reloaded after the user tapped the row', async () => {
   const all = [{ key: 'a' }, { key: 'b' }, { key: 'c' }]
   const answers: (() => void)[] = []
   const load = () => {
@@ -113,7 +113,7 @@ it('shows no more what is gone, though the list has been read again since it was
   expect(list.rows).toEqual([{ key: 'a' }, { key: 'c' }])
 })
 
-it('keeps the rows after a failure and asks for the same page again', async () => {
+it('a list keeps its rows after a failure and requests the same page again', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
   await last().answer()
@@ -126,7 +126,7 @@ it('keeps the rows after a failure and asks for the same page again', async () =
   expect(calls.map((call) => call.page)).toEqual([1, 2, 2])
 })
 
-it('drops a late reply of the old filter and pages on with the filter that was asked for', async () => {
+it('a list drops a late response to the old filter and loads further pages with the filter of the last search', async () => {
   const { list, calls, last } = server([1, 2, 3])
   list.restart()
   list.filter.key = 'new'
@@ -141,7 +141,7 @@ it('drops a late reply of the old filter and pages on with the filter that was a
   expect(list.rows).toEqual([1, 2, 3])
 })
 
-it('ends at a short page, counts pages where the server does, and takes a whole list at once', async () => {
+it('a list ends at a short page, can count its total in pages, and can load all rows at once', async () => {
   const short = createPagedList({ load: async () => ({ rows: [1], total: 99 }) }, {})
   await short.restart()
   expect(short.state).toBe('end')
@@ -158,7 +158,7 @@ it('ends at a short page, counts pages where the server does, and takes a whole 
   expect([whole.rows, whole.state]).toEqual([[1, 2, 3], 'end'])
 })
 
-it('empties the list at a restart unless told to keep the rows; a broken reply is a failure', async () => {
+it('a restart empties the list unless `keepRows` is set; a refusal and an exception count as failures', async () => {
   for (const keepRows of [false, true]) {
     const { list, last } = server([1, 2], { keepRows })
     list.restart()
@@ -179,7 +179,7 @@ it('empties the list at a restart unless told to keep the rows; a broken reply i
 it.each([
   [null, 'end'],
   [{ error: 'no list' }, 'failed'],
-])('always leaves the loading state, whatever stands in place of the rows: %o', async (rows, state) => {
+])('a list never stays in the loading state, whatever the server sends instead of rows: %o', async (rows, state) => {
   const list = createPagedList({ load: async () => ({ rows: rows as unknown as number[], total: 0 }) }, {})
   await list.restart()
   expect([list.rows, list.state]).toEqual([[], state])

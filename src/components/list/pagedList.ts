@@ -3,28 +3,31 @@ import { util } from '@/common/script/util'
 import type { ListSource, PagedList } from '@/common/types'
 
 export interface List<Q, T> extends PagedList<Q, T> {
-  /** Counts the restarts: whoever draws the list goes to its top when this changes. */
+  /** Number of restarts. The component that draws the list scrolls to its top when this changes. */
   readonly generation: number
-  /** Reads again what is there, which stays in its place. What is `gone` is so at once, not only when that has come. */
+  /**
+   * Reloads the listed rows, which stay on screen meanwhile. `gone`: a row that no longer exists, and is removed at
+   * once.
+   */
   refresh(gone?: T): Promise<void>
 }
 
-/** Keyboards and copied names leave blanks that no record has. */
+/** Trims the texts of a filter: keyboards and copied names add blanks that no record has. */
 const trimmed = <Q extends object>(filter: Q) =>
   Object.fromEntries(
     Object.entries(filter).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
   ) as Q
 
-/** The engine of every list, without a page around it. */
+/** Loads a list page by page. Knows no component, so that it can be tested alone. */
 export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, filter: Q): List<Q, T> {
-  const whole = source.size === 'whole'
+  const isWhole = source.size === 'whole'
   const size = source.size === 'whole' ? 0 : (source.size ?? 10)
-  let loaded = 0
-  let asked: Q
-  /** Of two loads only the later one counts. */
-  let turn = 0
-  /** Rows are there that have to be read again. */
-  let old = false
+  let loadedPages = 0
+  let activeFilter: Q
+  /** Number of the latest load. The response to an earlier one is dropped. */
+  let latestLoad = 0
+  /** Whether the listed rows have to be loaded again. */
+  let needsReload = false
 
   const list = shallowReactive({
     rows: reactive<unknown[]>([]) as T[],
@@ -36,10 +39,10 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
 
     async restart() {
       list.generation++
-      loaded = 0
-      old = false
-      // What is typed later belongs to the next search, not to the next page of this one.
-      asked = trimmed(util.deepCopy(toRaw(list.filter)))
+      loadedPages = 0
+      needsReload = false
+      // Copy the filter: what the user types from now on belongs to the next search, not to the next page of this one.
+      activeFilter = trimmed(util.deepCopy(toRaw(list.filter)))
       if (!source.keepRows) list.rows = reactive<unknown[]>([]) as T[]
       await load()
     },
@@ -49,44 +52,44 @@ export function createPagedList<Q extends object, T>(source: ListSource<Q, T>, f
     },
 
     async refresh(gone?: T) {
-      // It may have been read again since it was tapped.
+      // Compare by content: a reload may have replaced the row object since the user tapped it.
       const at = gone ? list.rows.findIndex((row) => JSON.stringify(row) === JSON.stringify(gone)) : -1
       if (at >= 0) list.rows.splice(at, 1)
-      if (!loaded) return list.restart()
-      old = true
+      if (!loadedPages) return list.restart()
+      needsReload = true
       await load()
     },
   })
 
   async function load(): Promise<void> {
-    const mine = ++turn
-    // What took several pages comes back as one.
-    const pages = old ? loaded : 1
-    const page = old ? 1 : loaded + 1
+    const thisLoad = ++latestLoad
+    // Reload all pages that are listed in one request.
+    const pages = needsReload ? loadedPages : 1
+    const page = needsReload ? 1 : loadedPages + 1
     list.state = 'loading'
     let reply: Awaited<ReturnType<typeof source.load>>
     let rows: T[] | undefined
     try {
-      reply = await source.load({ page, size: size * pages, filter: asked })
-      // Some servers have nothing in place of an empty list.
+      reply = await source.load({ page, size: size * pages, filter: activeFilter })
+      // Some servers send `null` for an empty list.
       if (reply?.refused === undefined) rows = reply && [...(reply.rows ?? [])]
     } catch (error) {
-      // A list that neither ends nor fails would ask again for ever.
+      // Treat an exception as a failure: a list that stays in the state 'loading' would never recover.
       util.error(error)
     }
-    if (mine !== turn) return
+    if (thisLoad !== latestLoad) return
     list.refusal = reply?.refused ?? ''
     if (!reply || !rows) {
       list.state = 'failed'
       return
     }
-    loaded = old ? pages : page
-    old = false
+    loadedPages = needsReload ? pages : page
+    needsReload = false
     if (page === 1) list.rows = reactive<unknown[]>(rows) as T[]
     else list.rows.push(...rows)
     list.total = Number(reply.total) || 0
-    const shown = source.totalCounts === 'pages' ? loaded : list.rows.length
-    list.state = whole || rows.length < size * pages || (list.total && shown >= list.total) ? 'end' : 'more'
+    const shown = source.totalCounts === 'pages' ? loadedPages : list.rows.length
+    list.state = isWhole || rows.length < size * pages || (list.total && shown >= list.total) ? 'end' : 'more'
   }
 
   return list

@@ -4,17 +4,20 @@ import { PERHAPS_SAVED } from '@/common/script/cutOff'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 
-/** A paged list of the calling component: loads when it is mounted, follows its events, ends with it. */
+/**
+ * Creates the paged list of a component. The list loads when the component is mounted, reloads at the events that
+ * `source` names, and stops with the component.
+ */
 export function usePagedList<T, Q extends object = Record<string, never>>(
   source: ListSource<Q, T>,
   filter: Q = {} as Q,
 ): List<Q, T> {
   const page = usePage()
   const list = createPagedList(source, filter)
-  let alive = true
-  onScopeDispose(() => (alive = false))
+  let isAlive = true
+  onScopeDispose(() => (isAlive = false))
 
-  // Whoever has to set the filter first may restart before the list is mounted.
+  // Don't load again if the component has already called `restart`, for example after it set the filter.
   onMounted(() => {
     if (!list.generation) list.restart()
   })
@@ -23,7 +26,7 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
   if (source.reloadOnShow)
     page.onShow((first) => {
-      if (!first && alive) list.restart()
+      if (!first && isAlive) list.restart()
     })
   return list
 }

@@ -4,14 +4,20 @@ import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
 import { bindLeft, useAttachments } from './attachments'
 
-const line = vi.hoisted(() => ({ isGood: false, refuses: '', asked: 0, sent: [] as string[], bound: [] as string[] }))
-/** Copies on the phone; nothing: it cannot read any right now. */
+const network = vi.hoisted(() => ({
+  isGood: false,
+  refuses: '',
+  asked: 0,
+  sent: [] as string[],
+  bound: [] as string[],
+}))
+/** The phone's copies of files. `undefined`: the phone can't read any files at the moment. */
 const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | undefined }))
-/** What the answer with the groups waits for. */
+/** The response with the groups waits for this promise. */
 const groups = vi.hoisted(() => vi.fn(async () => {}))
-/** He reads it when the test says so. */
-const reads = vi.hoisted(() => vi.fn())
-vi.mock('@/common/script/cutOff', () => ({ tellsAnywhere: () => reads }))
+/** Shows a message; the test decides when the user has read it. */
+const showAnywhere = vi.hoisted(() => vi.fn())
+vi.mock('@/common/script/cutOff', () => ({ tellsAnywhere: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))
@@ -27,26 +33,26 @@ vi.mock('@/platform/files', () => ({
   },
 }))
 vi.mock('@/platform/messages', () => ({
-  messages: { loading: () => () => {}, dialog: async () => (line.asked++, 'cancel') },
+  messages: { loading: () => () => {}, dialog: async () => (network.asked++, 'cancel') },
 }))
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
   groupFor: (_: string, [group]: Row[]) => group,
   async uploadFile({ path, name }: Row) {
     const isThere = path.startsWith('tmp/') || phone.files?.has(path)
-    if (!line.isGood || !isThere || name === line.refuses) return {}
-    line.sent.push(name)
-    return name.startsWith('film') ? { tooLarge: true } : { key: name }
+    if (!network.isGood || !isThere || name === network.refuses) return {}
+    network.sent.push(name)
+    return name.startsWith('video') ? { tooLarge: true } : { key: name }
   },
   bindingOf: (file: string, _: string, owner: string) => `${owner} ${file}`,
 }))
 vi.mock('@/common/script/constructionentry', () => {
-  const done = async () => ({ success: line.isGood })
+  const done = async () => ({ success: network.isGood })
   return {
     constructionentry: {
       getMediaNodelist: async () => (await groups(), { fileNodeDTOs: [{ nodeID: 'n', nodeName: '照片' }] }),
       GetMediaInfo: async () => ({ success: true, data: { bussinessGuid: 'b', isComplete: 1 } }),
-      getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => (line.bound.push(...bindings), done()),
+      getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => (network.bound.push(...bindings), done()),
       getUpdataSaveMedia: done,
     },
   }
@@ -57,165 +63,168 @@ vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
   setItem: (key: string, text: string) => web.set(key, text),
 })
-const told = vi.fn()
+const dialogText = vi.fn()
 const toast = vi.fn()
-const says = { toast, dialog: ({ text }: Row) => told(text) } as unknown as Messages
+const messages = { toast, dialog: ({ text }: Row) => dialogText(text) } as unknown as Messages
 const photo = (name: string) => ({ path: `tmp/${name}`, name, ext: 'jpg', type: '', size: 1 })
-/** One save, which may have made several records. */
+/** Adds one photo and saves it for one or more records. */
 async function save(name: string, ...owners: string[]) {
-  const media = useAttachments(() => {}, says)
+  const media = useAttachments(() => {}, messages)
   await media.load('')
   media.add('n', [photo(name)])
   await Promise.all(owners.map((owner) => media.bind(owner)))
   return media
 }
 beforeEach(async () => {
-  Object.assign(line, { isGood: false, asked: 0, sent: [], bound: [] })
+  Object.assign(network, { isGood: false, asked: 0, sent: [], bound: [] })
   phone.files = new Set()
-  for (const heard of [told, toast, reads]) heard.mockReset()
+  for (const heard of [dialogText, toast, showAnywhere]) heard.mockReset()
   await kept.clear('')
 })
 
-test('each photo of a record waits for a better network, whatever is saved after it, and its person is asked once', async () => {
-  // Photos that `bindWaiting` brings have one note for their record.
+test('all photos of a record stay pending until the network is better, whatever is saved meanwhile, and the user is asked once', async () => {
+  // Files from `bindWaiting` share one stored list for each record.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')
-  line.asked = 0
-  // The network comes while the app starts.
-  await Promise.all([bindLeft(says), bindLeft(says)])
-  expect(line.asked).toBe(1)
+  network.asked = 0
+  // The phone gets online while the app starts, so there are two calls at the same time.
+  await Promise.all([bindLeft(messages), bindLeft(messages)])
+  expect(network.asked).toBe(1)
   await save('3', 'b')
 
-  line.isGood = true
-  // A save that gets through leaves the others alone.
+  network.isGood = true
+  // A successful save doesn't send the pending photos of earlier saves.
   await save('4', 'a')
-  expect(line.bound).toEqual(['a 4'])
-  await bindLeft(says)
-  expect(line.bound.sort()).toEqual(['a 0', 'a 1', 'a 2', 'a 4', 'b 3'])
+  expect(network.bound).toEqual(['a 4'])
+  await bindLeft(messages)
+  expect(network.bound.sort()).toEqual(['a 0', 'a 1', 'a 2', 'a 4', 'b 3'])
   expect(await kept.keys()).toEqual([])
   expect([...phone.files!]).toEqual([])
 })
 
-test('whoever puts off the photos of one record is not asked about the others in that run, and none is forgotten', async () => {
+test('after the user postpones the photos of one record, the other photos are tried without a question, and none is lost', async () => {
   const owners = ['a', 'b', 'c']
   for (const owner of owners) await save(owner, owner)
   for (const starts of [1, 2]) {
-    await Promise.all([bindLeft(says), bindLeft(says)])
-    expect(line.asked).toBe(owners.length + starts)
+    await Promise.all([bindLeft(messages), bindLeft(messages)])
+    expect(network.asked).toBe(owners.length + starts)
   }
-  // What hindered the first one does not hinder the others.
-  line.refuses = 'a'
-  line.isGood = true
-  await bindLeft(says)
-  expect(line.asked).toBe(6)
+  // A failure of the first record's photo doesn't block the others.
+  network.refuses = 'a'
+  network.isGood = true
+  await bindLeft(messages)
+  expect(network.asked).toBe(6)
   expect((await kept.keys()).join()).toMatch(/^binding:12:a[^,]*$/)
-  line.refuses = ''
-  await bindLeft(says)
-  expect(line.bound.slice(-1)).toEqual(['a a'])
-  expect([line.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
+  network.refuses = ''
+  await bindLeft(messages)
+  expect(network.bound.slice(-1)).toEqual(['a a'])
+  expect([network.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
 })
 
-test('a photo that waits for two records gets to both', async () => {
+test('a pending photo that belongs to two records is bound to both', async () => {
   await save('1', 'a', 'b')
-  line.isGood = true
-  line.asked = 0
-  await bindLeft(says)
-  expect(line.bound).toEqual(['a 1', 'b 1'])
-  expect(line.asked).toBe(0)
+  network.isGood = true
+  network.asked = 0
+  await bindLeft(messages)
+  expect(network.bound).toEqual(['a 1', 'b 1'])
+  expect(network.asked).toBe(0)
   expect(await kept.keys()).toEqual([])
   expect([...phone.files!]).toEqual([])
 })
 
-test('a photo that has taken the last room of the phone gets to its record all the same', async () => {
+test("a photo that filled the phone's storage is still bound to its record", async () => {
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
   await save('1', 'a')
-  line.isGood = true
-  await bindLeft(says)
-  expect(line.bound).toEqual(['a 1'])
+  network.isGood = true
+  await bindLeft(messages)
+  expect(network.bound).toEqual(['a 1'])
   full.mockRestore()
   expect([...(await kept.keys()), ...phone.files!]).toEqual([])
 })
 
 test.each(['before the app starts anew', 'while it is on its way'])(
-  'a photo that waits is deleted by its person %s, and is not sent',
+  'a pending photo that the user deletes %s is not sent',
   async (when) => {
     const { groups, remove } = await save(when, 'a')
-    Object.assign(line, { isGood: true, asked: 0 })
-    const going = when.startsWith('while') && bindLeft(says)
+    Object.assign(network, { isGood: true, asked: 0 })
+    const going = when.startsWith('while') && bindLeft(messages)
     await remove(groups.value[0]!.files[0]!)
     await going
     await vi.waitFor(async () => expect([...(await kept.keys()), ...phone.files!]).toEqual([]))
-    await bindLeft(says)
-    expect([line.bound, line.asked]).toEqual([[], 0])
+    await bindLeft(messages)
+    expect([network.bound, network.asked]).toEqual([[], 0])
   },
 )
 
-test('what is nowhere any more is told once and holds up nothing; a phone that reads nothing has lost nothing', async () => {
+test("a lost file is reported once and doesn't block the others; no file counts as lost while the phone can't read any", async () => {
   const file = (name: string, at: object = { kept: `_doc/waiting/${name}` }) => ({ node: 'n', name, ext: 'jpg', ...at })
   await kept.set('binding:12:a', [file('1'), file('2', {}), file('3', { fileKey: '3' })])
   await kept.set('binding:12:b', [file('4')])
   phone.files = undefined
-  await bindLeft(says)
+  await bindLeft(messages)
   expect(await kept.get('binding:12:b')).toMatchObject([file('4')])
-  expect(told.mock.calls).toEqual([[expect.stringContaining('：2。')]])
+  expect(dialogText.mock.calls).toEqual([[expect.stringContaining('：2。')]])
 
   phone.files = new Set()
-  line.asked = 0
-  await bindLeft(says)
-  await bindLeft(says)
-  expect(told.mock.calls.slice(1)).toEqual([[expect.stringContaining('：1。')], [expect.stringContaining('：4。')]])
-  // For the one that the server has.
-  expect(line.asked).toBe(2)
-  line.isGood = true
-  await bindLeft(says)
-  expect(line.bound.at(-1)).toBe('a 3')
+  network.asked = 0
+  await bindLeft(messages)
+  await bindLeft(messages)
+  expect(dialogText.mock.calls.slice(1)).toEqual([
+    [expect.stringContaining('：1。')],
+    [expect.stringContaining('：4。')],
+  ])
+  // Both questions are about photo 3, which the server already has.
+  expect(network.asked).toBe(2)
+  network.isGood = true
+  await bindLeft(messages)
+  expect(network.bound.at(-1)).toBe('a 3')
   expect(await kept.keys()).toEqual([])
 })
 
-test('a film that is too large stays while its record is not saved, and goes with the save', async () => {
-  line.isGood = true
-  const media = useAttachments(() => {}, says)
+test('a video that is too large stays on the phone until its record is saved, and is then deleted', async () => {
+  network.isGood = true
+  const media = useAttachments(() => {}, messages)
   await media.load('')
-  media.add('n', ['film', '1'].map(photo))
-  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/film' }, { fileKey: '1' }]))
-  expect(toast).toHaveBeenCalledWith(expect.stringContaining('film'), expect.anything())
-  expect(phone.files).toContain('_doc/waiting/film')
-  // Whoever has missed the toast reads it once more.
-  reads.mockResolvedValue(true)
+  media.add('n', ['video', '1'].map(photo))
+  await vi.waitFor(() => expect(media.waiting()).toMatchObject([{ kept: '_doc/waiting/video' }, { fileKey: '1' }]))
+  expect(toast).toHaveBeenCalledWith(expect.stringContaining('video'), expect.anything())
+  expect(phone.files).toContain('_doc/waiting/video')
+  // After the save a message repeats what the toast said.
+  showAnywhere.mockResolvedValue(true)
   await Promise.all(['a', 'b'].map((owner) => media.bind(owner)))
-  expect([line.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
-  expect(reads).toHaveBeenCalledTimes(1)
+  expect([network.bound, [...phone.files!], await kept.keys()]).toEqual([['a 1', 'b 1'], [], []])
+  expect(showAnywhere).toHaveBeenCalledTimes(1)
 })
 
-test('a film that is refused after its records were saved stays until its person has read of it, once', async () => {
-  await save('film 2', 'a', 'b')
-  line.isGood = true
-  // The phone closes the app before, or somebody else holds it.
-  reads.mockResolvedValue(false)
-  await bindLeft(says)
-  expect(phone.files).toContain('_doc/waiting/film 2')
+test('a video that is refused after its records were saved stays until the user has read the message, which appears once', async () => {
+  await save('video 2', 'a', 'b')
+  network.isGood = true
+  // The message isn't read: the phone closes the app, or another user signs in.
+  showAnywhere.mockResolvedValue(false)
+  await bindLeft(messages)
+  expect(phone.files).toContain('_doc/waiting/video 2')
 
   let hasRead = (_: boolean) => {}
-  reads.mockReset().mockReturnValue(new Promise((read) => (hasRead = read)))
-  line.sent = []
-  const going = bindLeft(says)
-  await vi.waitFor(() => expect(reads).toHaveBeenCalledWith(expect.stringContaining('film 2'), true))
-  expect([...phone.files!]).toEqual(['_doc/waiting/film 2'])
+  showAnywhere.mockReset().mockReturnValue(new Promise((read) => (hasRead = read)))
+  network.sent = []
+  const going = bindLeft(messages)
+  await vi.waitFor(() => expect(showAnywhere).toHaveBeenCalledWith(expect.stringContaining('video 2'), true))
+  expect([...phone.files!]).toEqual(['_doc/waiting/video 2'])
   hasRead(true)
   await going
-  expect([line.sent, [...phone.files!], await kept.keys()]).toEqual([['film 2'], [], []])
-  expect(told).not.toHaveBeenCalled()
+  expect([network.sent, [...phone.files!], await kept.keys()]).toEqual([['video 2'], [], []])
+  expect(dialogText).not.toHaveBeenCalled()
 })
 
-test('a photo that waits for its group goes up, also when the form asks for those of its record meanwhile', async () => {
-  line.isGood = true
+test("a pending photo without a group is uploaded, even if the form loads the record's groups meanwhile", async () => {
+  network.isGood = true
   phone.files!.add('_doc/waiting/1')
   const after = (ms: number) => new Promise<void>((now) => setTimeout(now, ms))
   groups.mockReturnValueOnce(after(20)).mockReturnValueOnce(after(60))
-  const media = useAttachments(() => {}, says)
+  const media = useAttachments(() => {}, messages)
   media.resume([{ node: '', group: '照片', name: '1', ext: 'jpg', kept: '_doc/waiting/1' }])
   await after(0)
   await media.load('k')

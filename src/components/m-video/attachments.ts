@@ -1,5 +1,5 @@
-/* Files of one record on the media server. They go up at once and are bound to the record when it has been saved,
-   which may be after the page has closed: nothing here needs the component any more. */
+/* Files of one record on the media server. A file is uploaded as soon as it is added, and bound to its record when the
+   record is saved. The page may be closed by then, so nothing here depends on the component. */
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
@@ -18,27 +18,30 @@ import { bindingOf, credentials, groupFor, uploadFile } from './mediaServer'
 
 export interface Attachment {
   id: number
-  /** Address to show, or the path of the local file. */
+  /** Web address, or path of the file on the phone. */
   imgsrc: string
   name: string
   ext: string
-  /** Key of the binding; '' until the server has told it. */
+  /** Key of the file's binding to its record; '' until the server has returned it. */
   bussinessGuid: string
-  /** 'old': came with the record; 'new': uploaded here, its stored copy not ready then. */
+  /** 'old': loaded with the record; 'new': uploaded here, while the server still had to convert it. */
   imgBS: 'old' | 'new' | ''
-  /** '' until the groups are known. */
+  /** Key of the file's group on the server; '' until the groups are loaded. */
   node: string
-  /** Only of files added here. */
+  /** The chosen file. Only files that were added here have it. */
   local?: LocalFile
-  /** Path of a copy that outlives the app. */
+  /** Path of a copy on the phone that survives a restart of the app. */
   kept?: string
-  /** Name of the group that it was taken for. */
+  /** Name of the group that the file was added to. */
   group?: string
   fileKey?: string
   state?: 'sending' | 'failed' | 'refused'
   percent?: number
 }
-/** A file that waits for its record, as a draft keeps it: on the server, on the phone, or both. */
+/**
+ * A file that is pending until its record is saved, as a draft stores it. It is on the server (`fileKey`), on the phone
+ * (`kept`), or both.
+ */
 export type WaitingFile = Pick<Attachment, 'node' | 'group' | 'name' | 'ext' | 'fileKey' | 'kept'>
 export interface Group {
   nodeID: string
@@ -46,11 +49,11 @@ export interface Group {
   files: Attachment[]
 }
 
-const top = { at: 'top', ms: 2000 } as const
+const TOAST_AT_TOP = { at: 'top', ms: 2000 } as const
 
-let made = 0
-const stored = (f: FileRecord): Attachment => ({
-  id: ++made,
+let lastId = 0
+const toAttachment = (f: FileRecord): Attachment => ({
+  id: ++lastId,
   imgsrc: displayAddress(f.originalFileAddress) || displayAddress(f.transformationFileAddress),
   name: f.filename,
   ext: extensionOf(f.filename),
@@ -59,173 +62,200 @@ const stored = (f: FileRecord): Attachment => ({
   node: f.nodeid,
 })
 
-/** The files go up by themselves later: nobody has to choose between waiting for a network and losing them. */
+/**
+ * Question after a failed upload if the phone has copies of all files. "Later" loses nothing: the app uploads them when
+ * it is online again.
+ */
 const LATER = () => ({ text: '内容已保存到服务器。附件保留在手机上，有网络后会自动上传。', cancel: '稍后上传' })
 
-/** Files of saved records that are on their way are noted by their record. */
-const NOTES = 'binding:'
-const placeOf = (owner: string) => `${NOTES}${session.userId()}:${owner}`
-/** Between the record and the key of a note: each save has one of its own. */
-const NOTE = ':note:'
-const underway = new Set<string>()
-/** Write those that are underway anew. */
-const notes = new Set<() => void>()
-const read = async (place: string) => (await kept.get<WaitingFile[]>(place)) ?? []
-const write = (place: string, files: WaitingFile[]) => (files.length ? kept.setShort(place, files) : kept.remove(place))
+/**
+ * Storage keys of the pending files of saved records. Each list of files is stored until all of them are uploaded and
+ * bound.
+ */
+const KEY_PREFIX = 'binding:'
+const storageKey = (owner: string) => `${KEY_PREFIX}${session.userId()}:${owner}`
+/** Separates the record key from an id, so that each save stores a list of its own. */
+const SAVE_SEPARATOR = ':note:'
+/** Storage keys of the running uploads. */
+const activeKeys = new Set<string>()
+/** One function for each running upload, which stores its list again. */
+const listWriters = new Set<() => void>()
+const readList = async (key: string) => (await kept.get<WaitingFile[]>(key)) ?? []
+const writeList = (key: string, files: WaitingFile[]) => (files.length ? kept.setShort(key, files) : kept.remove(key))
 
-/** Their person wants them no more, also where they are on their way already. */
+/** Files that the user has deleted, also while they were being uploaded. */
 const deleted: WaitingFile[] = []
 const isDeleted = (file: WaitingFile) =>
   deleted.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
-async function strike(file: WaitingFile): Promise<void> {
+async function removeFromLists(file: WaitingFile): Promise<void> {
   deleted.push(file)
-  notes.forEach((note) => note())
-  for (const place of await kept.keys(NOTES)) {
-    const files = await read(place)
-    const left = files.filter((one) => !isDeleted(one))
-    if (left.length < files.length && !underway.has(place)) await write(place, left)
+  listWriters.forEach((write) => write())
+  for (const key of await kept.keys(KEY_PREFIX)) {
+    const files = await readList(key)
+    const remaining = files.filter((one) => !isDeleted(one))
+    if (remaining.length < files.length && !activeKeys.has(key)) await writeList(key, remaining)
   }
 }
 
-const dropCopy = ({ kept }: WaitingFile) => void (kept && files.remove(kept))
-/** One save may have made several records: a copy stays while the note of another one has nothing else. */
-async function dropCopies(sent: WaitingFile[], own: string): Promise<void> {
-  const others = (await kept.keys(NOTES)).filter((place) => place !== own)
-  const needed = (await Promise.all(others.map(read))).flat().filter(({ fileKey }) => !fileKey)
-  for (const file of sent) if (!needed.some((one) => one.kept === file.kept)) dropCopy(file)
+const deleteCopy = ({ kept }: WaitingFile) => void (kept && files.remove(kept))
+/**
+ * Deletes the phone's copies of files that arrived. One save can create several records with the same files, so a copy
+ * stays while another record's stored list has no server key for it.
+ */
+async function deleteCopies(sent: WaitingFile[], ownKey: string): Promise<void> {
+  const others = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
+  const needed = (await Promise.all(others.map(readList))).flat().filter(({ fileKey }) => !fileKey)
+  for (const file of sent) if (!needed.some((one) => one.kept === file.kept)) deleteCopy(file)
 }
 
-/** What of a note can still be sent. Its person hears of the rest once. */
-async function sendable(place: string, noted: WaitingFile[], says: Messages): Promise<WaitingFile[]> {
-  const losses = await Promise.all(noted.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isLost(path))))
-  const lost = noted.filter((_, n) => losses[n])
-  if (!lost.length) return noted
-  const left = noted.filter((_, n) => !losses[n])
-  if (await write(place, left)) tellLost(says, lost)
-  return left
+/**
+ * Returns the files of a stored list that can still be uploaded. Shows one message about the files that the phone has
+ * lost, and removes them from the list.
+ */
+async function withoutLost(key: string, stored: WaitingFile[], messages: Messages): Promise<WaitingFile[]> {
+  const losses = await Promise.all(stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isLost(path))))
+  const lost = stored.filter((_, n) => losses[n])
+  if (!lost.length) return stored
+  const remaining = stored.filter((_, n) => !losses[n])
+  if (await writeList(key, remaining)) tellLost(messages, lost)
+  return remaining
 }
 
-/** What several notes hold, in the first of them from here on. */
-async function joined([first = '', ...others]: string[]): Promise<WaitingFile[]> {
-  const files = await read(first)
+/** Merges several stored lists into the first one and returns its files. */
+async function mergeLists([first = '', ...others]: string[]): Promise<WaitingFile[]> {
+  const files = await readList(first)
   if (!others.length) return files
-  const all = [...files, ...(await Promise.all(others.map(read))).flat()]
-  // A full phone leaves the others for the next time.
+  const all = [...files, ...(await Promise.all(others.map(readList))).flat()]
+  // If the phone is too full to store the merged list, the other lists are merged next time.
   if (!(await kept.set(first, all))) return files
   await Promise.all(others.map(kept.remove))
   return all
 }
 /**
- * What was on its way when the app ended goes on. Whoever puts one record off is not asked about the others: they are
- * tried all the same, since it may have been that one's own fault.
+ * Continues the uploads that ended with the app. After the user postpones one record's files, the files of the other
+ * records are still tried, since the failure may concern only that record. But the user is not asked again.
  */
-export async function bindLeft(says: Messages): Promise<void> {
-  const mine = placeOf('')
-  const places = await kept.keys(mine)
-  // What is on its way already asks by itself.
-  let asks = !underway.size
-  const ownerOf = (place: string) => place.slice(mine.length).split(NOTE)[0]!
-  for (const owner of new Set(places.map(ownerOf))) {
-    const left = places.filter((place) => ownerOf(place) === owner && !underway.has(place))
-    for (const place of left) underway.add(place)
-    const [first = ''] = left
-    const noted = await joined(left)
-    const files = mine === placeOf('') ? await sendable(first, noted, says) : []
-    if (files.length) asks = (await bindWaiting(files, owner, says, first, asks)) && asks
-    for (const place of left) underway.delete(place)
+export async function bindLeft(messages: Messages): Promise<void> {
+  const prefix = storageKey('')
+  const keys = await kept.keys(prefix)
+  // A running upload already asks the user about its failures.
+  let canAsk = !activeKeys.size
+  const ownerOf = (key: string) => key.slice(prefix.length).split(SAVE_SEPARATOR)[0]!
+  for (const owner of new Set(keys.map(ownerOf))) {
+    const pendingKeys = keys.filter((key) => ownerOf(key) === owner && !activeKeys.has(key))
+    for (const key of pendingKeys) activeKeys.add(key)
+    const [first = ''] = pendingKeys
+    const storedFiles = await mergeLists(pendingKeys)
+    // Another user may have signed in meanwhile.
+    const files = prefix === storageKey('') ? await withoutLost(first, storedFiles, messages) : []
+    if (files.length) canAsk = (await bindWaiting(files, owner, messages, first, canAsk)) && canAsk
+    for (const key of pendingKeys) activeKeys.delete(key)
   }
 }
 
-/** Files that waited for a record go to it, without a page. Those that are brought twice have one note all the same. */
-export function bindWaiting(files: WaitingFile[], owner: string, says: Messages, place = placeOf(owner), asks = true) {
-  // Nobody sees the files: the question tells what has failed.
-  const nothing = () => {}
-  const media = useAttachments(nothing, says, nothing)
+/**
+ * Binds pending files to a saved record, without a page. All calls for one record share a storage key, so that files
+ * that are passed twice are stored once.
+ */
+export function bindWaiting(
+  files: WaitingFile[],
+  owner: string,
+  messages: Messages,
+  key = storageKey(owner),
+  canAsk = true,
+) {
+  // Show no message for each failed file: no page shows the files, and the question after the upload covers them all.
+  const ignore = () => {}
+  const media = useAttachments(ignore, messages, ignore)
   media.resume(files)
-  return media.bind(owner, undefined, place, asks)
+  return media.bind(owner, undefined, key, canAsk)
 }
 
-/** `changed`: what waits is to outlive the app, and here it changed. */
+/**
+ * `changed` is called when the pending files change, so that the host can store them. With it each new file is also
+ * copied into the app's storage, and survives a restart.
+ */
 export function useAttachments(
   changed?: () => void,
   page: Messages = usePage(),
-  tellFailed = () => page.toast('上传失败！', top),
+  showFailure = () => page.toast('上传失败！', TOAST_AT_TOP),
 ) {
   const groups = ref<Group[]>([])
   const failed = ref(false)
-  /** Files added here, in the order of their upload, also after the groups were loaded anew. */
+  /** Files that were added here, in upload order. Reloading the groups doesn't change this list. */
   let added: Attachment[] = []
   const removed: string[] = []
   let generation = 0
-  /** One file after the other: on a weak network each then arrives, instead of none. */
+  /** Uploads run one after the other: on a weak network each file then arrives, instead of none. */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
-  /** On their way to a record, however long that takes. */
-  const taken = new Set<Attachment>()
-  const tell = tellsAnywhere()
-  /** Those of a saved record that are too large, until their person has read it. */
-  const telling: Promise<unknown>[] = []
-  let shown = ''
+  /** Files that a save is binding to its record, however long that takes. */
+  const takenBySave = new Set<Attachment>()
+  const showAnywhere = tellsAnywhere()
+  /** Open messages about files of a saved record that are too large. Each one ends when the user has read it. */
+  const openMessages: Promise<unknown>[] = []
+  let shownOwner = ''
 
-  /** The last reading; one that was overtaken ends with it. */
-  let reading: Promise<void>
-  const load = (owner: string) => (reading = readGroups(owner))
+  /** The latest load of the groups. An outdated load ends together with it. */
+  let latestLoad: Promise<void>
+  const load = (owner: string) => (latestLoad = readGroups(owner))
   async function readGroups(owner: string): Promise<void> {
-    const mine = ++generation
-    shown = owner
+    const thisLoad = ++generation
+    shownOwner = owner
     const reply = await constructionentry.getMediaNodelist(credentials(), {
       nodeMark: systemConfig.nisjbrhc,
       belongID: owner,
     })
-    if (mine !== generation) return reading
+    if (thisLoad !== generation) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
     for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
     const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
     const photos = groupFor('照片', reply.fileNodeDTOs)?.nodeID
-    // Those of a report lie in a group that is not listed.
+    // Files of a report are in a group that the server doesn't list. Show them with the photos.
     const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
       nodeID,
       nodeName,
       files: [
-        ...(reply.fileBussinessDTOs ?? []).filter((f) => groupOf(f) === nodeID).map(stored),
-        // What still waits for its record stays in sight; what has one is in the list above.
+        ...(reply.fileBussinessDTOs ?? []).filter((f) => groupOf(f) === nodeID).map(toAttachment),
+        // Keep showing the pending files. Bound files are already in the server's list above.
         ...added.filter((f) => f.node === nodeID && !bound.has(f)),
       ],
     }))
   }
 
   async function keepCopy(file: Attachment) {
-    // A full phone must not keep the file from the server.
+    // Upload the file even if the phone is too full to keep a copy.
     const copy = await files.keep(file.local!, 'waiting').catch(() => undefined)
     file.kept = copy?.path
-    if (!added.includes(file) || bound.has(file)) return dropCopy(file)
+    if (!added.includes(file) || bound.has(file)) return deleteCopy(file)
     changed!()
-    notes.forEach((note) => note())
+    listWriters.forEach((write) => write())
   }
 
-  const drop = async (file: Attachment) => {
+  const discard = async (file: Attachment) => {
     added = added.filter((f) => f !== file)
     for (const group of groups.value) group.files = group.files.filter((f) => f !== file)
     changed?.()
-    await strike(file)
-    dropCopy(file)
+    await removeFromLists(file)
+    deleteCopy(file)
   }
 
-  function tellTooLarge(file: Attachment) {
+  function showTooLarge(file: Attachment) {
     const text = `文件超过服务器允许的大小：${file.name}`
-    // Whoever has saved may have left the page.
-    if (taken.has(file)) telling.push(tell(text, true).then((read) => (read ? drop(file) : undefined)))
-    else page.toast(text, top)
+    // After a save the user may have left the page. Such a message appears on any page and waits until it is read.
+    if (takenBySave.has(file))
+      openMessages.push(showAnywhere(text, true).then((hasRead) => (hasRead ? discard(file) : undefined)))
+    else page.toast(text, TOAST_AT_TOP)
   }
 
-  /** Brings one file onto the server and learns its record there. What has been reached is not done twice. */
+  /** Uploads one file and reads its server record. A retry repeats only the steps that failed. */
   async function send(file: Attachment): Promise<boolean> {
     const local = file.local!
     file.state = 'sending'
     file.percent = 0
-    if (!file.node) await load(shown)
+    if (!file.node) await load(shownOwner)
     if (!file.node) {
       file.state = 'failed'
       return false
@@ -234,18 +264,18 @@ export function useAttachments(
       const sent = await uploadFile(local, file.node, (percent) => (file.percent = percent))
       if (!sent.key) {
         file.state = sent.tooLarge ? 'refused' : 'failed'
-        if (sent.tooLarge) tellTooLarge(file)
-        else tellFailed()
+        if (sent.tooLarge) showTooLarge(file)
+        else showFailure()
         return false
       }
       file.fileKey = sent.key
       changed?.()
-      notes.forEach((note) => note())
+      listWriters.forEach((write) => write())
     }
     const info = await constructionentry.GetMediaInfo(credentials(), file.fileKey)
     if (!info.success || !info.data?.bussinessGuid) {
       file.state = 'failed'
-      tellFailed()
+      showFailure()
       return false
     }
     const ready = String(info.data.isComplete) === '1'
@@ -268,7 +298,7 @@ export function useAttachments(
   function add(node: string, chosen: LocalFile[]) {
     for (const local of chosen) {
       const file: Attachment = reactive({
-        id: ++made,
+        id: ++lastId,
         imgsrc: local.path,
         name: local.name,
         ext: local.ext.toLowerCase(),
@@ -278,7 +308,7 @@ export function useAttachments(
         local,
       })
       added.push(file)
-      // The groups may have been loaded anew while the person was choosing.
+      // Find the group again: the groups may have been reloaded while the user chose the files.
       groups.value.find((g) => g.nodeID === node)?.files.push(file)
       if (changed) void keepCopy(file)
       void enqueue(file)
@@ -286,78 +316,82 @@ export function useAttachments(
   }
 
   async function remove(file: Attachment) {
-    if (!file.bussinessGuid) return drop(file)
+    if (!file.bussinessGuid) return discard(file)
     removed.push(file.bussinessGuid)
     const done = await constructionentry.getremovemedia(credentials(), file.bussinessGuid)
     page.toast(done.success ? '删除成功！' : '删除失败！', { at: 'top', ms: 2001 })
-    if (done.success) await drop(file)
+    if (done.success) await discard(file)
   }
 
   /**
-   * Binds what was added, or some of it, to a saved record and sends the removals again. `place`: of its note; `asks`
-   * whether to try again.
+   * Binds the added files, or those that `only` accepts, to a saved record, and repeats the removals. Until that is
+   * done, the files are stored under `key`. `canAsk`: whether the user is asked to retry after a failure.
    */
   async function bind(
     owner: string,
     only: (file: WaitingFile) => boolean = () => true,
-    place = placeOf(owner) + NOTE + NewGuid(),
-    asks = true,
+    key = storageKey(owner) + SAVE_SEPARATOR + NewGuid(),
+    canAsk = true,
   ): Promise<boolean> {
-    let mine = added.filter((file) => !taken.has(file) && only(file))
-    if (!mine.length && !removed.length) return true
-    // One save may have made several records, and all of them take the files.
+    let batch = added.filter((file) => !takenBySave.has(file) && only(file))
+    if (!batch.length && !removed.length) return true
+    // Mark the files as taken a moment later: one save can create several records, and each of them binds the same
+    // files.
     queueMicrotask(() => {
-      const refused = mine.filter((file) => file.state === 'refused' && !taken.has(file))
-      mine.forEach((file) => taken.add(file))
-      // It was said in passing, and the record is saved without them.
-      refused.forEach(tellTooLarge)
+      const refused = batch.filter((file) => file.state === 'refused' && !takenBySave.has(file))
+      batch.forEach((file) => takenBySave.add(file))
+      // Until now only a toast has mentioned that these files are too large. The record was saved without them, so show
+      // a message that the user has to confirm.
+      refused.forEach(showTooLarge)
     })
     const binding = (file: Attachment, guid: string | null) => bindingOf(file.fileKey!, file.node, owner, guid)
-    const here = () => mine.filter((f) => added.includes(f) && !isDeleted(f))
-    const left = () => here().filter((f) => f.state !== 'refused')
-    const isOver = () => !left().length && !removed.length
+    const existing = () => batch.filter((f) => added.includes(f) && !isDeleted(f))
+    const unsent = () => existing().filter((f) => f.state !== 'refused')
+    const isFinished = () => !unsent().length && !removed.length
     const sendAll = async () => {
       await uploads
-      for (const file of left()) if (file.state === 'failed') await enqueue(file)
-      if (isOver()) return true
-      const sent = left().filter((f) => f.fileKey)
+      for (const file of unsent()) if (file.state === 'failed') await enqueue(file)
+      if (isFinished()) return true
+      const sent = unsent().filter((f) => f.fileKey)
       const as = credentials()
       const related = await constructionentry.getAddBusinessInfoAll(
         as,
         sent.map((f) => binding(f, null)),
       )
-      if (!related.success) return isOver()
+      if (!related.success) return isFinished()
       for (const file of sent) bound.add(file)
-      await dropCopies(sent, place)
+      await deleteCopies(sent, key)
       const updated = await constructionentry.getUpdataSaveMedia(as, {
         deleteData: removed.join(','),
         addData: sent.filter((f) => f.imgBS === 'new').map((f) => binding(f, '')),
       })
-      return updated.success && sent.length === left().length
+      return updated.success && sent.length === unsent().length
     }
-    const note = () => write(place, described(here()))
-    notes.add(note)
-    underway.add(place)
-    note()
-    /** All that is still to do stands in the note. */
-    const noted = () => left().length > 0 && left().every((file) => file.kept || file.fileKey)
-    const done = await (asks ? untilSent(sendAll, () => (noted() ? LATER() : LOST_OTHERWISE())) : sendAll())
-    // The phone may close the app before he has read what was refused.
-    if (done) mine = mine.filter(({ state }) => state === 'refused')
-    await note()
-    await Promise.all(telling)
-    notes.delete(note)
-    underway.delete(place)
-    if (done || noted()) return done
-    await kept.remove(place)
-    // The next save takes what did not get there.
-    mine.forEach((file) => taken.delete(file))
+    const storeList = () => writeList(key, toWaitingFiles(existing()))
+    listWriters.add(storeList)
+    activeKeys.add(key)
+    storeList()
+    /** Whether the stored list is enough to continue the upload after a restart. */
+    const canContinueLater = () => unsent().length > 0 && unsent().every((file) => file.kept || file.fileKey)
+    const done = await (canAsk
+      ? untilSent(sendAll, () => (canContinueLater() ? LATER() : LOST_OTHERWISE()))
+      : sendAll())
+    // Keep the refused files in the stored list until the user has read about them: the phone may close the app before.
+    if (done) batch = batch.filter(({ state }) => state === 'refused')
+    await storeList()
+    await Promise.all(openMessages)
+    listWriters.delete(storeList)
+    activeKeys.delete(key)
+    if (done || canContinueLater()) return done
+    await kept.remove(key)
+    // Release the files, so that the next save tries them again.
+    batch.forEach((file) => takenBySave.delete(file))
     return false
   }
 
-  /** Files that belong to no record yet. */
-  const waiting = () => described(added.filter((file) => !taken.has(file)))
-  const described = (list: Attachment[]): WaitingFile[] =>
+  /** Pending files that no save has taken yet. */
+  const waiting = () => toWaitingFiles(added.filter((file) => !takenBySave.has(file)))
+  const toWaitingFiles = (list: Attachment[]): WaitingFile[] =>
     list.map(({ node, group, name, ext, fileKey, kept }) => ({
       node,
       name,
@@ -366,14 +400,14 @@ export function useAttachments(
       kept,
       group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
     }))
-  /** Takes up what waited when the page was thrown away. */
-  function resume(waited: WaitingFile[]) {
-    for (const { kept: path = '', ...rest } of waited) {
+  /** Adds the files that were pending when the app was closed, and uploads them. */
+  function resume(files: WaitingFile[]) {
+    for (const { kept: path = '', ...rest } of files) {
       if (!path && !rest.fileKey) continue
-      // The page's history and what was kept of it may both bring it back.
+      // Skip a file that is already here: the restored page state and the draft can both hold it.
       if (added.some((one) => (path ? one.kept === path : one.fileKey === rest.fileKey))) continue
       const local = { path, name: rest.name, ext: rest.ext, type: '', size: 0 }
-      const own = { id: ++made, imgsrc: path, bussinessGuid: '', imgBS: '' } as const
+      const own = { id: ++lastId, imgsrc: path, bussinessGuid: '', imgBS: '' } as const
       const file: Attachment = reactive({ ...rest, ...own, kept: path, local })
       added.push(file)
       groups.value.find((g) => g.nodeID === file.node)?.files.push(file)

@@ -1,16 +1,16 @@
-/* What a file is, by its name. */
+/* Tells file types apart by the extension of the file name. */
 const PICTURES = ['png', 'jpg', 'jpeg', 'gif', 'bmp']
-const FILMS = ['mp4', 'mov', '3gp', 'webm', 'm4v']
-const SOUNDS = ['m4a', 'mp3', 'aac', 'wav', 'amr', 'ogg']
+const VIDEOS = ['mp4', 'mov', '3gp', 'webm', 'm4v']
+const AUDIO = ['m4a', 'mp3', 'aac', 'wav', 'amr', 'ogg']
 
 export const extensionOf = (name: string): string => name.slice(name.lastIndexOf('.') + 1).toLowerCase()
 
-/** 'play': a video or a recording; 'document': something another app opens. */
+/** 'play': a video or an audio file; 'document': any other file, which another app opens. */
 export function fileKindOf(ext: string): 'picture' | 'play' | 'document' {
   const e = ext.toLowerCase()
   if (PICTURES.includes(e)) return 'picture'
-  return FILMS.includes(e) || SOUNDS.includes(e) ? 'play' : 'document'
+  return VIDEOS.includes(e) || AUDIO.includes(e) ? 'play' : 'document'
 }
 
-/** Characters that reverse the direction hide where a name ends: an .exe can look like a .pdf. */
+/** Removes characters that reverse the text direction, which can make an .exe look like a .pdf. */
 export const drawnName = (name = ''): string => name.replace(/\p{Bidi_Control}/gu, '')

@@ -1,11 +1,12 @@
-/* The files that one record keeps on the phone, seen from outside of their component. */
+/* Reads and changes the local table `mediaTable`, which lists the files that records have on the phone.
+   `offlineMedia.vue` shows them. */
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { timeText } from '@/core/dates'
 import type { WaitingFile } from './attachments'
 
-/** Groups of files on the phone. */
+/** Groups of a record's files on the phone. */
 export const CATEGORIES = [
   { name: '多媒体', typeCode: 'b663a7f9-0870-4e80-aa11-81dfad0c88b2' },
   { name: '照片', typeCode: 'f0f4289a-270a-4fc9-9cfd-0f07839d125e' },
@@ -14,8 +15,9 @@ export const CATEGORIES = [
 ]
 
 /**
- * The table comes with the first need of it. `fileKey`: the file is on the media server; `sent`: so is its record, and
- * 'small' once that has made the phone's copy smaller; 'refused': the server will never take it.
+ * Creates the table if it doesn't exist. Column `fileKey`: the media server's key of the file, once it is uploaded.
+ * Column `sent`: empty until the file is bound to its record; 'small' after the phone's copy was also shrunk; 'refused'
+ * if the server will never accept the file.
  */
 export const mediaTable = () =>
   database.run({
@@ -41,28 +43,31 @@ export const mediaRow = (
   values: [name, path, owner, type, timeText(), typeCode, ext, fileName, fileKey ?? null],
 })
 
-/** The type under which survey records have theirs, whatever their kind. */
+/** Column `type` of all files of survey records, whatever the hazard kind. */
 export const SURVEY = 'landslip'
 
-/** Where a file lies. On a full phone it may have no place, but a key on the server. */
+/**
+ * Returns the path of a file on the phone. If the phone was too full for a copy, it returns the file's key on the media
+ * server.
+ */
 export const liesAt = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
-/** Files of this record: some are in the table already, others were taken for the server and waited for it. */
+/** Assigns files to a record: `rows` are already in the table; `waited` were added online, and get a row each. */
 export async function takeOver(rows: Row[], waited: WaitingFile[], owner: string): Promise<void> {
   if (!rows.length && !waited.length) return
   await mediaTable()
-  const known = rows.map(liesAt)
+  const knownFiles = rows.map(liesAt)
   await database.batch([
     ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [owner, id] })),
     ...waited
-      .filter((file) => liesAt(file) && !known.includes(liesAt(file)))
+      .filter((file) => liesAt(file) && !knownFiles.includes(liesAt(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
         const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
         return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })
       }),
   ])
 }
-/** The other way: as files that wait for their record on the server. */
+/** Converts a table row to a file that is pending for a record on the server. */
 export const asWaiting = (row: Row): WaitingFile => ({
   node: '',
   group: row.name,
@@ -74,11 +79,14 @@ export const asWaiting = (row: Row): WaitingFile => ({
 
 export async function localMedia(owner: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
-  // Without a first file there is no table either.
+  // The read fails if no file was ever added, because the table doesn't exist yet.
   return found.ok ? found.rows : []
 }
 
-/** What of these the server has not got, whatever their record is called by now. Without any, nobody waits for the tables. */
+/**
+ * Returns the rows of those files that are not on the server yet, whatever record key they have by now. Without
+ * `places` it returns at once and doesn't wait for the database.
+ */
 export async function unsentAt(places: string[] = []): Promise<Row[]> {
   if (!places.length) return []
   const found = await database.run({
@@ -88,25 +96,25 @@ export async function unsentAt(places: string[] = []): Promise<Row[]> {
   })
   return found.ok ? found.rows : []
 }
-/** They wait for their record elsewhere. */
+/** Deletes the rows but not the files: the files are now pending for their record elsewhere. */
 export const forgetRows = (rows: Row[]) =>
   database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 
 export async function dropRows(rows: Row[]): Promise<void> {
   if (!rows.length) return
-  const gone = await forgetRows(rows)
-  if (gone.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
+  const deleted = await forgetRows(rows)
+  if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
 export async function dropLocalMedia(owner: string): Promise<void> {
   const kept = await localMedia(owner)
-  const gone = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
-  if (gone.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
+  const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
+  if (deleted.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }
 
 export const dropWaiting = (waited: WaitingFile[]) =>
   Promise.all(waited.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
 
-/** The record got another key. */
+/** Moves the files to a record's new key. */
 export async function moveLocalMedia(from: string, to: string): Promise<void> {
   await database.run({ sql: 'update mediaTable set unifiedcode = ? where unifiedcode = ?', values: [to, from] })
 }

@@ -1,4 +1,4 @@
-/* How a file comes onto the media server, and to its record there. */
+/* Uploads a file to the media server and describes its binding to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import { headersFor, parseResult } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
@@ -14,7 +14,10 @@ export const credentials = (): Credentials => ({
   BladeAuth: `${storage.get('token_type')} ${storage.get('access_token')}`,
 })
 
-/** The server's key of the file; none: it did not arrive, or never will. `refused`: the server was there all the same. */
+/**
+ * Uploads a file. `key`: the server's key of the file; `undefined` if the upload failed. `refused`: the server
+ * responded, but didn't accept the file.
+ */
 export async function uploadFile(
   file: LocalFile,
   node: string,
@@ -33,13 +36,13 @@ export async function uploadFile(
   return { tooLarge: status === 413, refused: !!status && status !== 401 && !byNobody(status) }
 }
 
-/** The group for files that were taken under another name. */
+/** Finds a group by its name, or by a part of its name. Otherwise returns the last group. */
 export const groupFor = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
   groups.find(({ nodeName }) => nodeName === name) ??
   groups.find(({ nodeName }) => nodeName.includes(name)) ??
   groups.at(-1)
 
-/** The file as one of a record's. */
+/** Describes the binding of a file to a record, as the media server expects it. */
 export const bindingOf = (
   fileinfoguid: string,
   nodeid: string,

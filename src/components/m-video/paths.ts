@@ -2,7 +2,7 @@ import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { storedAddress } from '@/common/script/displayAddress'
 import type { Tile } from './MediaTiles.vue'
 
-/** Files of a record as the hazard back-end lists them: path, key and extension each. */
+/** Converts the hazard back-end's list of files to tiles. Each entry is a text with path, key and extension. */
 export const tilesOf = (paths: MediaPaths | null): Tile[] =>
   (paths ?? []).map((file) => {
     const [, id = '', ext = ''] = file.split(';')

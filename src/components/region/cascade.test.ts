@@ -4,7 +4,7 @@ import { createCascade } from './cascade'
 
 const division = (id: string): Division => ({ id, code: id, name: id, raw: {} })
 
-/** Two children for everybody; replies wait until they are let go. */
+/** Divisions with two children each. The test releases the responses one by one. */
 function source() {
   const asked: Record<string, (ok?: boolean) => Promise<void>> = {}
   return {
@@ -20,7 +20,7 @@ function source() {
 }
 const chosen = (c: ReturnType<typeof createCascade>) => c.levels.map((l) => l.chosen?.id)
 
-it('goes down along the first entries, and from a new province to its own first city', async () => {
+it('wheels choose the first option of each level, also below a newly chosen province', async () => {
   const { asked, ...divisions } = source()
   const wheels = createCascade(() => divisions, 3, true)
   wheels.start()
@@ -37,7 +37,7 @@ it('goes down along the first entries, and from a new province to its own first 
   expect(chosen(wheels)).toEqual(['b', 'ba', 'baa'])
 })
 
-it('drops the reply to an earlier choice', async () => {
+it('the response to an earlier choice is dropped', async () => {
   const { asked, ...divisions } = source()
   const cascade = createCascade(() => divisions, 3)
   cascade.start()
@@ -51,7 +51,7 @@ it('drops the reply to an earlier choice', async () => {
   expect(cascade.levels[1].options).toEqual([])
 })
 
-it('asks again where a level failed', async () => {
+it('a retry repeats the request of the level that failed', async () => {
   const { asked, ...divisions } = source()
   const cascade = createCascade(() => divisions, 2)
   cascade.start()
@@ -64,7 +64,7 @@ it('asks again where a level failed', async () => {
   expect([cascade.levels[1].options.length, cascade.settled]).toEqual([2, true])
 })
 
-it('begins where the person belongs', async () => {
+it("wheels start at the user's own region", async () => {
   const named = (code: string) => ({ ...division(code), code })
   const tree: Record<string, string[]> = {
     '': ['110000', '510000'],
@@ -77,7 +77,7 @@ it('begins where the person belongs', async () => {
   expect(chosen(wheels)).toEqual(['510000', '510100', '510181'])
 })
 
-it('opens at a town, though the code of another begins like its own', async () => {
+it("wheels start at the right town, even if another town's code has the same beginning", async () => {
   const codes = { '': ['510000'], '510000': ['510181'], '510181': ['510181100', '510181101'] } as Record<
     string,
     string[]

@@ -9,43 +9,43 @@ export interface Level {
 
 export interface Cascade {
   readonly levels: readonly Level[]
-  /** Loads the top level; what is chosen is chosen no longer. */
+  /** Loads the top level and clears the choice. */
   start(): Promise<void>
-  /** A new choice, or none, empties every level below it. */
+  /** Sets or clears the choice of a level, and empties every level below it. */
   choose(level: number, division: Division | undefined): Promise<void>
-  /** Asks again where a level failed. */
+  /** Repeats the request of the level that failed. */
   retry(): Promise<void>
-  /** Nothing is on its way: the choices belong together. */
+  /** Whether no level is loading or failed, so that the choices fit together. */
   readonly settled: boolean
 }
 
 /**
- * Provinces down to towns. Each level always holds children of what is chosen above it: replies to an earlier choice
- * are dropped. With `first` each arriving level chooses an entry, as wheels do: the one that `home`, a division's code,
- * lies in, or else its first.
+ * Choices from the province down to the town. Each level offers the children of the choice above it; responses to an
+ * earlier choice are dropped. With `first` each level chooses an option as soon as it is loaded, as wheels always show
+ * one: the division that contains `home` (the code of a division), else the first.
  */
 export function createCascade(source: () => Divisions, depth: number, first = false, home = ''): Cascade {
-  const holdsHome = ({ code }: Division) => home !== '' && home.startsWith(code.replace(/(00)+$/, ''))
+  const containsHome = ({ code }: Division) => home !== '' && home.startsWith(code.replace(/(00)+$/, ''))
   const levels = Array.from({ length: depth }, () =>
     shallowReactive<Level>({ options: [], chosen: undefined, state: 'idle' }),
   )
-  let asking: AbortController | undefined
+  let lastRequest: AbortController | undefined
 
   function clearFrom(level: number) {
-    asking?.abort()
+    lastRequest?.abort()
     for (const below of levels.slice(level)) Object.assign(below, { options: [], chosen: undefined, state: 'idle' })
   }
 
-  async function load(level: number, of: string) {
-    const ask = (asking = new AbortController())
+  async function load(level: number, parentId: string) {
+    const request = (lastRequest = new AbortController())
     levels[level].state = 'loading'
     const options = await source()
-      .children(of, ask.signal)
+      .children(parentId, request.signal)
       .catch(() => undefined)
-    if (ask.signal.aborted) return
+    if (request.signal.aborted) return
     Object.assign(levels[level], { options: options ?? [], state: options ? 'idle' : 'failed' })
     if (first && options?.length)
-      await choose(level, options.find(({ code }) => code === home) ?? options.find(holdsHome) ?? options[0])
+      await choose(level, options.find(({ code }) => code === home) ?? options.find(containsHome) ?? options[0])
   }
 
   async function choose(level: number, division: Division | undefined) {
