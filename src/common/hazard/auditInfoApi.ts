@@ -1,21 +1,21 @@
 import { auditInfoCalls } from '@/common/uncalled/hazardCalls'
 import { hazardPost, hazardSearch } from './hazardCall'
 
-/** What somebody has decided about a declaration. */
+/** The decision on a declaration. */
 export interface Decision {
-  /** "1" it passes */
+  /** "1": approved; "0": refused. */
   ISTG: '0' | '1'
-  /** "1": somebody has to look at the point first, and who. */
+  /** "1": the point has to be checked on site first, by the person in `HCR`. */
   ISHC: '0' | '1'
   HCR: string
   HCRREALNAME: string
   OPTION: string
 }
 
-/** Declarations that wait for an approval or have had one. */
+/** Declarations that are under approval or were decided. */
 export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardSearch('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
-  /** `type`: the data source of the declaration. */
+  /** Saves a decision. `type`: data source of the declaration. */
   static AuditComit = hazardPost<[decision: Decision, of: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',
     (_, { GUID, type }) => ({ keyValue: GUID, type }),

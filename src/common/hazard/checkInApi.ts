@@ -1,4 +1,4 @@
-/* Where field staff were, and when: their own check-ins. */
+/* Check-ins of field staff: where they were, and when. */
 import { checkInCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -6,7 +6,7 @@ import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import { answerOf } from '@/common/script/request'
 
 export class checkInApi extends checkInCalls {
-  /** `ADDTIME`: only of that day. */
+  /** `ADDTIME`: a date. Only the check-ins of that day are listed. */
   static getlist = hazardList(
     '/api/TBL_QIANDAOApi/GetPageList',
     ({ LOGINNAME, ADDTIME }: { LOGINNAME: string; ADDTIME?: string }) => ({

@@ -5,9 +5,9 @@ import type { AddressBookEntry } from '@/common/training/assumedTraining'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
 
 export interface Consultation {
-  /** '' until the server has given one. */
+  /** Key; '' for a new consultation. */
   YJHSID: string
-  /** The group on the messaging service. */
+  /** Key of the group chat on the messaging service. */
   CHATID: string
   HSNAME: string
   HSTIME: string
@@ -42,7 +42,7 @@ export class consultationApi extends consultationCalls {
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   )
-  /** Users of the hazard side by name. */
+  /** Finds users of the hazard side by name. */
   static QueryUserInfoPaged = hazardPost<
     [query: { PageSize: number; PageIndex: number; UserName: string }],
     HazardPage<AddressBookEntry>

@@ -2,11 +2,11 @@ import { hazardPost, type HazardAnswer } from './hazardCall'
 import { body200 } from '@/common/script/request'
 import type { Reply, Row } from '@/platform/types'
 
-/** Row lists of a download, by the name of their kind. */
+/** Records of a download, by the name of their type. */
 export type DataSet = Record<string, Row[]>
 
-/** Some servers have nothing in place of an empty list. */
-function withLists(r: Reply | undefined): HazardAnswer<DataSet> {
+/** Some servers send `null` for an empty list. */
+function emptyForNull(r: Reply | undefined): HazardAnswer<DataSet> {
   const answer = body200<HazardAnswer<DataSet>>(r)
   if (answer?.Success) for (const name in answer.Result) answer.Result[name] ??= []
   return answer
@@ -16,10 +16,10 @@ const dataSet = (path: string, filter: (key: string) => Row) =>
     path,
     () => ({}),
     (key) => ({ queryJson: JSON.stringify(filter(key)) }),
-    withLists,
+    emptyForNull,
   )
 
-/** What a phone takes along into the field. */
+/** Downloads of the records that field staff need offline. */
 export const downloadApi = {
   getTaskDataSet: dataSet('/api/TBL_TASK_ASSIGNMENTApi/GetTaskDataSet', (GUID) => ({
     ISFILTER: 'true',

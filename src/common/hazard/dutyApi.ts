@@ -1,4 +1,4 @@
-/* Who is on duty, and what the duty logs say. */
+/* Duty rosters and duty logs. */
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardAdd, hazardGet, hazardPaged, hazardPost } from './hazardCall'
@@ -27,7 +27,7 @@ export class dutyApi {
     keyValue,
   }))
   static saveZBRZ = hazardAdd('/api/TBL_YJZS_DUTYRECORDApi/SaveEntity')
-  /** The total is `counts`. */
+  /** The total number of rows is in `counts`. */
   static getdutypeople = list('/api/TBL_YJZS_PEOPLEApi/GetPageListJson', 'MODIFYTIME')
   static getdutyxzqh = hazardPost<[parent: string], Row[]>(
     '/api/AdministrativeApi/GetAllByParentCodesExtWithAuth',

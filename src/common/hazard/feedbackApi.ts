@@ -5,7 +5,7 @@ import { session } from '@/common/script/session'
 
 interface Author {
   USERNAME: string
-  /** Spelt as the server spells them. */
+  /** These two names are misspelt on the server. */
   DISTRCITCODE: string
   DISTRCITNAME: string
   TELEPHONE: string
@@ -16,12 +16,12 @@ export interface Question extends Author {
   PEOBLEMTYPE: string
   DESCRIBTION: string
   CREATEDATE: string
-  /** Answers, as the server counts them. */
+  /** Number of answers. */
   Count?: number
 }
 export interface BoardAnswer extends Author {
   GUID: string
-  /** The question. */
+  /** Key of the question. */
   PEOBLEMGUID: string
   ANSWER: string
   ANSWERTIME: string
@@ -41,7 +41,7 @@ export class feedbackApi {
   static saveanswer = hazardAdd<BoardAnswer>(`${TABLE}/SaveAnswerForm`)
 }
 
-/** Who writes, as a question or an answer says it. */
+/** The current user, as the author of a question or an answer. */
 export const author = (): Author => {
   const { RealName = '', xzqhcode = '', xzqhname = '', phone = '' } = session.user()
   return { USERNAME: RealName, DISTRCITCODE: xzqhcode, DISTRCITNAME: xzqhname, TELEPHONE: phone }

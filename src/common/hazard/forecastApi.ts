@@ -1,4 +1,4 @@
-/* Warnings that people write for single hazard points. */
+/* Warnings that users write for single hazard points. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'

@@ -1,14 +1,14 @@
 import { hazardGet } from './hazardCall'
 
-const risk = (table: string) =>
+const riskSurvey = (table: string) =>
   hazardGet<[keyValue: string]>(`/api/TBL_FXDC_${table}Api/GetFormJson`, (keyValue) => ({ keyValue }))
 
-/** Risk surveys: one record of a point of each kind but the slope. */
+/** Risk surveys of hazard points. Each hazard kind has its own table, but slopes have none. */
 export class fxdcApi {
-  static GetLandSlipFormRisk = risk('LANDSLIP')
-  static GetAvalancheFormRisk = risk('AVALANCHE')
-  static GetDEBRISFLOWRisk = risk('DEBRISFLOW')
-  static GetCollapseFromRisk = risk('COLLAPSE')
-  static GetLANDSETTLEMENTRisk = risk('LANDSETTLEMENT')
-  static GetLandCrackFormRisk = risk('LANDCRACK')
+  static GetLandSlipFormRisk = riskSurvey('LANDSLIP')
+  static GetAvalancheFormRisk = riskSurvey('AVALANCHE')
+  static GetDEBRISFLOWRisk = riskSurvey('DEBRISFLOW')
+  static GetCollapseFromRisk = riskSurvey('COLLAPSE')
+  static GetLANDSETTLEMENTRisk = riskSurvey('LANDSETTLEMENT')
+  static GetLandCrackFormRisk = riskSurvey('LANDCRACK')
 }

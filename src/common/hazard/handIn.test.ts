@@ -5,8 +5,10 @@ import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
 import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
 
-/** The network goes with this call: before it arrives, or before its answer does. */
-let lost: [call: string, 'before' | 'after'] | undefined
+/**
+ * The call at which the network fails: before the call reaches the server, or after, so that only its response is lost.
+ */
+let failure: [call: string, 'before' | 'after'] | undefined
 let isDown = false
 const fresh = {
   ISYHDCHANGE: '2',
@@ -18,43 +20,43 @@ const fresh = {
   decisions: 0,
 }
 const server = { ...fresh }
-let person = 'a'
+let userId = 'a'
 
-const hear = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
+const mockCall = vi.hoisted(() => (call: string, act: () => object) => () => reply(call, act))
 async function reply(call: string, act: () => object) {
-  const goes = lost?.[0] === call && lost[1]
-  if (goes === 'before') isDown = true
+  const failsWhen = failure?.[0] === call && failure[1]
+  if (failsWhen === 'before') isDown = true
   const answer = isDown ? undefined : act()
-  if (goes) [isDown, lost] = [true, undefined]
+  if (failsWhen) [isDown, failure] = [true, undefined]
   return isDown ? undefined : { Success: true, Result: answer }
 }
 vi.mock('@/common/script/user', () => ({
   user: {
-    GetDetail: hear('record', () => ({ ...server, TASKGUID: 't' })),
-    getTaskDataSet: hear('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
+    GetDetail: mockCall('record', () => ({ ...server, TASKGUID: 't' })),
+    getTaskDataSet: mockCall('task', () => ({ 任务下达: [{ STATUS: server.STATUS }] })),
   },
 }))
 vi.mock('./hazardApi', () => ({
   hazardApi: {
-    getBuzinesGuid: hear('flow', () => ({ type: server.approvals && 1 })),
-    GetFlowList: hear('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
+    getBuzinesGuid: mockCall('flow', () => ({ type: server.approvals && 1 })),
+    GetFlowList: mockCall('decisions', () => ({ rows: Array(server.decisions).fill({ SHRESULT: '2' }) })),
   },
 }))
-/** What was declared, and the point that has its code. */
-let declared: Row = {}
-let known: Row | null = null
+/** The declaration, and the point that already has its code. */
+let declaration: Row = {}
+let knownPoint: Row | null = null
 vi.mock('./hazardBasicInfoApi', () => ({
-  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: hear('point', () => ({ resultdata: known })) },
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: mockCall('point', () => ({ resultdata: knownPoint })) },
 }))
 vi.mock('./screenApi', () => ({
   screenApi: {
-    GetFormData: hear('declaration', () => ({
+    GetFormData: mockCall('declaration', () => ({
       AUDITSTATUS: server.AUDITSTATUS,
       DISASTERUNITNAME: '滑坡',
-      ...declared,
+      ...declaration,
     })),
-    SubmitEntity: hear('submit', () => ({ type: (server.STATUS = '已巡查') && 1 })),
-    CommitSH: hear('commit', () => {
+    SubmitEntity: mockCall('submit', () => ({ type: (server.STATUS = '已巡查') && 1 })),
+    CommitSH: mockCall('commit', () => {
       if (server.refuses) return { type: 0, message: server.refuses }
       server.AUDITSTATUS = '3'
       server.approvals++
@@ -63,35 +65,35 @@ vi.mock('./screenApi', () => ({
   },
 }))
 vi.mock('@/common/script/session', () => ({
-  session: { mode: 'online', isOpen: () => true, userId: () => person, hazard: () => ({ token: 'x' }) },
+  session: { mode: 'online', isOpen: () => true, userId: () => userId, hazard: () => ({ token: 'x' }) },
 }))
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   Object.assign(server, fresh)
-  ;[lost, isDown, person, declared, known] = [undefined, false, 'a', {}, null]
+  ;[failure, isDown, userId, declaration, knownPoint] = [undefined, false, 'a', {}, null]
   await kept.clear('')
 })
 afterEach(() => void vi.useRealTimers())
-/** As the next start of the app does, with a network. */
-async function later() {
+/** Retries as the next start of the app does once it is online. */
+async function restartOnline() {
   await sendOwed()
   isDown = false
   await sendOwed()
 }
 
-const UNKNOWN = { ok: false, silence: 'sent' }
-const FOLLOWS = { ok: true, left: expect.any(String) }
+const UNCONFIRMED = { ok: false, silence: 'sent' }
+const SENT_LATER = { ok: true, left: expect.any(String) }
 test.each([
-  ['everything is answered', undefined, { ok: true }, 1],
-  ['the record does not arrive: its person hands it in again', ['submit', 'before'], UNKNOWN, 0],
-  ['the record arrives without an answer', ['submit', 'after'], UNKNOWN, 1],
-  ['the declaration does not arrive', ['commit', 'before'], FOLLOWS, 1],
-  ['the declaration arrives without an answer', ['commit', 'after'], FOLLOWS, 1],
-] as const)('%s', async (_, goes, told, approvals) => {
-  lost = goes as typeof lost
-  expect(await handIn('r', 'd')).toMatchObject(told)
-  await later()
+  ['a patrol is submitted with its declaration', undefined, { ok: true }, 1],
+  ['a patrol that did not arrive is submitted again by the user', ['submit', 'before'], UNCONFIRMED, 0],
+  ['the declaration of a patrol that arrived without a response is sent later', ['submit', 'after'], UNCONFIRMED, 1],
+  ['a declaration that did not arrive is sent later', ['commit', 'before'], SENT_LATER, 1],
+  ['a declaration that arrived without a response is not sent twice', ['commit', 'after'], SENT_LATER, 1],
+] as const)('%s', async (_, fails, expected, approvals) => {
+  failure = fails as typeof failure
+  expect(await handIn('r', 'd')).toMatchObject(expected)
+  await restartOnline()
   expect(server.approvals).toBe(approvals)
   if (!approvals) expect(await handIn('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(1)
@@ -99,51 +101,51 @@ test.each([
 })
 
 test.each([
-  ['all levels have agreed meanwhile', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
-  ['the patrol declares nothing any more', { DECLAREGUID: '' }, 'a', 0],
-  ['somebody else holds the phone', {}, 'b', 0],
-  ['it was refused before, and is handed in anew', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
-])('a declaration is owed: %s', async (_, now, who, approvals) => {
-  lost = ['commit', 'before']
+  ['a pending declaration that was approved meanwhile is not sent again', { AUDITSTATUS: '1', approvals: 1 }, 'a', 1],
+  ['a pending declaration that its patrol no longer names is not sent', { DECLAREGUID: '' }, 'a', 0],
+  ['a pending declaration is not sent for another user of the phone', {}, 'b', 0],
+  ['a pending declaration is sent although an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
+])('%s', async (_, change, nextUser, approvals) => {
+  failure = ['commit', 'before']
   await handIn('r', 'd')
   await sendOwed()
-  Object.assign(server, now)
-  person = who
-  await later()
+  Object.assign(server, change)
+  userId = nextUser
+  await restartOnline()
   expect(server.approvals).toBe(approvals)
 })
 
-test('a declaration that went in unheard and was refused by its approval is not sent a second time', async () => {
-  lost = ['commit', 'after']
+test('a declaration that arrived without a response and was refused by its approval is not sent again', async () => {
+  failure = ['commit', 'after']
   await handIn('r', 'd')
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
-  await later()
+  await restartOnline()
   expect(server.approvals).toBe(1)
-  // Whoever hands it in now knows of the refusal.
+  // A user who submits the patrol now knows of the refusal.
   expect(await handIn('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(2)
 })
 
-test('decisions that could not be read say nothing of a declaration that never arrived', async () => {
+test('a declaration that never arrived is sent later, also if earlier decisions could not be read', async () => {
   Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
   vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
-  lost = ['commit', 'before']
+  failure = ['commit', 'before']
   await handIn('r', 'd')
-  await later()
+  await restartOnline()
   expect(server.approvals).toBe(2)
 })
 
-test('what an approval has already is not handed in a second time', async () => {
+test('a patrol whose declaration already has an approval is not submitted again', async () => {
   Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
   expect(await handInRecord('r')).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
 })
 
-test('a refused declaration waits for its person', async () => {
+test('a declaration that the server refused is sent again only by the user', async () => {
   server.refuses = '没有审批人'
   expect(await handIn('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
   server.refuses = ''
-  await later()
+  await restartOnline()
   expect(server.approvals).toBe(0)
   expect(await refusedOnes()).toMatchObject([{ record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' }])
   expect(await handIn('r', 'd')).toEqual({ ok: true })
@@ -151,31 +153,36 @@ test('a refused declaration waits for its person', async () => {
 })
 
 test.each([
-  ['a change', '2', 'd', true, 1],
-  ['a new point, of which nothing was asked', '0', 'd', true, 1],
-  ['no change, though something was declared before', '1', 'd', true, 0],
-  ['no change', '1', '', true, 0],
-  ['a change that nobody has declared yet', '2', '', false, 0],
-  ['a write-off whose declaration still says a change', '3', 'd', false, 0],
-])('from a list: %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
+  ['a patrol with a change is submitted with its declaration', '2', 'd', true, 1],
+  ['a patrol of a new point is submitted with its declaration, also without an answer', '0', 'd', true, 1],
+  ['a patrol without a change is submitted without its earlier declaration', '1', 'd', true, 0],
+  ['a patrol without a change is submitted without a declaration', '1', '', true, 0],
+  ['a patrol whose change is not declared yet is not submitted', '2', '', false, 0],
+  ['a patrol with a write-off is not submitted while its declaration is that of a change', '3', 'd', false, 0],
+])('from a list, %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
   expect(await handInRecord('r')).toMatchObject({ ok })
   expect(server.approvals).toBe(approvals)
 })
 
 test.each([
-  ['whose code nobody has', {}, null, 1],
-  ['that is known, and was declared with another name and place', {}, { DISASTERNAME: '老滑坡', LONGITUDE: '104' }, 0],
-  ['that was written off by mistake before', { STATETYPE: 'D' }, null, 0],
-])('from a list, without a change: a point %s', async (_, more, there, approvals) => {
+  ['a new point is declared', {}, null, 1],
+  [
+    'a known point is not declared, although its declaration has another name and position',
+    {},
+    { DISASTERNAME: '老滑坡', LONGITUDE: '104' },
+    0,
+  ],
+  ['a point is not declared if its declaration is an earlier write-off', { STATETYPE: 'D' }, null, 0],
+])('from a list, without a change, %s', async (_, fields, existing, approvals) => {
   Object.assign(server, { ISYHDCHANGE: '1' })
-  declared = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...more }
-  known = there
+  declaration = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...fields }
+  knownPoint = existing
   await handInRecord('r')
   expect(server.approvals).toBe(approvals)
 })
 
-test('from a list: whatever else speaks against it knows what it declares', async () => {
+test('from a list, the additional check gets the patrol and its declaration', async () => {
   const against = async ({ ISYHDCHANGE }: Row, declared?: Row | null) => `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
   expect(await handInRecord('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
   expect(server.STATUS).toBe('待巡查')

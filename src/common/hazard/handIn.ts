@@ -1,6 +1,7 @@
 /*
- * A patrol goes in, and then what it declares of its point goes to its approval. Nobody can send the second once the
- * first is in, so the phone notes what it owes before it begins, and sends it by itself until the server has answered.
+ * Submits a patrol and then sends its declaration to the approval. Once the patrol is submitted, the user can't send
+ * the declaration any more. So the phone notes the submission before it begins, and retries until the server has
+ * answered.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
@@ -18,210 +19,236 @@ import { session } from '@/common/script/session'
 import { untilDone } from '@/common/script/untilDone'
 import { user } from '@/common/script/user'
 
-interface Owed {
-  /** Key of the patrol's record. */
+interface PendingSubmission {
+  /** Key of the patrol. */
   record: string
   declaration: string
   at: number
-  /** What the levels had decided when the declaration was last sent to them. */
+  /** Decisions on the declaration, as text, at the time when it was last sent (`decisionsOn`). */
   decided?: string
-  /** The server has refused the declaration, with this reason: its person is asked before it is sent again. */
+  /** Reason why the server refused the declaration. The user is asked before it is sent again. */
   refused?: string
 }
 
 export type HandedIn =
-  | { ok: true; /** Said with the success. */ left?: string }
-  | { ok: false; message: string; silence?: 'unsent' | 'sent'; /** Said by itself. */ alone?: true }
+  | { ok: true; /** Shown together with the success. */ left?: string }
+  | {
+      ok: false
+      message: string
+      silence?: 'unsent' | 'sent'
+      /** Shown without a text that the submission failed. */ alone?: true
+    }
 
-const FOLLOWS = '申请表会在有网络时自动送审。'
-const RETURNED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
-const DIFFERS = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
+const SENT_LATER = '申请表会在有网络时自动送审。'
+const APPROVAL_REFUSED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
+const MISMATCH = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
 const UNSENT: HandedIn = { ok: false, message: '', silence: 'unsent' }
-const UNKNOWN: HandedIn = { ok: false, message: '', silence: 'sent' }
-/** `AUDITSTATUS` of what an approval or a check on site has refused. */
-const REFUSED = ['2', '6']
-/** A record that was sent without an answer may still arrive for so long. */
-const LATE = 10 * 60_000
+const UNCONFIRMED: HandedIn = { ok: false, message: '', silence: 'sent' }
+/** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
+const REFUSED_STATUSES = ['2', '6']
+/** A patrol that got no response may still arrive within this time. */
+const ARRIVAL_LIMIT_MS = 10 * 60_000
 
-const placeOf = (record: string) => `owed:${session.userId()}:${record}`
+const storageKeyOf = (record: string) => `owed:${session.userId()}:${record}`
 
-/** One after the other: what is under way is not taken up a second time. */
+/** Runs submissions one after the other, so that a retry never sends one that is already on its way. */
 const inTurn = makeQueue()
 
-interface Stand {
+interface SubmissionStatus {
   /**
-   * 'open': the record is not in; 'taken': it is, and its declaration is owed; 'over': nothing is; 'returned': the
-   * declaration went in without an answer, and its approval has refused it since.
+   * 'open': the patrol is not submitted. 'taken': it is submitted, and its declaration is still to be sent. 'over':
+   * nothing is left to send. 'returned': the declaration had arrived without a response, and its approval has refused
+   * it.
    */
   stand: 'open' | 'taken' | 'over' | 'returned'
-  /** The point, as it was declared. */
+  /** Name of the point in the declaration. */
   name?: string
   patrol?: PatrolRecord
   declared?: DeclarationRecord | null
 }
-/** What was decided on a declaration, in all its approvals, as text; '': the server doesn't say. Nothing: no answer. */
-async function decisionsOn(declaration: string, as: string): Promise<string | undefined> {
+/**
+ * Returns all decisions on a declaration, of all its approvals, as text. '': the server can't say. `undefined`: no
+ * response.
+ */
+async function decisionsOn(declaration: string, token: string): Promise<string | undefined> {
   const query = JSON.stringify({ BUSINESSID: declaration, MODIFYTYPE: '' })
-  const found = await hazardApi.GetFlowList(query, 1, as)
-  return found && (found.Success ? JSON.stringify(found.Result?.rows ?? []) : '')
+  const reply = await hazardApi.GetFlowList(query, 1, token)
+  return reply && (reply.Success ? JSON.stringify(reply.Result?.rows ?? []) : '')
 }
 
-/** The phone lists the point as the approval has it: whoever edits that on the hill hears first that it may not go up. */
-function listAs(declared?: DeclarationRecord | null): void {
+/**
+ * Copies the status of an approval to the phone's list of points: a user who edits the point offline is warned that the
+ * upload may be refused.
+ */
+function updateListedStatus(declared?: DeclarationRecord | null): void {
   const sql = 'update tbl_hazardbasicinfo_history set AUDITSTATUS = ? where UNIFIEDCODE = ?'
   if (declared?.UNIFIEDCODE) void database.run({ sql, values: [declared.AUDITSTATUS, declared.UNIFIEDCODE] })
 }
 
-/** How far it has come. Nothing: no answer. */
-async function standOf({ record, declaration, decided }: Owed, as: string): Promise<Stand | undefined> {
-  const found = await user.GetDetail(as, record)
-  if (!found?.Success) return undefined
-  // Corrected since then: it declares something else, or nothing.
-  if (found.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
+/** Asks the server how far a submission has come. `undefined`: no response. */
+async function findStatus(
+  { record, declaration, decided }: PendingSubmission,
+  token: string,
+): Promise<SubmissionStatus | undefined> {
+  const patrol = await user.GetDetail(token, record)
+  if (!patrol?.Success) return undefined
+  // The patrol was edited since: it has another declaration now, or none.
+  if (patrol.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
   const [tasks, declared, flow] = await Promise.all([
-    user.getTaskDataSet(as, found.Result.TASKGUID),
-    screenApi.GetFormData(as, declaration),
-    hazardApi.getBuzinesGuid(as, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
+    user.getTaskDataSet(token, patrol.Result.TASKGUID),
+    screenApi.GetFormData(token, declaration),
+    hazardApi.getBuzinesGuid(token, { SJLYID: declaration, SJLY: '2', AUDITSTATUS: '' }),
   ])
   if (!tasks?.Success || !declared?.Success || typeof flow?.Success !== 'boolean') return undefined
-  // The set holds open tasks; some servers put the others in as well.
+  // The data set holds open tasks; some servers add finished ones.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  if (!accepted(flow)) return { stand: 'taken', name, patrol: found.Result, declared: declared.Result }
-  listAs(declared.Result)
-  if (!REFUSED.includes(String(AUDITSTATUS))) return { stand: 'over', name }
-  // The approval before has refused it, or the one that it was sent to: then something was decided since.
-  const now = decided && (await decisionsOn(declaration, as))
-  if (decided && !now) return undefined
-  return { stand: now === decided ? 'taken' : 'returned', name }
+  if (!accepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
+  updateListedStatus(declared.Result)
+  if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { stand: 'over', name }
+  // The refusal may be older than the last time that the declaration was sent. If not, there are new decisions since
+  // then.
+  const decisions = decided && (await decisionsOn(declaration, token))
+  if (decided && !decisions) return undefined
+  return { stand: decisions === decided ? 'taken' : 'returned', name }
 }
 
-async function commit(place: string, owed: Owed, as: string): Promise<HandedIn> {
-  const decided = await decisionsOn(owed.declaration, as)
-  if (decided === undefined) return { ok: true, left: FOLLOWS }
-  await kept.set(place, { ...owed, decided } satisfies Owed)
-  const reply = await screenApi.CommitSH(as, owed.declaration)
-  if (!reply) return { ok: true, left: FOLLOWS }
+async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<HandedIn> {
+  const decided = await decisionsOn(pending.declaration, token)
+  if (decided === undefined) return { ok: true, left: SENT_LATER }
+  await kept.set(storageKey, { ...pending, decided } satisfies PendingSubmission)
+  const reply = await screenApi.CommitSH(token, pending.declaration)
+  if (!reply) return { ok: true, left: SENT_LATER }
   if (accepted(reply)) {
-    void screenApi.GetFormData(as, owed.declaration).then((found) => listAs(found?.Result))
-    await kept.remove(place)
+    void screenApi.GetFormData(token, pending.declaration).then((found) => updateListedStatus(found?.Result))
+    await kept.remove(storageKey)
     return { ok: true }
   }
   const refused = reasonOf(reply)
-  await kept.set(place, { ...owed, refused } satisfies Owed)
+  await kept.set(storageKey, { ...pending, refused } satisfies PendingSubmission)
   return { ok: false, message: refused }
 }
 
-/** Of one that nothing is noted of: a colleague may have handed it in. */
-async function unheard(declaration: string, as: string): Promise<'open' | 'over' | undefined> {
-  const held = await patrolHeldBy(as, declaration)
-  return held === undefined ? undefined : held ? 'over' : 'open'
+/**
+ * Status of a submission that the phone has no note of: a colleague may have submitted the patrol. `undefined`: no
+ * response.
+ */
+async function statusWithoutNote(declaration: string, token: string): Promise<'open' | 'over' | undefined> {
+  const readOnlyReason = await patrolHeldBy(token, declaration)
+  return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
 }
 
-async function send(record: string, declaration: string): Promise<HandedIn> {
-  const [place, as] = [placeOf(record), hazardToken()]
-  const owed: Owed = { record, declaration, at: Date.now() }
-  const before = declaration ? await kept.get<Owed>(place) : undefined
-  const stand = before ? (await standOf({ ...before, ...owed }, as))?.stand : await unheard(declaration, as)
-  if (!stand) return UNSENT
-  if (stand === 'returned') {
-    await kept.remove(place)
-    return { ok: false, message: RETURNED, alone: true }
+async function submit(record: string, declaration: string): Promise<HandedIn> {
+  const [storageKey, token] = [storageKeyOf(record), hazardToken()]
+  const pending: PendingSubmission = { record, declaration, at: Date.now() }
+  const earlier = declaration ? await kept.get<PendingSubmission>(storageKey) : undefined
+  const status = earlier
+    ? (await findStatus({ ...earlier, ...pending }, token))?.stand
+    : await statusWithoutNote(declaration, token)
+  if (!status) return UNSENT
+  if (status === 'returned') {
+    await kept.remove(storageKey)
+    return { ok: false, message: APPROVAL_REFUSED, alone: true }
   }
-  if (stand === 'open') {
-    if (declaration) await kept.set(place, owed)
-    const sent = await screenApi.SubmitEntity(as, record)
-    if (sent && !accepted(sent)) {
-      await kept.remove(place)
-      return { ok: false, message: reasonOf(sent) }
+  if (status === 'open') {
+    if (declaration) await kept.set(storageKey, pending)
+    const reply = await screenApi.SubmitEntity(token, record)
+    if (reply && !accepted(reply)) {
+      await kept.remove(storageKey)
+      return { ok: false, message: reasonOf(reply) }
     }
-    if (!sent && (!declaration || (await standOf(owed, as))?.stand !== 'taken')) return UNKNOWN
+    if (!reply && (!declaration || (await findStatus(pending, token))?.stand !== 'taken')) return UNCONFIRMED
   }
-  if (declaration && stand !== 'over') return commit(place, owed, as)
-  await kept.remove(place)
+  if (declaration && status !== 'over') return sendDeclaration(storageKey, pending, token)
+  await kept.remove(storageKey)
   return { ok: true }
 }
 
-/** The phone lists the task as the server does, and asks for no second patrol. */
-const taskDone = (record: string): Statement => ({
+/**
+ * Statement that marks the patrol's task as done on the phone, as on the server. Otherwise the phone's list would ask
+ * for a second patrol.
+ */
+const taskDoneStatement = (record: string): Statement => ({
   sql: `update tbl_task_assignment set STATUS = '已巡查', ISUPLOAD = '2'
     where GUID in (select TASKGUID from tbl_xc_record where GUID = ?)`,
   values: [record],
 })
 
-/** `declaration`: what was filed with the record, if anything. */
+/** Submits a patrol. `declaration`: key of its declaration; '' if it has none. */
 export async function handIn(record: string, declaration: string): Promise<HandedIn> {
-  const outcome = await inTurn(() => send(record, declaration))
-  if (outcome.ok) void database.run(taskDone(record))
-  if (outcome.ok ? outcome.left : outcome.silence) void owing.next()
+  const outcome = await inTurn(() => submit(record, declaration))
+  if (outcome.ok) void database.run(taskDoneStatement(record))
+  if (outcome.ok ? outcome.left : outcome.silence) void retrying.next()
   return outcome
 }
 
-/** For whoever knows the record only by its key. `against`: what else speaks against it, and what it declares. */
+/** Submits a patrol of which only the key is known. `against` can return another reason not to submit it. */
 export async function handInRecord(
   record: string,
   against?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
 ): Promise<HandedIn> {
-  const found = await user.GetDetail(hazardToken(), record)
-  if (!found) return UNSENT
-  if (!found.Success || !found.Result) return { ok: false, message: reasonOf(found) }
-  const { ISYHDCHANGE, DECLAREGUID } = found.Result
-  // The patrol of a new point declares it without such an answer.
+  const patrol = await user.GetDetail(hazardToken(), record)
+  if (!patrol) return UNSENT
+  if (!patrol.Success || !patrol.Result) return { ok: false, message: reasonOf(patrol) }
+  const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
+  // The patrol of a new point has a declaration whatever its answer is.
   const declaration = String(DECLAREGUID ?? '')
   const declared = declaration ? await screenApi.GetFormData(hazardToken(), declaration) : undefined
   if (declaration && !declared) return UNSENT
-  const message = await against?.(found.Result, declared?.Result)
+  const message = await against?.(patrol.Result, declared?.Result)
   if (message) return { ok: false, message, alone: true }
-  // Its task would be done, and nobody could declare anything for it any more.
+  // Submitting the patrol would finish its task, and nobody could file the missing declaration any more.
   if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
     const isNew = await isOfNew(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : handIn(record, '')
   }
-  // Another answer was given, and only one of the two saves has arrived.
+  // The answer was changed, and only one of the two records was saved since.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
-    return { ok: false, message: DIFFERS, alone: true }
+    return { ok: false, message: MISMATCH, alone: true }
   return handIn(record, declaration)
 }
 
-// ---- what is left from earlier
-/** true: it still waits. */
-async function takeUp(place: string): Promise<boolean> {
-  const owed = place.startsWith(placeOf('')) ? await kept.get<Owed>(place) : undefined
-  if (!owed || owed.refused !== undefined) return false
-  const as = hazardToken()
-  const { stand, name = '' } = (await standOf(owed, as)) ?? {}
+// ---- retries
+/** Retries one submission. Returns whether it needs another try. */
+async function retry(storageKey: string): Promise<boolean> {
+  const pending = storageKey.startsWith(storageKeyOf('')) ? await kept.get<PendingSubmission>(storageKey) : undefined
+  if (!pending || pending.refused !== undefined) return false
+  const token = hazardToken()
+  const { stand, name = '' } = (await findStatus(pending, token)) ?? {}
   if (stand === 'taken') {
-    const outcome = await commit(place, owed, as)
+    const outcome = await sendDeclaration(storageKey, pending, token)
     if (!outcome.ok) messages.toast(`“${name}”的申请表没有送审成功！${outcome.message}`)
     return outcome.ok && !!outcome.left
   }
-  if (stand === 'returned') messages.toast(`“${name}”的${RETURNED}`)
-  // One that has not arrived can be handed in again by its person.
-  const isOver = stand === 'over' || stand === 'returned' || (stand === 'open' && Date.now() - owed.at > LATE)
-  if (isOver) await kept.remove(place)
+  if (stand === 'returned') messages.toast(`“${name}”的${APPROVAL_REFUSED}`)
+  // If the patrol never arrived, the user can submit it again.
+  const isOver =
+    stand === 'over' || stand === 'returned' || (stand === 'open' && Date.now() - pending.at > ARRIVAL_LIMIT_MS)
+  if (isOver) await kept.remove(storageKey)
   return !isOver
 }
 
-const owing = untilDone(async () => {
+const retrying = untilDone(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
-  let left = false
-  for (const place of await kept.keys(placeOf(''))) left = (await inTurn(() => takeUp(place))) || left
-  return left ? 'left' : 'done'
+  let needsRetry = false
+  for (const storageKey of await kept.keys(storageKeyOf('')))
+    needsRetry = (await inTurn(() => retry(storageKey))) || needsRetry
+  return needsRetry ? 'left' : 'done'
 })
-export const sendOwed = owing.now
+export const sendOwed = retrying.now
 
-/** Declarations that were refused and can still be sent again. */
+/** Lists the declarations that the server refused and that can be sent again. */
 export async function refusedOnes() {
-  const found: (Owed & Stand)[] = []
+  const found: (PendingSubmission & SubmissionStatus)[] = []
   if (session.mode !== 'online') return found
-  for (const place of await kept.keys(placeOf('')))
+  for (const storageKey of await kept.keys(storageKeyOf('')))
     await inTurn(async () => {
-      const owed = await kept.get<Owed>(place)
-      const at = owed?.refused === undefined ? undefined : await standOf(owed, hazardToken())
-      if (at?.stand === 'taken') found.push({ ...owed!, ...at })
-      else if (at) await kept.remove(place)
+      const pending = await kept.get<PendingSubmission>(storageKey)
+      const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
+      if (status?.stand === 'taken') found.push({ ...pending!, ...status })
+      else if (status) await kept.remove(storageKey)
     })
   return found
 }

@@ -7,19 +7,19 @@ import { body, body200, endpoint } from '@/common/script/request'
 
 /** A file as the media server lists it. */
 export interface MediaFile {
-  /** Full address. */
+  /** Full URL. */
   SAVEPATH: string
   id: string
-  /** With its dot. */
+  /** File extension with its dot. */
   ExtName: string
-  /** Key of the link to the record; deletes the file. */
+  /** Key of the link between the file and its record. `deleteDmt` deletes the file by it. */
   businessID: string
 }
-/** Attachments of one record: "path;key;extension" each, the path below the hazard back-end. */
+/** Attachments of one record, each as "path;key;extension". The path is relative to the hazard back-end. */
 export type MediaPaths = string[]
 
-/** What a report of a disaster or a danger sends. */
-const REPORT = [
+/** Fields that are sent with the report of a disaster or a danger. */
+const REPORT_FIELDS = [
   ...['ISZAIQINGORXIANQING', 'OCCURTIME', 'DANGECASETITLE', 'DISASTRENAME', 'DISASTERCODE', 'DISASTRETYPE'],
   ...['HAPPENPLACE', 'LONGITUDE', 'LATITUDE', 'ALARMSOURCE', 'RECEIVEDATE', 'PHONE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL'],
   ...['THREATENPERSON', 'THREATENMONEY', 'DAETH', 'CAICHANLOSS', 'ALARMDETAIL', 'ALARMPERSON', 'ALARMTIME'],
@@ -28,7 +28,7 @@ const REPORT = [
 ]
 const reportBody = (report: Row): Row => ({
   UNIFIEDCODE: report.GUID,
-  ...Object.fromEntries(REPORT.map((field) => [field, report[field]])),
+  ...Object.fromEntries(REPORT_FIELDS.map((field) => [field, report[field]])),
 })
 
 const keyValue = (keyValue: string) => ({ keyValue })
@@ -36,7 +36,7 @@ const UNIFIEDCODE = (UNIFIEDCODE: string) => ({ UNIFIEDCODE })
 type Key = [key: string]
 type Code = [UNIFIEDCODE: string]
 
-/** Reports, hazard points, attachments, devices, prevention documents and the way through an approval. */
+/** Reports, hazard points, attachments, devices, prevention documents, and the steps of an approval. */
 export class hazardApi extends hazardCalls {
   static gethomeList = hazardList<[ignored: unknown, filter: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson',
@@ -49,7 +49,7 @@ export class hazardApi extends hazardCalls {
       }),
     }),
   )
-  /** Who started an approval. */
+  /** Returns the person who started an approval. */
   static GetSBR = hazardGet<[BUSINESSID: string], { resultcode: number; resultdata: Row[] }>(
     '/api/TBL_HAZARDBASICINFOApi/GetSBR',
     (BUSINESSID) => ({ BUSINESSID }),
@@ -58,13 +58,13 @@ export class hazardApi extends hazardCalls {
     '/api/TBL_HAZARDBASICINFO_YJApi/GetZHDPageListJson',
     (query) => ({ sidx: 'UNIFIEDCODE', queryJson: JSON.stringify(query) }),
   )
-  /** `resultdata`: the key for the report's files. */
+  /** Saves the known fields of a report. `resultdata`: the key for the report's files. */
   static saveDisaster = hazardPost<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
     reportBody,
   )
-  /** The report as it is given. */
+  /** Saves a report with all fields that it has. */
   static saveDisaster2 = hazardPost<[report: Row]>(
     '/api/TBL_YJZH_DANGECASEINFOApi/SaveForm',
     () => ({ keyValue: '' }),
@@ -81,7 +81,7 @@ export class hazardApi extends hazardCalls {
     as: (token) => ({ token }),
     reply: body200,
   })
-  /** 0: the file is gone. `id`: the file's `businessID`. */
+  /** Deletes a file by its `businessID`. Returns 0 if it was deleted. */
   static deleteDmt = endpoint<[token: string, id: string], number | undefined>({
     method: 'POST',
     at: 'media',
@@ -91,7 +91,7 @@ export class hazardApi extends hazardCalls {
     as: (token) => ({ token }),
     reply: body200,
   })
-  /** Devices of a point. */
+  /** Lists the monitoring devices of a point. */
   static gettype = hazardGet<Code, Row[]>(
     '/api/MonitorpointinfoApi/GetDeviceInfoByHarzard',
     (unifycode) => ({ unifycode }),
@@ -121,7 +121,7 @@ export class hazardApi extends hazardCalls {
     UNIFIEDCODE,
     body,
   )
-  /** The whole list. */
+  /** Returns the whole list, not a page of it. */
   static getbzbmlist = hazardPost<[query: Row], Row[]>(
     '/api/TBL_QCQF_ESCUNDERSTANDCARDApi/GetList',
     (queryJson) => ({ queryJson }),

@@ -2,16 +2,16 @@ import type { Row } from '@/platform/types'
 import { hazardFormApi } from './hazardFormApi'
 import { hazardList, hazardPost } from './hazardCall'
 
-/** The whole query is the filter, its sort column included. */
-const byOwnOrder = (query: Row) =>
+/** Sends the whole query as the filter, including its sort column. */
+const sortedByQuery = (query: Row) =>
   ({ sidx: query.sidx, sord: query.sidx === 'MODIFYTIME' ? 'desc' : 'asc', queryJson: JSON.stringify(query) }) as const
 
-/** Hazard points as the lists show them. */
+/** Lists of hazard points. */
 export class hazardBasicInfoApi {
-  /** Of survey projects. */
-  static GetPageListJson = hazardList<[query: Row]>('/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson', byOwnOrder)
-  /** All. */
-  static GetPageListJsonNew = hazardList<[query: Row]>('/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew', byOwnOrder)
+  /** Points of survey projects. */
+  static GetPageListJson = hazardList<[query: Row]>('/api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson', sortedByQuery)
+  /** All points. */
+  static GetPageListJsonNew = hazardList<[query: Row]>('/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNew', sortedByQuery)
   static GetEntityByUNIFIEDCODE = hazardFormApi.GetEntityByUNIFIEDCODE
   static DeleteEntity = hazardPost<[UNIFIEDCODE: string]>('/api/TBL_HAZARDBASICINFOApi/DeleteEntity', (KeyValue) => ({
     KeyValue,

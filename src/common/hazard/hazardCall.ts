@@ -1,4 +1,7 @@
-/* How calls of the hazard back-end are told: a token, keys in the address, the body of status 200 unless said otherwise. */
+/*
+ * Builds the calls of the hazard back-end. Unless stated otherwise, a call takes the token first, sends its keys in the
+ * URL, and returns the body of a response with status 200.
+ */
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
@@ -6,20 +9,23 @@ import { session } from '@/common/script/session'
 
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 type Keys<A extends unknown[]> = (...a: A) => Row
-/** Any of the readers beside `endpoint()`: a call resolves with what it returns. */
+/**
+ * Converts the response to what the call returns, like the readers beside `endpoint()` in
+ * `src/common/script/request.ts`.
+ */
 type Reader<R> = (r: Reply | undefined) => R
 export type HazardAnswer<T> = HazardResult<T> | undefined
 
 const pathOf = <A extends unknown[]>(path: Path<A>): Path<[string, ...A]> =>
   typeof path === 'string' ? path : (_, ...a) => path(...a)
-const none = (): Row => ({})
-const usual = body200 as <R>(r: Reply | undefined) => R
+const noKeys = (): Row => ({})
+const defaultReader = body200 as <R>(r: Reply | undefined) => R
 
-/** The token, then what the record is found by. */
+/** A GET call that finds a record. It takes the token and the keys of the record. */
 export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
   path: Path<A>,
-  keys: Keys<A> = none,
-  read: Reader<R> = usual,
+  keys: Keys<A> = noKeys,
+  read: Reader<R> = defaultReader,
 ) =>
   endpoint<[token: string, ...A], R>({
     method: 'GET',
@@ -32,8 +38,8 @@ export const hazardGet = <A extends unknown[], T = Row, R = HazardAnswer<T>>(
 export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer<T>>(
   path: Path<A>,
   keys: Keys<A>,
-  data: (...a: A) => unknown = none,
-  read: Reader<R> = usual,
+  data: (...a: A) => unknown = noKeys,
+  read: Reader<R> = defaultReader,
 ) =>
   endpoint<[token: string, ...A], R>({
     method: 'POST',
@@ -44,7 +50,7 @@ export const hazardPost = <A extends unknown[], T = SaveResult, R = HazardAnswer
     reply: (r, ..._a) => read(r),
   })
 
-/** Saves a new record with the token that is valid at the call. */
+/** A call that saves a new record. It takes no token, but uses the one of the session. */
 export const hazardAdd = <T = Row>(path: string) =>
   endpoint<[record: T], HazardAnswer<SaveResult>>({
     method: 'POST',
@@ -55,12 +61,15 @@ export const hazardAdd = <T = Row>(path: string) =>
     reply: body200,
   })
 
-/** One page of a list: page and page size come before the token. `query`: all else that is sent. */
+/**
+ * A call for one page of a list. It takes the page, the page size and the token before its own arguments. `query`
+ * returns the other fields of the request.
+ */
 export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   method: 'GET' | 'POST',
   path: string,
   query: (...a: A) => Row,
-  read: Reader<R> = usual,
+  read: Reader<R> = defaultReader,
 ) =>
   endpoint<[page: number, rows: number, token: string, ...A], R>({
     method,
@@ -70,21 +79,21 @@ export const hazardPaged = <A extends unknown[], T = HazardPage<Row>, R = Hazard
     reply: (r, ..._a) => read(r),
   })
 
-/** The usual one: `query` is the sort column and the filter. */
+/** A call for one page of a list, as most lists need it. `query` returns the sort column and the filter. */
 export const hazardList = <A extends unknown[], T = HazardPage<Row>, R = HazardAnswer<T>>(
   path: string,
   query: (...a: A) => { sidx: unknown; sord?: 'asc' | 'desc'; queryJson: unknown },
   read?: Reader<R>,
 ) => hazardPaged<A, T, R>('POST', path, (...a) => ({ sord: 'desc', ...query(...a) }), read)
 
-/** A record that always comes: `success` is status 200, and `data` its body. */
+/** For callers that need an object even without a response. `success`: whether the status was 200. `data`: the body. */
 export type CallOutcome<T = Row> = Pick<CallResult, 'success'> & { data: T }
 export const outcomeOf = <T>(r: Reply | undefined): CallOutcome<T> => {
   const { success, data } = callResult<T>()(r)
   return { success, data }
 }
 
-/** One page of a list whose filter travels in the address as well. */
+/** A call for one page of a list that expects the filter both in the URL and in the body. */
 export const hazardSearch = (path: string, sidx: (filter: Row) => unknown) =>
   endpoint<[page: number, rows: number, token: string, filter: Row], HazardAnswer<HazardPage<Row>>>({
     method: 'POST',

@@ -3,9 +3,9 @@ import type { SurveyHead } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
-/** The current survey record of a point; each kind has its own table. */
+/** Calls for the current survey record of a point. Each hazard kind has its own table. */
 const surveyApi = (table: string) => ({
-  /** `keyValue`: the code that the record was opened with; '' for a new one. */
+  /** `keyValue`: the code that the point had when its record was opened; '' for a new record. */
   saveDisaster: hazardPost<[record: Row, keyValue: string]>(
     `/api/TBL_${table}Api/SaveEntity`,
     (_, keyValue) => ({ keyValue }),
@@ -27,7 +27,10 @@ const landslipApi = surveyApi('LANDSLIP')
 
 type Save = [key: string, record: Row, tableCode: string]
 
-/** Survey records as quick reports, patrols and survey projects keep them, for all kinds; and the landslide's own. */
+/**
+ * Survey records of all kinds as they belong to quick reports, patrols and survey projects; also the current record of
+ * a landslide.
+ */
 export class hazardFormApi {
   static SaveQuickDataFormDC = hazardPost<Save>(
     (_key, _record, table) => `/api/TBL_${table}_HISTORYApi/SaveWithSH`,
@@ -41,7 +44,7 @@ export class hazardFormApi {
   )
   static saveDisaster = landslipApi.saveDisaster
   static GetST = landslipApi.GetST
-  /** Made out of a quick report or a patrol; the record lies in `resultdata`. */
+  /** Returns a survey record that the server fills from a quick report or a patrol. The record is in `resultdata`. */
   static GetFormJson = hazardGet<[kindName: string, sjlyid: string], SaveResult>(
     '/api/TBL_QUICKREPORTApi/GetDetailInfoByDc',
     (type, sjlyid) => ({ type, sjlyid }),

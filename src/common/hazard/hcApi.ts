@@ -1,6 +1,6 @@
 import { hazardPost } from './hazardCall'
 
-/** What a check on site has found: "1" passed, "0" not, and the opinion. */
+/** The result of a check on site. `ISTG`: "1" passed, "0" failed; `OPTION`: the opinion. */
 export interface CheckResult {
   ISTG: '0' | '1'
   OPTION: string
@@ -8,7 +8,7 @@ export interface CheckResult {
 
 /** Checks on site. */
 export class hcApi {
-  /** `GUID`: of the check. */
+  /** Saves the result of a check. `GUID`: key of the check. */
   static checkComit = hazardPost<[result: CheckResult, of: { GUID: string }]>(
     '/api/TBL_HCAPI/AuditHcGL',
     (_, { GUID }) => ({ keyValue: GUID }),

@@ -7,7 +7,7 @@ import { marked } from '@/common/script/request'
 export interface Article {
   GUID: string
   TITLE: string
-  /** Spelt as the server spells it. */
+  /** The text of the article. The name is misspelt on the server. */
   CONTEND: string
   SENDTIME: string
 }

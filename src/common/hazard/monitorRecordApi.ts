@@ -23,12 +23,20 @@ const list = <A extends unknown[]>(method: 'GET' | 'POST', path: string, sidx: s
   )
 
 const only = (fields: string[], record: Row): Row => Object.fromEntries(fields.map((field) => [field, record[field]]))
-const PATROL = ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'MONITORTIME', 'WEATHER', 'UPLOADID', 'UPLOADNAME']
-const FLOW = [
+const PATROL_FIELDS = [
+  'UNIFIEDCODE',
+  'DISASTERNAME',
+  'DISASTERTYPE',
+  'MONITORTIME',
+  'WEATHER',
+  'UPLOADID',
+  'UPLOADNAME',
+]
+const DEBRIS_FLOW_FIELDS = [
   ...['DEBRISFLOWTYPE', 'MUDLEVEL', 'GULLYSLOPE', 'WATERFLOW', 'HOUSEFLOOD', 'FARMLANDINUNDATION', 'ROADDESTRUCTION'],
   ...['GULLYBOOM', 'GULLYDIM', 'RIVERRISE', 'RIVERINTERRUPT', 'ANIMALSABNORMAL'],
 ]
-const SLOPE = [
+const SLOPE_FIELDS = [
   ...['GUID', 'SLOPEPOSTERIOR', 'SLOPEMIDDLE', 'SLOPEFRONT', 'FALLOFUPPER', 'MIDDLEDEPRESSION', 'TOEUPLIFT'],
   ...['SLOPESUEFACE', 'OTHERDEFORMATION', 'WALLASKEW', 'FLOORCRACKS', 'HOUSECOLLAPSE', 'ROADSUBSIDENCE', 'TREESASKEW'],
   ...['OTHERBODIES', 'DRYSPRING', 'DRYANDTURBID', 'WITHEROFTREES', 'ANIMALSABNORMAL', 'REMARKS'],
@@ -36,22 +44,22 @@ const SLOPE = [
 
 /** Cracks of a point, as JSON text: `GUID`, `MONITORPOINTCODE`, `MONITORTYPE`. */
 const relations = read<[UNIFIEDCODE: string], string>('GetRealtionFormJson', (unifiedcode) => ({ unifiedcode }))
-/** All widths of all its cracks, as JSON text. */
+/** All measured widths of all cracks of a point, as JSON text. */
 const history = read<[UNIFIEDCODE: string], string>('GetHistoryFormJson', (UNIFIEDCODE) => ({
   queryJson: { UNIFIEDCODE },
 }))
 
-/** Patrols of the points that people watch, and the cracks that they measure there. */
+/** Patrols of watched points, and the cracks that are measured there. */
 export class monitorRecordApi {
   static GetLineCHartRealtion = relations
-  /** Widths of one crack. */
+  /** Measured widths of one crack. */
   static GetLineChartData = read<[option: { startTime?: string; endTime?: string; relationguids?: string }], Row[]>(
     'GetValueFormList',
     ({ startTime = '', endTime = '', relationguids = '908a9210-c184-4ca7-be27-ddaf1c5ffdb4' }) => ({
       queryJson: { STARTTIME: startTime, ENDTIME: endTime, relationguids },
     }),
   )
-  /** Points that a person watches. */
+  /** Watched points of one user. */
   static GetSJSBPageListJson = list<[DISASTERNAME: string, PEOPLE: string]>(
     'POST',
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetSJSBPageListJson',
@@ -65,14 +73,17 @@ export class monitorRecordApi {
     'MONITORTIME',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  /** A patrol of a debris flow. `resultdata`: its key. */
-  static addwaring = send<string>('SaveForm', NEW, (record) => ({ ...only([...PATROL, ...FLOW], record), GUID: '' }))
-  /** A patrol of a slope, with the widths of its cracks in `values`. */
+  /** Saves a patrol of a debris flow. `resultdata`: its key. */
+  static addwaring = send<string>('SaveForm', NEW, (record) => ({
+    ...only([...PATROL_FIELDS, ...DEBRIS_FLOW_FIELDS], record),
+    GUID: '',
+  }))
+  /** Saves a patrol of a slope, with the widths of its cracks in `values`. */
   static addwaringHP = send<string>('SaveEntity_All', {}, (record) => ({
-    MonitorRecordEntity: only([...PATROL, ...SLOPE], record),
+    MonitorRecordEntity: only([...PATROL_FIELDS, ...SLOPE_FIELDS], record),
     MonitorDataList: record.values,
   }))
-  /** A crack that is measured from now on. `resultdata`: the crack with its key. */
+  /** Adds a crack that is to be measured. `resultdata`: the crack with its key. */
   static addLF = send<Row>('SaveRelationForm', NEW, (crack) => ({
     ...only(['MONITORPOINTCODE', 'MONITORTYPE', 'UNIFIEDCODE'], crack),
     GUID: '',

@@ -4,37 +4,40 @@ import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { moveRanges, withRanges } from './newCode'
 
-/** The network goes with this call, before it arrives or before its answer does. */
-const network = { calls: 0, lost: -1, arrives: false, isDown: false }
+/**
+ * `failsAt`: number of the call at which the network fails. `arrives`: that call reaches the server, and only its
+ * response is lost.
+ */
+const network = { calls: 0, failsAt: -1, arrives: false, isDown: false }
 const server = { codes: ['old'], ranges: [] as Row[] }
 
-const call = vi.hoisted(
+const mockCall = vi.hoisted(
   () =>
     (act: (...given: never[]) => unknown) =>
     (...given: unknown[]) =>
       reply(act, given),
 )
 async function reply(act: (...given: never[]) => unknown, given: unknown[]) {
-  const goes = network.calls++ === network.lost
-  const resultdata = network.isDown || (goes && !network.arrives) ? undefined : act(...(given as never[]))
-  network.isDown ||= goes
+  const fails = network.calls++ === network.failsAt
+  const resultdata = network.isDown || (fails && !network.arrives) ? undefined : act(...(given as never[]))
+  network.isDown ||= fails
   return network.isDown ? undefined : { Success: true, Result: { type: 1, resultdata } }
 }
 vi.mock('./hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: {
-    GetEntityByUNIFIEDCODE: call((_: string, code: string) =>
+    GetEntityByUNIFIEDCODE: mockCall((_: string, code: string) =>
       server.codes.includes(code) ? { DISASTERNAME: '白果滑坡', DISASTERTYPE: '滑坡', SJLY: '3' } : null,
     ),
   },
 }))
 vi.mock('./rangeApi', () => {
   const table = (key: string) => ({
-    read: call((_: string, layer: string, source: string) =>
+    read: mockCall((_: string, layer: string, source: string) =>
       server.ranges.filter(
         (range) => key in range && range.LAYERID === layer && [range.SUBCODE, range.SJLYID].includes(source),
       ),
     ),
-    save: call((_: string, name: string, range: Row) =>
+    save: mockCall((_: string, name: string, range: Row) =>
       Object.assign(
         server.ranges.find((one) => one[key] === name)!,
         range,
@@ -53,7 +56,7 @@ vi.mock('@/platform/messages', () => ({ messages: {} }))
 const LAYERID = '24579016-d177-4429-b63d-97b10365a13b'
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  Object.assign(network, { calls: 0, lost: -1, isDown: false })
+  Object.assign(network, { calls: 0, failsAt: -1, isDown: false })
   server.codes = ['old']
   server.ranges = [
     { GUID: 'drawn', LAYERID, BOUNDARY: '[1]', SUBCODE: 'old', SJLY: '3', SJLYID: 'old' },
@@ -64,7 +67,7 @@ beforeEach(async () => {
 })
 afterEach(() => vi.useRealTimers())
 
-const rename = (from: string, to: string) =>
+const changeCode = (from: string, to: string) =>
   withRanges(from, to, async () => {
     const answer = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
     return answer ? { ok: true } : { ok: false, silence: 'sent' }
@@ -76,13 +79,13 @@ const at = (code: string) => [
   [code, undefined],
 ]
 
-test('ranges follow their point, wherever the network goes', async () => {
+test('ranges move to the new code of their point, whichever call the network fails at', async () => {
   for (const arrives of [true, false])
-    // 0 is the survey itself, which its person saves again.
-    for (let lost = arrives ? 0 : 1; lost < 12; lost++) {
+    // Call 0 saves the survey. If it doesn't arrive, the code stays, and no range has to move.
+    for (let failsAt = arrives ? 0 : 1; failsAt < 12; failsAt++) {
       const [ranges, points] = [structuredClone(server.ranges), server.codes]
-      Object.assign(network, { calls: 0, lost, arrives, isDown: false })
-      await rename('old', 'new')
+      Object.assign(network, { calls: 0, failsAt, arrives, isDown: false })
+      await changeCode('old', 'new')
       await moveRanges()
       expect(network.isDown).toBe(true)
       network.isDown = false
@@ -93,17 +96,17 @@ test('ranges follow their point, wherever the network goes', async () => {
     }
 })
 
-test('they catch up with a code that has changed twice', async () => {
-  Object.assign(network, { lost: 0, arrives: true })
-  await rename('old', 'new')
+test('ranges move to the newest code if it has changed twice', async () => {
+  Object.assign(network, { failsAt: 0, arrives: true })
+  await changeCode('old', 'new')
   await moveRanges()
   network.isDown = false
-  await rename('new', 'newest')
+  await changeCode('new', 'newest')
   await moveRanges()
   expect(codes()).toEqual(at('newest'))
 })
 
-test('they stay while the point keeps its code, and with whoever has it by now', async () => {
+test('ranges stay if the save was refused, or if another point has the new code', async () => {
   await withRanges('old', 'new', async () => ({ ok: false }))
   await moveRanges()
   expect(codes()).toEqual(at('old'))

@@ -1,6 +1,6 @@
 /*
- * Drawn ranges lie under the code of their point. When a point gets a new one online, they follow it; some servers see to
- * that themselves. What is still to be done is noted on the phone until the server has answered.
+ * Moves the drawn ranges of a point to its new code. Ranges are stored under the code of their point, and only some
+ * servers move them. The phone notes each code that changes online, and retries until the server has answered.
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
@@ -13,61 +13,64 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import type { Row } from '@/platform/types'
 
-interface Recoded {
+interface CodeChange {
   from: string
   to: string
   at: number
-  /** The survey with the new code has been stored. */
+  /** The survey with the new code was saved. */
   stored?: true
 }
-/** A survey that was sent without an answer may still arrive for so long. */
-const LATE = 10 * 60_000
+/** A survey that got no response may still arrive within this time. */
+const ARRIVAL_LIMIT_MS = 10 * 60_000
 
-const placeOf = (from: string) => `recoded:${session.userId()}:${from}`
+const storageKeyOf = (from: string) => `recoded:${session.userId()}:${from}`
 
-/** Before the survey is sent. */
-async function begin(from: string, to: string): Promise<void> {
-  // The code before may not have been left by all ranges yet.
-  for (const place of await kept.keys(placeOf(''))) {
-    const earlier = await kept.get<Recoded>(place)
-    if (earlier?.to === from) await kept.set(place, { ...earlier, to })
+/** Notes that a point gets another code. Call it before the survey is sent. */
+async function noteCodeChange(from: string, to: string): Promise<void> {
+  // An earlier change may not be finished: its ranges go straight to the newest code.
+  for (const storageKey of await kept.keys(storageKeyOf(''))) {
+    const earlier = await kept.get<CodeChange>(storageKey)
+    if (earlier?.to === from) await kept.set(storageKey, { ...earlier, to })
   }
-  await kept.set(placeOf(from), { from, to, at: Date.now() } satisfies Recoded)
+  await kept.set(storageKeyOf(from), { from, to, at: Date.now() } satisfies CodeChange)
 }
 
-/** A save that gives a point another code takes its ranges along. `from`: the code that the server has. */
+/**
+ * Runs a save that may give a point another code, and then moves the point's ranges to that code. `from`: the code on
+ * the server.
+ */
 export async function withRanges<O extends { ok: boolean; silence?: string }>(
   from: string,
   to: string,
   save: () => Promise<O>,
 ): Promise<O> {
   if (!from || !to || from === to) return save()
-  await begin(from, to)
+  await noteCodeChange(from, to)
   const outcome = await save()
-  if (outcome.ok) await kept.set(placeOf(from), { from, to, at: Date.now(), stored: true } satisfies Recoded)
-  if (outcome.ok || outcome.silence) void following.next()
-  else await kept.remove(placeOf(from))
+  if (outcome.ok) await kept.set(storageKeyOf(from), { from, to, at: Date.now(), stored: true } satisfies CodeChange)
+  if (outcome.ok || outcome.silence) void retrying.next()
+  else await kept.remove(storageKeyOf(from))
   return outcome
 }
 
-/** Ranges that wait for approval with their record, and the points' own. */
+/** The two tables of ranges: those that are under approval together with their record, and those of approved points. */
 const TABLES = [
   { read: rangeApi.GetHistoryLayer, save: rangeApi.SaveFormSH, key: 'GUID', names: ['SUBCODE', 'SJLYID'] },
   { read: rangeApi.GetLayer, save: rangeApi.SaveEntity, key: 'SPATIALID', names: ['SUBCODE'] },
 ] as const
 
-/** false: no answer. */
-async function move({ from, to }: Recoded, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
+/** Moves all ranges of a point. `false`: a call got no response. */
+async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTYPE, SJLY }: Row): Promise<boolean> {
   for (const { read, save, key, names } of TABLES)
     for (const { SPATIALNAME, LAYERID } of rangeLayers) {
-      const found = await read(hazardToken(), LAYERID, from)
-      if (!found) return false
-      for (const range of found.Result?.resultdata ?? []) {
-        const about = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
-        // A range of a report or a patrol has that one's key for its source, and keeps it.
+      const layer = await read(hazardToken(), LAYERID, from)
+      if (!layer) return false
+      for (const range of layer.Result?.resultdata ?? []) {
+        const fields = { SPATIALNAME, LAYERID, DESCRIBE: DISASTERNAME, SUBTYPE: DISASTERTYPE, BOUNDARY: range.BOUNDARY }
+        // A range that was drawn for a report or a patrol keeps the key of that record as its source.
         const codes = names.map((name) => [name, (range[name] ?? from) === from ? to : range[name]])
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
-        const reply = await save(hazardToken(), range[key], { ...about, ...source, ...Object.fromEntries(codes) })
+        const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
         if (!saved(reply)) messages.toast(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${reasonOf(reply)}`)
       }
@@ -75,29 +78,30 @@ async function move({ from, to }: Recoded, { DISASTERNAME, DISASTERTYPE, SJLY }:
   return true
 }
 
-/** true: it still waits. */
-async function takeUp(place: string): Promise<boolean> {
-  const recoded = await kept.get<Recoded>(place)
-  if (!recoded) return false
-  const { from, to, at, stored } = recoded
-  const [before, now] = await Promise.all(
+/** Moves the ranges for one noted change. Returns whether it needs another try. */
+async function retry(storageKey: string): Promise<boolean> {
+  const change = await kept.get<CodeChange>(storageKey)
+  if (!change) return false
+  const { from, to, at, stored } = change
+  const [oldCode, newCode] = await Promise.all(
     [from, to].map((code) => hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), code)),
   )
-  if (!before?.Success || !now?.Success) return true
-  const point: Row | undefined = now.Result?.resultdata
-  // A point that still has its code has not got the other one yet, and one that has it by now is another.
-  const isMoved = point && !before.Result?.resultdata
-  if (isMoved && !(await move(recoded, point))) return true
-  const isOver = isMoved || from === to || stored || Date.now() - at > LATE
-  if (isOver) await kept.remove(place)
+  if (!oldCode?.Success || !newCode?.Success) return true
+  const point: Row | undefined = newCode.Result?.resultdata
+  // The point has moved if only its new code is in use. If the old code still is, the save has not arrived, and a point
+  // with the new code is another one.
+  const isMoved = point && !oldCode.Result?.resultdata
+  if (isMoved && !(await moveRangesOf(change, point))) return true
+  const isOver = isMoved || from === to || stored || Date.now() - at > ARRIVAL_LIMIT_MS
+  if (isOver) await kept.remove(storageKey)
   return !isOver
 }
 
-const following = untilDone(async () => {
+const retrying = untilDone(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
-  let left = false
-  for (const place of await kept.keys(placeOf(''))) left = (await takeUp(place)) || left
-  return left ? 'left' : 'done'
+  let needsRetry = false
+  for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry
+  return needsRetry ? 'left' : 'done'
 })
-/** Ends when all that is noted by now was taken up. */
-export const moveRanges = following.next
+/** Resolves after one try for each change that is noted now. */
+export const moveRanges = retrying.next

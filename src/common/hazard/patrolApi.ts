@@ -2,7 +2,10 @@ import { hazardGet, hazardList, hazardPost } from './hazardCall'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 
-/** The filter is the second argument after the token: the one before it, and what follows, say nothing. */
+/**
+ * A call for one page of the work list. After the token, only the second argument counts: the filter. The other two are
+ * ignored.
+ */
 export const workList = (filter: (f: Row) => Row) =>
   hazardList<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
@@ -27,7 +30,7 @@ const saveRecord = hazardPost<[key: string, rec: Row]>(
   (_, rec) => rec,
 )
 
-/** Work that waits for somebody or is done, and records of patrols. */
+/** Open and finished work, and the records of patrols. */
 export const patrolApi = {
   WorkProgressCount: hazardPost<[], unknown>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressCount',
@@ -35,7 +38,7 @@ export const patrolApi = {
     () => undefined,
   ),
   getToDoList: workList((f) => workFilter('', f)),
-  /** What is done, by every filter. */
+  /** Lists finished work, by all filters. */
   getDoneList: workList((f) => workFilter('1', f)),
   GetEntityByTASKGUID: hazardGet<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',

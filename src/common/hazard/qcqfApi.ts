@@ -15,7 +15,10 @@ type Code = [UNIFIEDCODE: string]
 const filteredList = (path: string, sidx: string) =>
   hazardList<[filter: Row]>(path, (filter) => ({ sidx, queryJson: JSON.stringify(filter) }))
 
-/** Records of one point. `data`: the page, a refusal as it came, or what the client says of a failure. */
+/**
+ * A call for the records of one point. `data`: the page, the refusal of the server, or the client's message about a
+ * failure.
+ */
 const pointList = (path: string) =>
   hazardPaged(
     'GET',
@@ -30,13 +33,13 @@ const pointList = (path: string) =>
 /** `Result` is the record as JSON text. */
 const textRecord = (path: string) => hazardGet(path, keyValue, outcomeOf<HazardResult<string>>)
 
-/** Points that people watch: their documents, their persons, what is reported of them, and their equipment. */
+/** Watched points: their documents, the people who watch them, reports, and equipment. */
 export class qcqfApi extends qcqfCalls {
   /** Points that have documents. */
   static GetPageListJsonQCQFSearchNew = filteredList(`${BASIC}/GetPageListJsonQCQFSearchNew`, 'UNIFIEDCODE')
-  /** Takes the documents of a point away. */
+  /** Deletes the documents of a point. */
   static RemoveFormTwo = hazardGet<Code, SaveResult>(`${BASIC}/RemoveFormTwo`, keyValue)
-  /** Points that have none yet. */
+  /** Points that have no documents yet. */
   static GetPageListJsonNoQCQF = filteredList(`${BASIC}/GetPageListJsonNoQCQF`, 'CREATETIME')
   static GetZRR = filteredList('/api/TBL_QCQF_ADMINISTRATIVEApi/GetPageListJsonnew', 'GUID')
   static GetQCQFR = filteredList('/api/TBL_QCQF_OBSERVATIONApi/GetPageListJson', 'GUID')
@@ -45,7 +48,9 @@ export class qcqfApi extends qcqfCalls {
     () => ({ keyValue: '' }),
     (person) => person,
   )
-  /** `resultdata`: the key of the plan as `a`, of the card as `b`. */
+  /**
+   * Saves the prevention plan and the card of a point. `resultdata`: the key of the plan as `a`, of the card as `b`.
+   */
   static QCQFSaveForm = hazardPost<[plan: Row, card: Row]>(
     `${BASIC}/QCQFSaveForm`,
     () => ({}),
@@ -67,7 +72,7 @@ export class qcqfApi extends qcqfCalls {
   )
   static removeBZList = hazardGet<Key, SaveResult>(`${CARD}/RemoveForm`, keyValue)
 
-  /** Where something is measured at a hazard point. */
+  /** Monitoring points of a hazard point. */
   static getqcqfCollection = hazardGet<Code, Row[]>(
     '/api/TBL_QCQF_LAYOUTPOINTINFOApi/GetListByUNIFIEDCODE',
     UNIFIEDCODE,
@@ -79,7 +84,7 @@ export class qcqfApi extends qcqfCalls {
     '/api/TBL_YJZH_DANGECASEINFOApi/GetContactPerson',
     (UserName) => ({ sidx: '', queryJson: { UserName } }),
   )
-  /** Macro patrols by the name of their point, keys in lower case. */
+  /** Lists macro patrols by the name of their point. The fields of their records are in lower case. */
   static getcondit = hazardGet<[DISASTERNAME: string], HazardPage<Row>>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetPageListJsonByCondition',
     (DISASTERNAME) => ({ page: 1, rows: 100, queryJson: { DISASTERNAME } }),
@@ -92,7 +97,7 @@ export class qcqfApi extends qcqfCalls {
     body,
   )
   static getjcdetail = hazardGet<Key, Row | null>('/api/TBL_QCQF_POINTRECORDApi/GetFormJson', keyValue, body)
-  /** Macro patrols of a day, whatever their point. */
+  /** Lists the macro patrols of a day, at any point. */
   static selecttime = hazardGet<[date: string], Row[]>(
     '/api/TBL_QCQF_AROUNDRECORDApi/GetFormJsonByDate',
     (MONITORTIME) => ({ queryJson: { MONITORTIME } }),

@@ -3,7 +3,7 @@ import type { RangeRecord } from '@/core/records'
 import { hazardGet, type HazardAnswer } from './hazardCall'
 import { body200, endpoint } from '@/common/script/request'
 
-/** Ranges of a source on one layer. */
+/** A call for the ranges on one layer that belong to one source record. */
 const layer = (table: string) =>
   hazardGet<[layerid: string, sjlyid: string], SaveResult & { resultdata?: RangeRecord[] }>(
     `/api/${table}Api/GetDataLayer`,
@@ -12,7 +12,7 @@ const layer = (table: string) =>
       sjlyid,
     }),
   )
-/** An empty key saves a new range. */
+/** A call that saves a range. An empty key saves a new one. */
 const save = (operation: string) =>
   endpoint<[token: string, key: string, range: Partial<RangeRecord>], HazardAnswer<SaveResult>>({
     method: 'POST',
@@ -24,7 +24,10 @@ const save = (operation: string) =>
     reply: body200,
   })
 
-/** Drawn ranges of hazard points: those that wait for approval with their record, and the points' own. */
+/**
+ * Drawn ranges of hazard points: those that are under approval together with their record, and those of approved
+ * points.
+ */
 export class rangeApi {
   static GetHistoryLayer = layer('TBL_SPATIALINFO_HISTORY')
   static GetLayer = layer('TBL_SPATIALINFO')

@@ -11,7 +11,7 @@ export interface ProjectNode {
   text: string
   count: number
   parentId: string
-  /** Of a patrol project: '1' goes on, '2' has ended. */
+  /** For a patrol project: '1' is running, '2' has ended. */
   AttributeValue?: string
 }
 
@@ -26,14 +26,14 @@ const FILTER = [
   'TASKENDTIME',
 ]
 
-/** Patrol screening: projects, patrol records, and the declarations that go with them. */
+/** Patrol projects, patrol records, and the declarations that belong to them. */
 export class screenApi extends screenCalls {
-  /** Tasks with the keys of what was filed for each. */
+  /** Lists tasks, each with the keys of its patrol record and declaration. */
   static getTaskList = hazardList<[filter: Row]>('/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson', (filter) => ({
     sidx: 'UNIFIEDCODE',
     queryJson: JSON.stringify(Object.fromEntries(FILTER.map((key) => [key, filter[key]]))),
   }))
-  /** A change or a write-off; `otherinfo` carries more of what was saved. */
+  /** Saves the declaration of a change or a write-off. `otherinfo` has more of what was saved. */
   static SaveByXPC = hazardPost<[declaration: Row, keyValue: string], SaveResult & { otherinfo: unknown }>(
     '/api/TBL_DECLAREApi/SaveBySH',
     (_, keyValue) => ({ keyValue }),
@@ -47,7 +47,7 @@ export class screenApi extends screenCalls {
     '/api/JYGC_PROJECTBASEINFOApi/GetProjectTree',
     (queryJson) => ({ queryJson }),
   )
-  /** A new patrol record with its declaration; `resultdata` holds both keys. */
+  /** Saves a new patrol record together with its declaration. `resultdata` holds both keys. */
   static SaveEntity_XZ = hazardPost<
     [body: { XCRecordDto: PatrolRecord; PROJECTGUID: string; DeclareDto: Row }],
     SaveResult & { resultdata: { XC_RECORDGUID: string; DECLAREGUID: string } }

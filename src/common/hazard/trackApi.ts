@@ -1,7 +1,7 @@
 import type { Row } from '@/platform/types'
 import { hazardPaged } from './hazardCall'
 
-/** Tracks that people recorded on the map. */
+/** Tracks that users recorded on the map. */
 export class trackApi {
   static GetPageListJsonNew = hazardPaged<[filter: Row]>(
     'POST',

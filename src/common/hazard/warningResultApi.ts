@@ -11,10 +11,10 @@ export interface WarningResult {
   PUBLISHUSER: string
   FORECASTERWORD: string
   DESCRIPTION: string
-  /** Spelt as the server spells it. */
+  /** Name of the district. The field name is misspelt on the server. */
   DISTICNTNAME: string
   DISTRICTCODE: string
-  /** 1 to 4. */
+  /** Warning level, 1 to 4. */
   LEVEL1: string
   RECORDTIME: string
   CREATETIME: string

@@ -1,7 +1,7 @@
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
-/** Points as their source records know them, and their write-offs. */
+/** Hazard points by the records that they came from, and their write-offs. */
 export class zhRelationApi {
   static GetList = hazardPost<[query: Row], Row[] | null>(
     '/api/TBL_ZHRELATION/GetList',
