@@ -9,32 +9,35 @@ export type { Done, ImClient, ImMember, ImMessage, MessagePage, MessagesReceived
 
 let current: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
 
-/** 'lost' comes back by itself; 'ended' is what the service did, as when the person signed in on another phone. */
+/**
+ * Connection to the messaging service. 'lost': the client reconnects by itself. 'ended': the service has closed the
+ * session, for example because the user signed in on another phone.
+ */
 export const connection = ref<'there' | 'lost' | 'ended'>('there')
 
-/** The session with the messaging service ends with the user's. */
+/** Ends the session with the messaging service, when the user's own session ends. */
 export function end(): void {
   current?.client.logout()
   current = undefined
-  // A start still under way was that user's.
+  // A start in progress belongs to the same user.
   starting = undefined
 }
 
 let starting: Promise<ImClient | undefined> | undefined
 
-/** Starts the signed-in user's session with the messaging service, in place of an earlier one. */
+/** Starts a session with the messaging service for the signed-in user, and ends an earlier one. */
 export default function Im(): Promise<ImClient | undefined> {
   if (starting) return starting
-  const mine = start().finally(() => {
-    if (starting === mine) starting = undefined
+  const attempt = start().finally(() => {
+    if (starting === attempt) starting = undefined
   })
-  return (starting = mine)
+  return (starting = attempt)
 }
 
 async function start(): Promise<ImClient | undefined> {
   end()
   if (session.mode !== 'online' || !(await settingsReady())) return undefined
-  // The identity comes with the hazard record; people without one take no part.
+  // The messaging id comes with the hazard record. Users without one can't take part.
   if (!session.user().token) await session.hazardReady()
   const { userId, token } = session.user()
   if (!userId || !token || session.mode !== 'online') return undefined
@@ -47,18 +50,18 @@ async function start(): Promise<ImClient | undefined> {
     as: session.hazard,
     uploadAs: session.training,
   })
-  const mine = { userID, client, ready: signIn(userID, client) }
-  current = mine
+  const started = { userID, client, ready: signIn(userID, client) }
+  current = started
   client.onMessage((received) => bus.emit('onMessageReceived', received))
-  client.onConnection((there) => {
-    if (current === mine) connection.value = there ? 'there' : 'lost'
+  client.onConnection((isConnected) => {
+    if (current === started) connection.value = isConnected ? 'there' : 'lost'
   })
   client.onKickedOut(() => {
-    if (current !== mine) return
+    if (current !== started) return
     current = undefined
     connection.value = 'ended'
   })
-  return (await mine.ready) ? client : undefined
+  return (await started.ready) ? client : undefined
 }
 
 async function signIn(userID: string, client: ImClient): Promise<boolean> {
@@ -81,7 +84,10 @@ async function signIn(userID: string, client: ImClient): Promise<boolean> {
   return true
 }
 
-/** The client of the signed-in user, started now when there is none; nothing offline and for people without a hazard account. */
+/**
+ * The messaging client of the signed-in user, started if necessary. `undefined` offline and for users without a hazard
+ * account.
+ */
 export async function imClient(): Promise<ImClient | undefined> {
   if (current && current.userID === String(session.user().userId))
     return (await current.ready) ? current.client : undefined

@@ -47,27 +47,27 @@ const binding = { guid: null, nodeid: 'n', moduleid: 'NODE0001', belongobjectid:
 
 test.each<[string, () => Promise<unknown>, string, unknown?]>([
   [
-    'the phase is written after project and point',
+    'the phase comes after project and point in the address',
     () => constructionentry.gettklistCheck('t', 'phase', 'project', 'point'),
     'GET http://back//api/ProjectApp/GetPhase1Step3?projectId=project&MonitorPointCode=point&phase=phase',
   ],
   [
-    'the token of the list comes third',
+    'getList takes the token as its third argument',
     () => constructionentry.getList(2, 10, 't', 'p', '桩'),
     'GET http://back//api/ProjectApp/GetProectFillData?pageModel.pageIndex=2&pageModel.pageSize=10&phase=p&keywrod=桩',
   ],
   [
-    'the user of a serial number is the signed-in one',
+    'a serial number is looked up for the signed-in user',
     () => constructionentry.getSN('t', 'SN 1'),
     'GET http://back//api/V3.0/Device/GetManufactureDeviceByUserId?userId=u-1&sn=SN 1',
   ],
   [
-    'the key of a risk survey',
+    'a risk survey is requested by its key',
     () => fxdcApi.GetLANDSETTLEMENTRisk('t', 'a b'),
     'GET http://back//api/TBL_FXDC_LANDSETTLEMENTApi/GetFormJson?keyValue=a b',
   ],
   [
-    'a decision sends nothing but its own fields, and an empty day of the check',
+    'a decision sends only its own fields, and an empty date of the check',
     () =>
       auditInfoApi.AuditComit(
         't',
@@ -78,29 +78,29 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { HCDATE: '', HCR: 'li', HCRREALNAME: '李', ISHC: '1', ISTG: '1', OPTION: '同意' },
   ],
   [
-    'the filter of a search goes in the address and in the body',
+    'the filter of a search is sent in the address and in the body',
     () => auditInfoApi.GetPageListJsonNew(2, 10, 't', { sidx: 'GUID' }),
     'POST http://back//api/TBL_AUDITINFOApi/GetPageListJson?queryJson={"sidx":"GUID"}',
     { page: 2, rows: 10, sord: 'desc', sidx: 'GUID', queryJson: '{"sidx":"GUID"}' },
   ],
   [
-    'the query for relations goes in the address and in the body',
+    'the query for relations is sent in the address and in the body',
     () => zhRelationApi.GetList('t', { F_OBJECTID: 'o' }),
     'POST http://back//api/TBL_ZHRELATION/GetList?queryJson={"F_OBJECTID":"o"}',
     { F_OBJECTID: 'o' },
   ],
   [
-    'a file is asked for by two names of its key',
+    'a file is requested with its key under two names',
     () => constructionentry.GetMediaInfo({ token: 't' }, 'f'),
     'GET http://media/api/Fileimageinfo/GetByKey?fileGuid=f&key=f',
   ],
   [
-    'a record that has no key yet may have files',
+    'files can be requested for a record that has no key yet',
     () => constructionentry.getMediaNodelist({ token: 't' }, { nodeMark: 'NODE0001', belongID: '' }),
     'GET http://media/api/Fileimageinfo/GetNodeANDFilebyMark?nodeMark=NODE0001&belongID=',
   ],
   [
-    'bindings go to the media server',
+    'bindings are sent to the media server',
     () => constructionentry.getAddBusinessInfoAll({ token: 't' }, [binding]),
     'POST http://media/api/Businessinfo/BusinessFileinfoRelate',
     [binding],
@@ -116,7 +116,7 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'POST http://back//api/ProjectApp/DeleteSonsor/s/1',
   ],
   [
-    'the filter record decides what was processed',
+    'the category of the first filter decides which processed records are listed',
     () => user.getProcessedList(1, 10, 't', '', filter, { CATEGORY: '核查,巡排查' }),
     'POST http://back//api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     { page: 1, rows: 10, sidx: 'TIME', sord: 'desc', queryJson: '{"ISCL":"1","CATEGORY":"核查"}' },
@@ -128,12 +128,12 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { XCINFO: '正常' },
   ],
   [
-    'a parameter is asked for twice in one call',
+    'a parameter is sent twice in one call',
     () => user.getParamValue({ token: 't' }, { paramkey: 'BJYQM' }),
     'GET http://back//api/home/getParamValue?paramkey=BJYQM&paramkey=BJYQM',
   ],
   [
-    'the parent of a region travels in the address',
+    'the parent of a region is sent in the address',
     () => user.XZQHtree({ token: 't' }, '52'),
     'GET http://back//blade-system/region/lazy-tree?parentCode=52',
   ],
@@ -143,19 +143,19 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     'GET http://back//api/worktype/getPageList?category=1',
   ],
   [
-    'an address full of signs arrives whole; a theory class goes by `id`',
+    'special characters in an address are preserved, and a theory class is sent as `id`',
     () => mainHome.clockInTheoryTrain({ token: 't' }, { clockInAddress: 'A&B #1', operReserveId: '7' }),
     'POST http://back//api/ydxy/train/clockInTheoryTrain?clockInAddress=A&B #1&id=7',
     {},
   ],
   [
-    'an ordinary fee request has an empty skip mark in the address only',
+    'an ordinary fee request sends an empty skip flag, in the address only',
     () => exam.examineCostQr({ token: 't' }, { payFee: 56, examineId: 'e', studentId: 's', payCategory: 2 }),
     'POST http://back//api/payment/examineCostQr?payFee=56&examineId=e&studentId=s&payCategory=2&SkipDDZF=',
     { payFee: 56, examineId: 'e', studentId: 's', payCategory: 2 },
   ],
   [
-    'an order is asked for under another name of the examination',
+    'an order is requested with another name for the examination id',
     () => exam.queryByQrData_PL({ token: 't' }, { examineId: 42, payCategory: 2 }),
     'POST http://back//api/payment/queryByQrData_PL?examineCostId=42&payCategory=2',
     { examineId: 42, payCategory: 2 },
@@ -167,25 +167,25 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { UNIFIEDCODE: '1' },
   ],
   [
-    'a patrol record lies in the history of its kind',
+    'a patrol record is saved in the history of its kind',
     () => hazardFormApi.SaveQuickDataFormDC('t', 'g&1', { GUID: 'g&1' }, 'AVALANCHE'),
     'POST http://back//api/TBL_AVALANCHE_HISTORYApi/SaveWithSH?keyValue=g&1',
     { GUID: 'g&1' },
   ],
   [
-    'a quick report is asked for by the name of the kind',
+    'a quick report is requested by the name of the kind',
     () => hazardFormApi.GetFormJson('t', '崩塌', '7'),
     'GET http://back//api/TBL_QUICKREPORTApi/GetDetailInfoByDc?type=崩塌&sjlyid=7',
   ],
   [
-    'only the newest come first; the filter travels whole',
+    'only a list by time is sorted in descending order, and the filter is sent whole',
     () =>
       hazardBasicInfoApi.GetPageListJson(1, 10, 't', { sidx: 'COUNTY', sord: 'desc', txt_Key: '', level: undefined }),
     'POST http://back//api/TBL_DCXM_HAZARDBASICINFOApi/GetPageListJson',
     { page: 1, rows: 10, sidx: 'COUNTY', sord: 'asc', queryJson: '{"sidx":"COUNTY","sord":"desc","txt_Key":""}' },
   ],
   [
-    'a project name full of signs stays inside the query',
+    'special characters in a project name stay inside the query',
     () => screenApi.GetProjectTree('t', { PROJECTNAME: 'A&B #1', IsNeedAll: 1 }),
     'GET http://back//api/JYGC_PROJECTBASEINFOApi/GetProjectTree?queryJson={"PROJECTNAME":"A&B #1","IsNeedAll":1}',
   ],
@@ -208,13 +208,13 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { UNIFIEDCODE: '1' },
   ],
   [
-    'points with something to measure come in the order of the server',
+    "points with something to measure are requested in the server's own order",
     () => qcqfApi.getqcqf(2, 10, 't', '后山'),
     'POST http://back//api/TBL_QCQF_LAYOUTPOINTINFOApi/GetQCQFPageListAPP',
     { page: 2, rows: 10, sidx: '', queryJson: '{"keyword":"后山"}' },
   ],
   [
-    'drills of a point are asked for by its code and its name',
+    'drills of a point are requested by its code and its name',
     () => qcqfApi.getyjyllist(2, 10, 't', '1', '后山'),
     'GET http://back//api/TBL_QCQF_YJDRILLApi/GetPageListJson?page=2&rows=10&queryJson={"UNIFIEDCODE":"1","DISASTERNAME":"后山"}',
   ],
@@ -225,13 +225,13 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
     { GUID: '', UNIFIEDCODE: '1', MUDLEVEL: '2' },
   ],
   [
-    'widths of cracks go beside their patrol',
+    'widths of cracks are sent together with their patrol',
     () => monitorRecordApi.addwaringHP('t', { GUID: '', UNIFIEDCODE: '1', values: [{ GUID: 'c' }] }),
     'POST http://back//api/TBL_QCQF_MONITORRECORDApi/SaveEntity_All',
     { MonitorRecordEntity: { GUID: '', UNIFIEDCODE: '1' }, MonitorDataList: [{ GUID: 'c' }] },
   ],
   [
-    'widths are asked for without limits, and of one crack always',
+    'crack widths are requested without time limits, and always for the same crack',
     () => monitorRecordApi.GetLineChartData('t', {}),
     'GET http://back//api/TBL_QCQF_MONITORRECORDApi/GetValueFormList?queryJson={"STARTTIME":"","ENDTIME":"","relationguids":"908a9210-c184-4ca7-be27-ddaf1c5ffdb4"}',
   ],
@@ -240,14 +240,14 @@ test.each<[string, () => Promise<unknown>, string, unknown?]>([
   expect(sent).toEqual({ line, body, authorization: 't' })
 })
 
-test('the region tree and the outside map service get no credentials', async () => {
+test('the region tree and the external map service get no credentials', async () => {
   await mainHome.trainparentCode()
   expect(sent).toMatchObject({ line: expect.stringContaining('parentCode=51'), authorization: '' })
   await mainHome.reverseLocation({ token: 't', BladeAuth: 'bearer x' }, { location: '1,2' })
   expect(sent).toMatchObject({ line: 'GET http://map/reverse_geocoding/v3?location=1,2', authorization: '' })
 })
 
-test('a failing server: training calls hand its body on, hazard calls nothing, the media server an outcome', async () => {
+test('when the server fails, each kind of call returns what its pages expect: the body, `undefined` or a failed result', async () => {
   answer = () => Response.json({ msg: '维护中' }, { status: 500 })
   expect(await register.getSMSCode({ token: 't' }, { phone: '1' })).toEqual({ msg: '维护中' })
   expect(await user.kpyInfo({ token: 't' }, '1')).toEqual({ msg: '维护中' })
@@ -257,7 +257,7 @@ test('a failing server: training calls hand its body on, hazard calls nothing, t
   expect(await monitorRecordApi.getWarnlist(1, 10, 't', '1')).toEqual({ success: false, data: {} })
 })
 
-test('no connection: device calls say what failed, the others resolve with nothing', async () => {
+test('without a connection, device calls return a message about what failed, and the others `undefined`', async () => {
   answer = () => {
     throw new TypeError('offline')
   }

@@ -2,7 +2,7 @@ import type { Credentials } from '@/common/types'
 import { deviceCalls } from '@/common/uncalled/deviceCalls'
 import { body200, callResult, endpoint, type CallResult } from './request'
 
-/** One uploaded file as belonging to one record. */
+/** Binds one uploaded file to one record. */
 export interface MediaBindingDto {
   guid: string | null
   nodeid: string
@@ -15,7 +15,7 @@ export interface FileNode {
   nodeID: string
   nodeName: string
 }
-/** Addresses are server paths with backslashes. */
+/** A stored file. Its addresses are server paths with backslashes. */
 export interface FileRecord {
   nodeid: string
   filename: string
@@ -29,7 +29,7 @@ export interface MediaNodes {
   fileBussinessDTOs: FileRecord[]
 }
 
-/** Files on the media server; with `deviceCalls` also the device workflow of the hazard back-end. */
+/** Calls about files on the media server; `deviceCalls` adds the device workflow of the hazard back-end. */
 export class constructionentry extends deviceCalls {
   static getMediaNodelist = endpoint<
     [as: Credentials, of: { nodeMark: string; belongID: string }],

@@ -4,15 +4,15 @@ import type { Dictionaries } from './userLogin'
 
 const KEY = 'dataItem'
 
-interface Kept {
-  /** Said by the server only: what lacks it came out of the shipped database. */
+interface StoredReply {
+  /** Only the server's reply has this field. Dictionaries from the shipped database lack it. */
   Success?: boolean
   Result?: Dictionaries
 }
-let known: Kept | undefined
-/** Read once: the text is long, and lists ask for a name in every row. */
-const kept = (): Kept => (known ??= storage.get(KEY) || {})
-const all = (): Dictionaries => kept().Result ?? {}
+let cached: StoredReply | undefined
+/** Read from the storage only once: the text is long, and lists ask for a name in every row. */
+const stored = (): StoredReply => (cached ??= storage.get(KEY) || {})
+const all = (): Dictionaries => stored().Result ?? {}
 
 export const dictionary: Dictionary = {
   options: (code) => Object.entries(all()[code] ?? {}).map(([key, value]) => ({ key, value })),
@@ -25,29 +25,29 @@ export const dictionary: Dictionary = {
       .join(','),
 }
 
-/** Words of a refusal are no lists. */
+/** Whether there is any dictionary entry. A refusal has texts in place of dictionaries. */
 const hasEntries = (lists: Dictionaries) =>
   Object.values(lists).some((list) => list instanceof Object && Object.keys(list).length)
 
 export const hasDictionaries = () => hasEntries(all())
-/** Those of the shipped database only stand in for the server's. */
-export const hasServersDictionaries = () => hasDictionaries() && Boolean(kept().Success)
+/** Whether the phone has the server's dictionaries, not only those of the shipped database. */
+export const hasServersDictionaries = () => hasDictionaries() && Boolean(stored().Success)
 
-/** Takes the server's dictionaries as they came. */
-export function keepDictionaries(answer: Kept | undefined): boolean {
-  if (typeof answer?.Result !== 'object' || !answer.Result) return false
-  // An answer without any entry takes nothing away.
-  if (!hasEntries(answer.Result)) return true
-  known = answer
+/** Stores the server's dictionaries. `false`: the reply contains none. */
+export function keepDictionaries(reply: StoredReply | undefined): boolean {
+  if (typeof reply?.Result !== 'object' || !reply.Result) return false
+  // A reply without any entry doesn't replace the stored dictionaries.
+  if (!hasEntries(reply.Result)) return true
+  cached = reply
   try {
-    storage.set(KEY, answer)
+    storage.set(KEY, reply)
   } catch {
-    // No room: they serve until the app closes, and come again at the next start.
+    // Storage is full: the dictionaries serve until the app closes, and the next start requests them again.
   }
   return true
 }
 
-/** Out of the shipped database, for a phone that does not have the server's yet. */
+/** Loads the dictionaries of the shipped database, for a phone that doesn't have the server's yet. */
 export async function localDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({
@@ -57,6 +57,6 @@ export async function localDictionaries(): Promise<boolean> {
   if (!found.ok || !found.rows.length) return false
   const Result: Dictionaries = {}
   for (const { code, value, name } of found.rows) (Result[code] ??= {})[value] = name
-  // The server's may have come meanwhile.
+  // The server's dictionaries may have arrived meanwhile.
   return hasDictionaries() || keepDictionaries({ Result })
 }

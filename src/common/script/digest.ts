@@ -3,8 +3,8 @@ import { bytesToHex, utf8ToBytes } from '@noble/hashes/utils.js'
 
 import { util } from './util'
 
-/** Lower-case hexadecimal MD5 of a text: the form in which the back-ends know passwords. */
+/** Lower-case hexadecimal MD5 of a text. The back-ends expect passwords in this form. */
 export const md5 = (text: string): string => bytesToHex(hash(utf8ToBytes(text)))
 
-/** A password as it goes to the back-ends. Blanks around it do not count, wherever it is typed. */
+/** A password as it is sent to the back-ends. Spaces around it are ignored, wherever the user types it. */
 export const sealed = (password: string): string => util.encrypt(md5(password.trim()))

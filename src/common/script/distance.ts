@@ -7,8 +7,8 @@ export interface Position {
 }
 
 /**
- * Great-circle distance in metres. undefined when either position is missing or unreadable: whoever tests a distance
- * has to say what happens to a person who cannot be placed.
+ * Great-circle distance in metres. `undefined`: a position is missing or invalid, and the caller has to decide what
+ * happens then.
  */
 export function metresBetween(a: Position | undefined, b: Position | undefined): number | undefined {
   const from = readPosition(a?.longitude, a?.latitude)

@@ -5,7 +5,7 @@ import { goOnOfflineHere } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
-/** The regions of the training back-end. */
+/** Divisions of the training back-end. */
 export const trainingDivisions: Divisions = {
   async children(of) {
     const reply = await regionCodeApi.GetAllByParentCodes(session.training(), { parentCode: of || '00' })
@@ -29,12 +29,12 @@ const serverDivisions: Divisions = {
   },
 }
 
-/** The table on the phone; its rows read like the server's, with the area's id as its code. */
+/** Areas from the phone database. Their rows get the form of the server's, with the area's id as its code. */
 export const localDivisions: Divisions = {
   async children(of) {
-    const below = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"
+    const condition = of ? 'F_PARENTID = ?' : "length(F_AREACODE) = 6 and substr(F_AREACODE, 3) = '0000'"
     const read = await database.run({
-      sql: `select * from lr_base_area where ${below} order by F_AREACODE`,
+      sql: `select * from lr_base_area where ${condition} order by F_AREACODE`,
       values: of ? [of] : [],
     })
     if (!read.ok) return undefined
@@ -44,7 +44,7 @@ export const localDivisions: Divisions = {
   },
 }
 
-/** The hazard side's areas: from the server, or from the phone for whoever works without a network. */
+/** Areas of the hazard side: from the server, or from the phone database when the user works offline. */
 export const hazardDivisions: Divisions = {
   async children(of, signal) {
     const found = session.mode === 'online' && (await serverDivisions.children(of, signal))

@@ -7,7 +7,7 @@ import type { Code, Examine } from '@/common/training/trainingRecords'
 export class exam extends examCalls {
   static getMyExamList = trainingCall<TrainingPage<Examine>>('GET', '/api/ksjg/examine/getMyExamList')
   static updataEntrustPay = trainingCall<unknown>('GET', '/api/ksjg/examine/updataEntrustPay')
-  /** `data`: a PNG as Base64 text. `SkipDDZF` '1' drops the order that still waits for the user. */
+  /** `data`: a PNG as Base64 text. `SkipDDZF` '1' drops the unpaid order and makes a new code. */
   static examineCostQr = trainingCall<string>('POST', '/api/payment/examineCostQr', {
     address: (p) => [
       ['payFee', p.payFee],
@@ -28,6 +28,6 @@ export class exam extends examCalls {
   static submitSignupSignup = trainingCall<unknown>('POST', '/api/ydxy/home/submitSignupSignup')
 }
 
-/** Judges the reply of `examineCostQuery`. */
+/** Whether the reply of `examineCostQuery` says that the fee is paid. */
 export const isPaid = (r: { code: Code; data?: { OrgResCode?: string } } | undefined): boolean =>
   Number(r?.code) === 200 && r?.data?.OrgResCode === 'QB'

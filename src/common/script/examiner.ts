@@ -23,12 +23,12 @@ export class examiner {
     '/blade-desk/notice/list',
   )
 
-  /** `status`: 0 asked, 1 accepted. */
+  /** `status`: 0 requested, 1 accepted. */
   static getTaskList = trainingCall<TrainingPage<ArrangeExaminer>, PageQuery & { status: 0 | 1 }>(
     'GET',
     assumedPaths.arrangements,
   )
-  /** The task comes back whole, with its new `status`. */
+  /** Sends the whole task with its new `status`. */
   static answerTask = trainingCall<unknown, ArrangeExaminer>('POST', '/ksjg/arrangeexaminer/update')
 
   static getExaminees = trainingCall<TrainingPage<Examinee>, PageQuery & { arrangeId: string; scored: 0 | 1 }>(

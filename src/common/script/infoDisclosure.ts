@@ -1,4 +1,4 @@
-/* The news service of the hazard side: notices are its news of one category. */
+/* News of the hazard side. Notices are the news of one category. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { answerOf, endpoint, type Answered } from './request'

@@ -17,7 +17,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 type Who = Credentials | undefined
 type Answer<T> = ApiResult<T> | undefined
 
-/** A GET whose query is the caller's record. */
+/** A GET call whose query is the record that the caller passes. */
 const byQuery = <T>(path: string) =>
   endpoint<[as: Who, query: Row], Answer<T>>({
     method: 'GET',
@@ -26,7 +26,7 @@ const byQuery = <T>(path: string) =>
     as: (as) => as,
     reply: body,
   })
-/** A GET for one record, whose key travels under the given name. */
+/** A GET call for one record. Its key is sent under the name `name`. */
 const byKey = <T>(path: string, name = 'id') =>
   endpoint<[as: Who, key: string], Answer<T>>({
     method: 'GET',
@@ -38,7 +38,7 @@ const byKey = <T>(path: string, name = 'id') =>
 
 /** Public lists, practical courses and clock-ins of the training back-end. */
 export class mainHome extends homeCalls {
-  /** Read with the client credential alone, without the user's token. */
+  /** Sends only the client credential, not the user's token. */
   static getNotice = endpoint<[gdToken: string, current: number, size: number], Answer<TrainingPage<NoticeRecord>>>({
     method: 'GET',
     path: '/blade-desk/notice/list',
@@ -49,7 +49,7 @@ export class mainHome extends homeCalls {
   static getGGDetail = byKey<NoticeRecord>('/blade-desk/notice/detail')
 
   static getInstitutions = byQuery<TrainingPage<TrainOrgan>>('/api/ydxy/home/trainOrganList')
-  /** Certificate objects, unless the query asks for another category. */
+  /** Returns certificate objects, unless the query names another category. */
   static getFZDXList = endpoint<[as: Who, query?: Row], Answer<TrainingPage<Worktype>>>({
     method: 'GET',
     path: '/api/worktype/getPageList',
@@ -60,7 +60,7 @@ export class mainHome extends homeCalls {
   static getZYZGList = byKey<Worktype[]>('/api/worktype/getZYZGList', 'parentId')
   static getCZDWList = byKey<Worktype[]>('/api/worktype/getCZDWList', 'parentId')
   static trainOrganDetail = byKey<TrainOrganInfo>('/api/ydxy/home/trainOrganDetail', 'trainOrganId')
-  /** The regions directly below the deployment's root. */
+  /** Regions directly below the root region of this deployment. */
   static trainparentCode = endpoint<[as?: Credentials], Answer<RegionNode[]>>({
     method: 'GET',
     path: '/blade-system/region/lazy-tree',
@@ -100,7 +100,7 @@ export class mainHome extends homeCalls {
     reply: body,
   })
   static TheoryTrainClockInData = byKey<ClockInRecord>('/api/ydxy/train/getTheoryTrainClockInData')
-  /** The class id arrives in `operReserveId`, as for a practical class, and leaves as `id`. */
+  /** The class id is passed as `operReserveId`, as for a practical class, and sent as `id`. */
   static clockInTheoryTrain = endpoint<
     [as: Who, rec: { clockInAddress: string; operReserveId: string }],
     Answer<unknown>
@@ -116,7 +116,7 @@ export class mainHome extends homeCalls {
     reply: body,
   })
 
-  /** The server takes the key from either place. */
+  /** Sends the key in both places, because the server may read it from either. */
   static returnTrainSignup = endpoint<[as: Who, trainSignupId: string], Answer<unknown>>({
     method: 'POST',
     path: '/api/pxjg/student/returnTrainSignup',

@@ -22,8 +22,8 @@ const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
 const { creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
-/** What a callback member reports. */
-const told = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
+/** The arguments that a function passes to its callback. */
+const resultOf = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>
   new Promise<T>((resolve) => call((...a) => resolve(a)))
 const all = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
   const ran = await (shared.current as Database).run({ sql, values })
@@ -37,7 +37,7 @@ beforeEach(async () => {
 })
 
 describe('work tables', () => {
-  it('exist with all their columns after the set-up, which may run again', async () => {
+  it('have all their columns after the set-up, which may run again', async () => {
     await localCommon.initDataTable()
     for (const { name, DTO } of Object.values(tableDefinitions).filter((t) => t.name !== 'user')) {
       const columns = (await all('select name from pragma_table_info(?)', [name])).map((c) => c.name)
@@ -46,14 +46,14 @@ describe('work tables', () => {
     expect(definitionOf('tbl_landSlip_history')).toBe(tableDefinitions.tbl_landslip_history)
   })
 
-  it('gain the columns that an older phone lacks, and keep what they held', async () => {
+  it('gain the columns that an older installation lacks, and keep their rows', async () => {
     const { name, DTO } = tableDefinitions.tbl_landslip_history
     const before = { ...DTO }
     delete before.PHONE
     await all(`drop table ${name}`)
     await all(creationOf(name, before, true))
     await all(`insert into ${name} (GUID, TEAM) values ('g', '三组')`)
-    // Until then the field lay beside the row.
+    // The older version of the app stored this field in `local_extra`.
     await all(`insert into local_extra values ('${name}', 'g', '{"PHONE":"028"}')`)
     await localCommon.initDataTable()
     const loaded = await localRecords.find(name, 'GUID', 'g')
@@ -65,30 +65,30 @@ describe('work tables', () => {
 })
 
 describe('db', () => {
-  it('stores every value as text and pages through the newest first', async () => {
-    await told((done) => db.initTable('t', { n: '', name: '' }, done, true))
+  it('stores every value as text, and returns pages with the newest rows first', async () => {
+    await resultOf((done) => db.initTable('t', { n: '', name: '' }, done, true))
     for (let n = 100; n < 165; n++)
-      expect(await told((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
+      expect(await resultOf((done) => db.add('t', { n, name: n % 2 ? null : "it's" }, done, true))).toEqual([true, 1])
 
-    const [, third] = await told<[boolean, PagedRows]>((done) =>
+    const [, third] = await resultOf<[boolean, PagedRows]>((done) =>
       db.queryPaging('t', 'and n >= ?', [101], { pageIndex: 3, pageSize: 20 }, 'n', done),
     )
     expect(third.count).toBe(64)
     expect((third.data as Row[]).map((r) => r.n)).toEqual(Array.from({ length: 20 }, (_, i) => `${124 - i}`))
     expect((third.data as Row[])[1]).toMatchObject({ name: 'null' })
-    const [, first] = await told<[boolean, PagedRows]>((done) => db.queryPaging('t', '', [], undefined, '', done))
+    const [, first] = await resultOf<[boolean, PagedRows]>((done) => db.queryPaging('t', '', [], undefined, '', done))
     expect(first.data).toHaveLength(10)
   })
 
-  it('reports what failed, names from outside included, and never leaves a caller waiting', async () => {
-    expect(await told((done) => db.queryPaging('none', '', [], {}, '', done))).toMatchObject([false, { count: 0 }])
-    expect(await told((done) => db.add('tbl_hc', { 'GUID) values (1); --': 1 }, done))).toEqual([
+  it('reports every failure to the callback, also when a table or column name is not allowed', async () => {
+    expect(await resultOf((done) => db.queryPaging('none', '', [], {}, '', done))).toMatchObject([false, { count: 0 }])
+    expect(await resultOf((done) => db.add('tbl_hc', { 'GUID) values (1); --': 1 }, done))).toEqual([
       false,
       expect.any(String),
     ])
-    expect(await told((done) => db.update('tbl_hc', { GUID: 'only the key' }, 'GUID', done))).toEqual([false])
-    expect(await told((done) => db.update('tbl_hc', { GUID: 'x', HCR: 1 }, 'GUID', done))).toEqual([true])
-    expect(await told((done) => db.del('tbl_hc', 'GUID', 'x', done))).toEqual([true])
+    expect(await resultOf((done) => db.update('tbl_hc', { GUID: 'only the key' }, 'GUID', done))).toEqual([false])
+    expect(await resultOf((done) => db.update('tbl_hc', { GUID: 'x', HCR: 1 }, 'GUID', done))).toEqual([true])
+    expect(await resultOf((done) => db.del('tbl_hc', 'GUID', 'x', done))).toEqual([true])
   })
 })
 
@@ -102,7 +102,7 @@ describe('localRecords', () => {
     F_X: ['a'],
   }
 
-  it('gives back what was saved, fields without a column included', async () => {
+  it('returns what was saved, including fields without a column', async () => {
     expect(await localRecords.save(table, record)).toEqual({ ok: true, guid: 'g1' })
     const found = await localRecords.find(table, 'UNIFIEDCODE', record.UNIFIEDCODE)
     expect(found).toMatchObject({
@@ -118,7 +118,7 @@ describe('localRecords', () => {
     ])
   })
 
-  it('changes the loaded row and its point, keeps the rest, and follows a new code', async () => {
+  it('updates the loaded row and its hazard point, keeps all other fields, and moves the ranges to a new code', async () => {
     await localRecords.save(table, { ...record, LITHOLOGY: '砂岩' })
     await all("update tbl_landslip_history set ISUPLOAD = 2, DATASTATUS = 4, TEAM = 'null'")
     await all("update tbl_hazardbasicinfo_history set PROJECTNAME = 'kept', MODIFYTYPE = 'U'")
@@ -143,14 +143,14 @@ describe('localRecords', () => {
     ])
   })
 
-  it('does not call it saved when the row has gone, or when half of it fails', async () => {
+  it('reports a failure when the row has been deleted, or when one half of the save fails', async () => {
     expect(await localRecords.save(table, record, { GUID: 'gone' })).toMatchObject({ ok: false })
     await all('drop table tbl_hazardbasicinfo_history')
     expect(await localRecords.save(table, record)).toMatchObject({ ok: false })
     expect(await all('select * from tbl_landslip_history')).toEqual([])
   })
 
-  it('keeps one line in the list for a point that was downloaded without its survey record', async () => {
+  it('keeps one row in the list for a point that was downloaded without its survey record', async () => {
     await all("insert into tbl_hazardbasicinfo_history (UNIFIEDCODE, PROJECTNAME) values ('510181010001', 'p')")
     await localRecords.save(table, record)
     expect(await all('select PROJECTNAME, GUID from tbl_hazardbasicinfo_history')).toEqual([
@@ -159,8 +159,8 @@ describe('localRecords', () => {
   })
 })
 
-describe('records that travel', () => {
-  it('marks the point when one of its ranges changes, and keeps one row a range', async () => {
+describe('uploaded and downloaded records', () => {
+  it('marks the hazard point as changed when one of its ranges changes, and keeps one row per range', async () => {
     await all('create table tbl_hazardbasicinfo (GUID, UNIFIEDCODE, ISUPLOAD)')
     await all("insert into tbl_hazardbasicinfo values ('p', '510181010001', '2')")
     await localCommon.saveSpatial({ SPATIALID: 's', SUBCODE: '510181010001', BOUNDARY: '[]' })
@@ -173,7 +173,7 @@ describe('records that travel', () => {
     expect(await all('select ISUPLOAD from tbl_hazardbasicinfo')).toEqual([{ ISUPLOAD: '3' }])
   })
 
-  it('stores a download as in step, in a table of its own where there is none yet', async () => {
+  it('stores a downloaded record as unchanged, and creates its table if necessary', async () => {
     await localCommon.creat('tbl_xiaohao', localCommon.objcl({ GUID: 'a', NOTE: ' 已 核 ', N: 0, M: 'null' }))
     await localCommon.creat('tbl_xiaohao', { GUID: 'b', LATER: 1 })
     expect(await all('select GUID, NOTE, N, M, ISUPLOAD, DATASTATUS from tbl_xiaohao')).toEqual([

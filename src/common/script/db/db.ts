@@ -8,7 +8,7 @@ type Done<T = unknown> = (ok: boolean, result: T) => void
 export interface PagedRows {
   /** The rows of the page, or the reason of a failure. */
   data: Row[] | string
-  /** All rows that match. */
+  /** Number of all rows that match. */
   count: number
 }
 interface Paging {
@@ -16,11 +16,11 @@ interface Paging {
   pageSize?: number
 }
 
-/** Everything is stored as text. */
+/** The text that is stored for a value: every column holds text. */
 export const textOf = (value: unknown): string =>
   value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
 
-/** Names cannot be bound. What is no plain name never reaches a statement. */
+/** Checks a table or column name and throws if it is not a plain one: names can't be bound as parameters. */
 export function nameOf(name: string): string {
   if (!/^\w+$/.test(name)) throw new Error(`No table or column name: ${name}`)
   return name
@@ -35,7 +35,7 @@ export const insertion = (table: string, record: Row, withId = false): Statement
   }
 }
 
-/** Sets everything but the key; the key too when the row is still under another one (`was`). */
+/** Updates all columns but the key. `was`: the row's old key, if the record has a new one. */
 export const change = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
   const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
   return {
@@ -44,9 +44,9 @@ export const change = (table: string, record: Row, key: string, was: unknown = r
   }
 }
 
-/** The local tables for pages: every operation runs one statement and reports to its callback. */
+/** The local tables for pages: every operation runs one statement and reports its result to a callback. */
 export function makeDb(base: Database) {
-  /** A name that is refused is reported like a statement that fails. */
+  /** Runs a statement. A name that is not allowed is reported like a failed statement. */
   async function run(make: () => Statement): Promise<{ ok: boolean; rows: Row[]; result: unknown }> {
     try {
       const ran = await base.run(make())
@@ -86,7 +86,10 @@ export function makeDb(base: Database) {
     open: (done?: (ok: boolean) => void) => void connection.open().then((ok) => done?.(ok)),
     isOpen: (done?: (ok: boolean) => void) => done?.(connection.isOpen()),
     close: (done?: (answer: { ok: boolean }) => void) => void connection.close().then(() => done?.({ ok: true })),
-    /** Always refused: one connection serves all pages, and a bare "begin" would swallow the others' statements. */
+    /**
+     * Always refused: all pages share one connection, and a bare "begin" would put the other pages' statements into the
+     * transaction, too.
+     */
     transaction: (
       operation: 'begin' | 'commit' | 'rollback',
       done?: (answer: { ok: boolean; error: string }) => void,
@@ -96,22 +99,22 @@ export function makeDb(base: Database) {
     queryAll: select,
     executeSql: (sql: string, values: unknown[] = [], done?: Done) => execute(() => ({ sql, values }), done),
 
-    /** Makes the table when it is missing; an existing one stays as it is. */
+    /** Creates the table if it is missing. An existing table stays as it is. */
     async initTable(table: string, template: Row, done?: Done, withId = false): Promise<void> {
-      const there = await run(() => ({ sql: `select 1 from ${nameOf(table)} limit 1` }))
-      if (there.ok) return done?.(true, 0)
+      const existing = await run(() => ({ sql: `select 1 from ${nameOf(table)} limit 1` }))
+      if (existing.ok) return done?.(true, 0)
       execute(() => {
         Object.keys(template).forEach(nameOf)
         return { sql: creationOf(nameOf(table), template, withId) }
       }, done)
     },
-    /** Reports each of the two columns; one that is there already reports a failure. */
+    /** Adds the two columns for the upload status, and reports each. An existing column is reported as a failure. */
     statusTable(table: string, done?: Done): void {
       for (const column of ['ISUPLOAD', 'DATASTATUS'])
         execute(() => ({ sql: `ALTER TABLE ${nameOf(table)} ADD ${column} varchar(255)` }), done)
     },
 
-    /** `condition` begins with "AND"; newest first by the order column. */
+    /** `condition` begins with "AND". The rows are sorted by the column `order` in descending order. */
     queryPaging(
       table: string,
       condition: string,
@@ -128,7 +131,7 @@ export function makeDb(base: Database) {
         done,
       )
     },
-    /** The caller's own query, and one that gives its `count`. */
+    /** Pages through the result of the caller's own query. `count` is the query for the number of its rows. */
     queryPagingOwn(query: Statement, count: Statement, paging?: Paging, order?: string, done?: Done<PagedRows>): void {
       void page(
         () => count,
@@ -143,7 +146,7 @@ export function makeDb(base: Database) {
 
     add: (table: string, record: Row, done?: Done, withId = false) =>
       execute(() => insertion(table, record, withId), done),
-    /** True also when no row has that key. */
+    /** Reports `true` even if no row has this key. */
     update: (table: string, record: Row, key: string, done?: (ok: boolean) => void) =>
       execute(() => change(table, record, key), done && ((ok) => done(ok))),
     del: (table: string, column: string, value: unknown, done?: (ok: boolean) => void) =>

@@ -1,13 +1,13 @@
-/* Coordinates in degrees, minutes and seconds, and the sheets of the national map grid. */
+/* Converts coordinates in degrees, minutes and seconds, and finds sheets of the national map grid. */
 
 const round8 = (value: number) => Math.round(value * 1e8) / 1e8
 
 export const addZero = (text: string | number): string => String(text).padStart(3, '0')
 
-export const getABC = (place: number): string =>
-  Number.isInteger(place) && place >= 1 && place <= 26 ? String.fromCharCode(64 + place) : ''
+export const getABC = (position: number): string =>
+  Number.isInteger(position) && position >= 1 && position <= 26 ? String.fromCharCode(64 + position) : ''
 
-/** Number of the 1:50 000 sheet. */
+/** Number of the 1:50 000 map sheet that contains the position. */
 export function getMapCode(latitude: number, longitude: number): string {
   const step = 0.16667
   const row = Math.round(4 / step) - Math.floor((latitude % 4) / step)
@@ -16,13 +16,13 @@ export function getMapCode(latitude: number, longitude: number): string {
   return `${sheet}E${addZero(row)}${addZero(column)}`
 }
 
-/** D°M′S″ as decimal degrees. */
+/** Converts D°M′S″ to decimal degrees. */
 export function DegreeConvertBack2(text: string): number {
   const [degrees, minutes = 0, seconds = 0] = text.split(/[°′″]/).map(Number)
   return round8(Math.abs(degrees) + minutes / 60 + seconds / 3600)
 }
 
-/** DDDMMSS, with or without decimals of the seconds. */
+/** Converts DDDMMSS to decimal degrees. The seconds may have decimals. */
 function unpack(packed: number): number {
   const [whole, decimals = ''] = String(Math.abs(packed)).split('.')
   const seconds = Number(`${whole.slice(-2)}.${decimals}`)
@@ -43,7 +43,7 @@ export function formatDegree(value: string | number, format = 'DMS.S2'): string 
   const degrees = Math.abs(given) > 360 ? unpack(given) : Math.abs(given)
   if (format === 'D.DD') return degrees
 
-  // In hundredths of a second, so that 59.996 becomes a minute and not 60.00 seconds.
+  // Calculate in hundredths of a second, so that 59.996 seconds become a minute and not 60.00 seconds.
   const hundredths = Math.round(degrees * 360000)
   const d = Math.floor(hundredths / 360000)
   const m = Math.floor((hundredths % 360000) / 6000)

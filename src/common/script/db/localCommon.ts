@@ -6,21 +6,24 @@ import { db, makeDb } from './db'
 import { EXTRA } from './localRecords'
 import { indexesOf, workTables } from './tableDefinitions'
 
-/** On the screen, or waiting for it: a full phone refuses one statement after the other. */
-const told = new Set<string>()
+/**
+ * Messages that are open or waiting to be shown. A full phone refuses one statement after the other, and the user needs
+ * to read that only once.
+ */
+const openMessages = new Set<string>()
 async function report(text: string): Promise<void> {
-  if (told.has(text)) return
-  told.add(text)
+  if (openMessages.has(text)) return
+  openMessages.add(text)
   await messages.dialog({ title: '提示', text, cancel: false })
-  told.delete(text)
+  openMessages.delete(text)
 }
 
-/** Puts the phone's tables in place. */
+/** Sets up the phone database. */
 export const localCommon = {
   initDataBase(): void {
     localCommon.coverDataBase()
   },
-  /** The shipped file goes into place when there is none; then come the missing tables and columns. */
+  /** Installs the shipped database if the phone has none, then adds missing tables and columns. */
   coverDataBase(): void {
     setUpDatabase({
       name: `${db.dbname}.db`,
@@ -32,18 +35,18 @@ export const localCommon = {
   },
   async initDataTable(base: Database = database): Promise<void> {
     const on = makeDb(base)
-    // One question in place of hundreds of statements: at nearly every start all is there.
+    // One query instead of hundreds of statements: at nearly every start nothing is missing.
     const found = await base.run({
       sql: `select lower(t.name) as name, group_concat(upper(c.name)) as columns
         from sqlite_master t join pragma_table_info(t.name) c where t.type = 'table' group by t.name`,
     })
     const tables = new Map(found.ok ? found.rows.map(({ name, columns }) => [name, columns.split(',')]) : [])
     for (const { name, DTO } of workTables) {
-      const there = tables.get(name.toLowerCase())
-      // A phone that has had the app for long has the columns of its time.
-      const missing = there ? Object.keys(DTO).filter((column) => !there.includes(column.toUpperCase())) : []
-      if (there && !missing.length) continue
-      if (!there) await on.initTable(name, DTO, undefined, true)
+      const existing = tables.get(name.toLowerCase())
+      // A phone with an older installation lacks the columns that were added since.
+      const missing = existing ? Object.keys(DTO).filter((column) => !existing.includes(column.toUpperCase())) : []
+      if (existing && !missing.length) continue
+      if (!existing) await on.initTable(name, DTO, undefined, true)
       const added = missing.map((column) => `ALTER TABLE ${name} ADD ${column} varchar(255)`)
       await base.batch([...added, ...indexesOf(name, DTO)].map((sql) => ({ sql })))
     }

@@ -11,22 +11,25 @@ import type { Database, Row, Statement } from '@/platform/types'
 import { change, insertion, nameOf, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
-/** Fields that a table has no column for, as JSON beside the row: what came from the server goes back to it whole. */
+/**
+ * Table for the fields that have no column in their own table, as JSON. With them, a record from the server returns to
+ * it complete.
+ */
 export const EXTRA = 'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
 const BASIC = tableDefinitions.tbl_hazardbasicinfo_history
 
-/** The part of a record that fits a table, without the columns that the record lacks. */
+/** The fields of a record that are columns of a table. A field that is `undefined` is left out. */
 export function fitting(columns: Row, record: Row): Row {
   return Object.fromEntries(Object.entries(record).filter(([key, value]) => key in columns && value !== undefined))
 }
 
-/** The basic-info row that goes with a survey record; with `whole` columns that the record lacks are emptied. */
+/** Row of the list of hazard points for a survey record. `whole`: columns that the record lacks are emptied. */
 export function basicInfo(record: Row, type: string, whole: boolean): Row {
   const own: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) own.COUNTY = record.COUNTYCODE ?? ''
-  // The lists show and sort by these.
+  // The lists show these times and sort by them.
   if (record.CREATORTIME) own.CREATETIME = record.CREATORTIME
   if (record.UPDATETIME || record.CREATORTIME) own.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
   return whole ? util.diff(BASIC.DTO, own) : fitting(BASIC.DTO, own)
@@ -44,24 +47,30 @@ function extraOf(table: string, columns: Row, record: Row, guid: string): Statem
   ]
 }
 
-/** What of a record differs from an earlier one, and the fields that are told in any case. */
-const changedIn = (record: Row, before: Row, told = /^$/): Row =>
+/** Fields of a record that differ from its earlier version, and fields whose names match `always`. */
+const changedIn = (record: Row, before: Row, always = /^$/): Row =>
   Object.fromEntries(
     Object.entries(record).filter(
-      ([key, value]) => value !== undefined && (told.test(key) || textOf(value ?? '') !== textOf(before[key] ?? '')),
+      ([key, value]) => value !== undefined && (always.test(key) || textOf(value ?? '') !== textOf(before[key] ?? '')),
     ),
   )
-/** What the listed row learns: it holds more than its survey record, whose empty fields must not wipe it. */
-const news = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
+/**
+ * Fields to change in the list of hazard points. Its row holds more than the survey record, so empty fields of the
+ * record must not clear it.
+ */
+const listedChanges = (given: Row, before: Row): Row => changedIn(given, before, /^(ISUPLOAD|DATASTATUS|UPDATETIME)$/)
 
-/** The ranges of a point follow its code: they name it by that, and in most cases their source too. */
+/**
+ * Moves the ranges of a hazard point to its new code. Ranges refer to their point by its code, in most cases in both
+ * columns.
+ */
 export const rangesFollow = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
     sql: `update tbl_spatialinfo_history set ${column} = ? where ${column} = ?`,
     values: [code, before],
   }))
 
-/** What one save runs, and the key of its row. */
+/** Statements that save a record, and the key of its row. */
 export function planSave(table: string, record: Row, loaded?: Row): { guid: string; statements: Statement[] } {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
@@ -74,12 +83,12 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
     const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
-      const listed = basicInfo(news(given, loaded), kind, false)
+      const listed = basicInfo(listedChanges(given, loaded), kind, false)
       statements.push(change(BASIC.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
       if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangesFollow(loaded.UNIFIEDCODE, code))
     }
-    return { guid, statements: [...statements, authored(guid), corrected(guid)] }
+    return { guid, statements: [...statements, authored(guid), clearReason(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
@@ -87,10 +96,10 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
   const statements = [insertion(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
   if (kind) {
-    // The point may be listed already, downloaded without its survey record.
+    // The list may already contain the point, downloaded without its survey record.
     const code = textOf(given.UNIFIEDCODE)
     const { sql, values } = insertion(BASIC.name, basicInfo(given, kind, true))
-    if (code) statements.push(change(BASIC.name, basicInfo(news(given, {}), kind, false), 'UNIFIEDCODE'))
+    if (code) statements.push(change(BASIC.name, basicInfo(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'))
     statements.push({
       sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
         where not exists (select 1 from ${BASIC.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
@@ -101,8 +110,8 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
 }
 
 /**
- * Who changed a row that has not been sent since, kept beside it: the phone may have gone to somebody else by then.
- * Whoever adds to it does not take it over.
+ * Marks rows of `local_extra` that name the author of a pending change: another user may have the phone by the time of
+ * the upload. A later change by another user keeps the first author.
  */
 export const AUTHOR = 'author'
 export const authored = (guid: string): Statement => {
@@ -113,14 +122,16 @@ export const authored = (guid: string): Statement => {
   }
 }
 
-/** Why a row was not sent when it was last tried: that holds no more once it was changed. */
+/** Marks rows of `local_extra` that hold the reason why an upload failed. A change of the record deletes it. */
 export const REASON = 'reason'
-const corrected = (guid: string): Statement => ({
+const clearReason = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
   values: [REASON, guid],
 })
 
-/** Puts what the server has over a row, whole. That is no change of this phone's: nobody's name or time is noted. */
+/**
+ * Statements that replace a row by the server version. The user has changed nothing, so no author or time is stored.
+ */
 export function planTaken(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
@@ -133,14 +144,17 @@ export function planTaken(table: string, record: Row, before: Row): Statement[] 
     ...extraOf(table, columns, record, guid),
   ]
   if (kind && before.UNIFIEDCODE)
-    statements.push(change(BASIC.name, basicInfo(news(given, before), kind, false), 'UNIFIEDCODE', before.UNIFIEDCODE))
+    statements.push(
+      change(BASIC.name, basicInfo(listedChanges(given, before), kind, false), 'UNIFIEDCODE', before.UNIFIEDCODE),
+    )
   return statements
 }
 
+/** The row with '' in place of `null` and the text 'null'. */
 export const readable = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
-/** Whoever reads a row and writes it again does so alone. */
+/** Queue for all code that reads a row and writes it again, so that no other change gets lost in between. */
 export const inTurn = makeQueue()
 
 export function makeLocalRecords(base: Database): LocalRecords {
@@ -155,20 +169,20 @@ export function makeLocalRecords(base: Database): LocalRecords {
       if (!found.rows[0]) return undefined
       const { local_extra, ...row } = found.rows[0]
       const extra: Row = local_extra ? JSON.parse(local_extra) : {}
-      // A column that came later holds nothing yet, while its value still lies beside the row.
+      // A column that was added later is still empty: its value is in `local_extra`.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
       return { ...extra, ...readable(row) } as T
     },
 
     save: (table, rec, loaded) =>
       inTurn(async () => {
-        const there = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
-        // An update that meets no row would pass as a save.
-        if (loaded && !there) return { ok: false, guid: textOf(loaded.GUID) }
-        // What an upload has brought since it was opened stays.
-        const { ISUPLOAD, DATASTATUS } = there ?? {}
-        const now = there ? { ...there, ...changedIn(rec, loaded!), ISUPLOAD, DATASTATUS } : rec
-        const { guid, statements } = planSave(table, now, there ?? undefined)
+        const existing = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
+        // An update without a matching row would look like a successful save.
+        if (loaded && !existing) return { ok: false, guid: textOf(loaded.GUID) }
+        // Keep the status that an upload may have set since the record was opened.
+        const { ISUPLOAD, DATASTATUS } = existing ?? {}
+        const merged = existing ? { ...existing, ...changedIn(rec, loaded!), ISUPLOAD, DATASTATUS } : rec
+        const { guid, statements } = planSave(table, merged, existing ?? undefined)
         return { ok: (await base.batch(statements)).ok, guid }
       }),
   }

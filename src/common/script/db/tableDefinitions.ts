@@ -1,16 +1,16 @@
-/* The tables that the app makes on the device. Columns are spelled as the server spells its fields. */
+/* Tables that the app creates on the phone. Column names are spelled like the server's fields. */
 
 export interface TableDefinition {
   name: string
   /** Identifies a row. */
   primaryKey: string
-  /** Column template: every column with an empty text, in order. */
+  /** All columns in order, each with an empty text. */
   DTO: Record<string, string>
 }
 
-const words = (text: string) => text.trim().split(/\s+/)
+const splitNames = (text: string) => text.trim().split(/\s+/)
 
-/** What the survey records of all seven kinds share. */
+/** Columns that the survey tables of all seven kinds share. */
 const survey = `
   UNIFIEDCODE CGHUNIFIEDCODE DISASTERUNITNAME OUTDOORCODE INDOORCODE MAPID MAPNAME PROVINCE PROVINCENAME CITY
   CITYNAME COUNTYCODE COUNTYNAME TOWN TOWNNAME VILLAGE TEAM LOCATION LATITUDE LONGITUDE YSJD YSWD X Y Z
@@ -21,7 +21,7 @@ const survey = `
   SJLYID ISUPLOAD DATASTATUS
 `
 
-/** In the order in which a phone makes them. */
+/** Columns by table. The phone creates the tables in this order. */
 const columns = {
   tbl_avalanche_history: `
     ${survey}
@@ -250,30 +250,30 @@ type TableName = keyof typeof columns
 const define = (name: string, columns: string): TableDefinition => ({
   name,
   primaryKey: name === 'user' ? 'userID' : 'GUID',
-  DTO: Object.fromEntries(words(columns).map((column) => [column, ''])),
+  DTO: Object.fromEntries(splitNames(columns).map((column) => [column, ''])),
 })
 
 export const tableDefinitions = Object.fromEntries(
   Object.entries(columns).map(([name, own]) => [name, define(name, own)]),
 ) as Record<TableName, TableDefinition>
 
-/** All but the user's table, which comes with the first offline sign-in. */
+/** All tables except `user`, which src/common/script/localUser.ts creates. */
 export const workTables = Object.values(tableDefinitions).filter(({ name }) => name !== 'user')
 
-/** SQLite finds a table in any letter case, and callers spell some names in another one. */
+/** Finds a definition in any letter case, like SQLite: some callers spell a table name differently. */
 export function definitionOf(table: string): TableDefinition | undefined {
   const name = table.toLowerCase()
   return Object.values(tableDefinitions).find((t) => t.name.toLowerCase() === name)
 }
 
-/** The statement that makes a table; every column holds text. */
+/** Statement that creates a table whose columns hold text. */
 export function creationOf(table: string, template: object, withId: boolean): string {
   const columns = Object.keys(template).map((key) => `${key} varchar(255)`)
   if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
   return `CREATE TABLE ${table}(${columns.join(', ')})`
 }
 
-/** Rows are looked up one by one, by the thousand when tasks are downloaded. */
+/** Indexes for the columns by which rows are looked up. A download of tasks looks up thousands. */
 export const indexesOf = (table: string, template: object): string[] =>
   ['GUID', 'UNIFIEDCODE', 'SUBCODE']
     .filter((column) => column in template)

@@ -6,8 +6,8 @@ const plainText = (given: unknown) =>
 const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one: unknown) => one ?? {}) : []) as Row[]
 
 /**
- * Other people's apps write the messages, so any field may be anything. Pages get them in their form; one without an
- * ID is none.
+ * Converts messages to the form that pages use. Other apps write messages, too, so any field may have any type. A
+ * message without an id is left out.
  */
 export function messagesOf(given: unknown): ImMessage[] {
   return listOf(given).flatMap(({ ID, from, to, nick, time, key, payload }) => {

@@ -1,4 +1,5 @@
-/* ImClient over one WebSocket: calls with a number, answers with the same number, events without. */
+/* Implements `ImClient` over one WebSocket: a call has a number, its answer has the same number, and events have none.
+ */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
 import { body200, endpoint, headersFor, parseResult } from '../request'
@@ -9,9 +10,9 @@ import type { Done, ImClient, ImMember, ImMessage, MessagesReceived, Signature }
 export interface Addresses {
   messagingUrl: string
   signatureUrl: string
-  /** Where pictures are stored; answers with the path below the object store. */
+  /** Address for storing pictures. The server answers with a path in the object store. */
   uploadUrl: string
-  /** Whose session it is, read at each call: for the signatures, and for the uploads. */
+  /** Credentials for signatures and for uploads, read at each call. */
   as: () => Credentials
   uploadAs: () => Credentials
 }
@@ -21,16 +22,16 @@ type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 
 const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', lost: true }
 const TOO_LARGE: Refusal = { ok: false, message: '图片超过服务器允许的大小' }
-const ANSWER_WITHIN = 15_000
-/** A phone that changes its network is not told that the connection is dead. */
-const LOOK_EVERY = 25_000
-const ALIVE_WITHIN = 8000
-/** What comes within this time is told in one go. */
-const GATHER = 50
-const RETRY_AFTER = [1, 2, 5, 10, 30]
+const ANSWER_TIMEOUT_MS = 15_000
+/** How often the connection is checked: a phone that changes its network is not told that the connection is dead. */
+const CHECK_INTERVAL_MS = 25_000
+const PING_TIMEOUT_MS = 8000
+/** Messages that arrive within this time are reported together. */
+const BATCH_MS = 50
+const RETRY_SECONDS = [1, 2, 5, 10, 30]
 
 export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, uploadAs }: Addresses): ImClient {
-  const beside = (name: string) => new URL(name, signatureUrl).href
+  const siblingUrl = (name: string) => new URL(name, signatureUrl).href
   const sign = endpoint<[userId: string], { Success?: boolean; Result?: Signature } | undefined>({
     method: 'GET',
     path: () => signatureUrl,
@@ -41,152 +42,155 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   const importOne = endpoint<
     [person: { Identifier: string; Nick: string; FaceUrl: string }],
     { Success?: boolean; Message?: string } | undefined
-  >({ method: 'POST', path: () => beside('account'), data: (person) => person, as, reply: body200 })
+  >({ method: 'POST', path: () => siblingUrl('account'), data: (person) => person, as, reply: body200 })
 
   let socket: WebSocket | undefined
   let identity: { userId: string; userSig: string } | undefined
-  let over = false
-  /** After a lost connection the service sends again what came since; what is known already is left out. */
+  let ended = false
+  /**
+   * Time of the latest message. After a lost connection the service sends everything since then, and `known` filters
+   * out what has already arrived.
+   */
   let since = 0
   const known = new Set<string>()
   let failures = 0
   let retry: ReturnType<typeof setTimeout> | undefined
   let calls = 0
-  const waiting = new Map<number, (answer: Done<never>) => void>()
-  const heard: ((m: MessagesReceived) => void)[] = []
-  const kicked: (() => void)[] = []
-  const connected: ((there: boolean) => void)[] = []
+  const pendingCalls = new Map<number, (answer: Done<never>) => void>()
+  const messageListeners: ((m: MessagesReceived) => void)[] = []
+  const kickedListeners: (() => void)[] = []
+  const connectionListeners: ((isConnected: boolean) => void)[] = []
 
-  let gathered: ImMessage[] = []
-  let telling: ReturnType<typeof setTimeout> | undefined
-  function tell() {
-    clearTimeout(telling)
-    telling = undefined
-    const data = gathered
-    gathered = []
-    if (data.length) heard.forEach((f) => f({ name: 'onMessageReceived', data }))
+  let batch: ImMessage[] = []
+  let batchTimer: ReturnType<typeof setTimeout> | undefined
+  function deliver() {
+    clearTimeout(batchTimer)
+    batchTimer = undefined
+    const data = batch
+    batch = []
+    if (data.length) messageListeners.forEach((f) => f({ name: 'onMessageReceived', data }))
   }
 
   function receive(text: string) {
     const given = parseResult<Answer | Event>(text)
     if (typeof given !== 'object') return
     if ('id' in given) {
-      // What was said before it comes before it.
-      tell()
+      // Messages that arrived before this answer are reported before it.
+      deliver()
       const { id, ...answer } = given
-      waiting.get(id)?.(answer as Done<never>)
+      pendingCalls.get(id)?.(answer as Done<never>)
     } else if (given.event === 'message') {
       for (const message of messagesOf(given.data)) {
         if (known.has(message.ID)) continue
         known.add(message.ID)
         since = Math.max(since, message.time)
-        gathered.push(message)
+        batch.push(message)
       }
-      telling ??= setTimeout(tell, GATHER)
+      batchTimer ??= setTimeout(deliver, BATCH_MS)
     } else if (given.event === 'kicked') {
       logout()
-      kicked.forEach((f) => f())
+      kickedListeners.forEach((f) => f())
     }
   }
 
-  /** What was asked on it will not be answered any more. */
-  function drop(mine: WebSocket | undefined) {
-    if (!mine || socket !== mine) return
+  /** Closes a connection. Calls on it end without a response. */
+  function closeConnection(closing: WebSocket | undefined) {
+    if (!closing || socket !== closing) return
     socket = undefined
-    mine.close()
-    for (const answer of [...waiting.values()]) answer(NO_ANSWER)
-    if (over || !identity) return
-    connected.forEach((f) => f(false))
-    retry = setTimeout(() => void signIn(), RETRY_AFTER[Math.min(failures++, RETRY_AFTER.length - 1)]! * 1000)
+    closing.close()
+    for (const answer of [...pendingCalls.values()]) answer(NO_ANSWER)
+    if (ended || !identity) return
+    connectionListeners.forEach((f) => f(false))
+    retry = setTimeout(() => void signIn(), RETRY_SECONDS[Math.min(failures++, RETRY_SECONDS.length - 1)]! * 1000)
   }
 
   function connect(): Promise<boolean> {
     clearTimeout(retry)
     return new Promise((done) => {
-      const mine = new WebSocket(messagingUrl.replace(/^http/, 'ws'))
-      socket = mine
-      const limit = setTimeout(() => mine.close(), ANSWER_WITHIN)
-      mine.onopen = () => {
+      const opening = new WebSocket(messagingUrl.replace(/^http/, 'ws'))
+      socket = opening
+      const limit = setTimeout(() => opening.close(), ANSWER_TIMEOUT_MS)
+      opening.onopen = () => {
         clearTimeout(limit)
         done(true)
       }
-      mine.onmessage = (e) => receive(String(e.data))
-      mine.onclose = () => {
+      opening.onmessage = (e) => receive(String(e.data))
+      opening.onclose = () => {
         clearTimeout(limit)
         done(false)
-        drop(mine)
+        closeConnection(opening)
       }
     })
   }
 
-  function ask<T>(name: string, args: object = {}, within = ANSWER_WITHIN): Promise<Done<T>> {
+  function ask<T>(name: string, args: object = {}, timeout = ANSWER_TIMEOUT_MS): Promise<Done<T>> {
     return new Promise((done) => {
-      const mine = socket
-      if (mine?.readyState !== WebSocket.OPEN) return done(NO_ANSWER)
+      const current = socket
+      if (current?.readyState !== WebSocket.OPEN) return done(NO_ANSWER)
       const id = ++calls
       const finish = (answer: Done<never>) => {
         clearTimeout(limit)
-        waiting.delete(id)
+        pendingCalls.delete(id)
         done(answer)
       }
-      const limit = setTimeout(() => drop(mine), within)
-      waiting.set(id, finish)
-      mine.send(JSON.stringify({ id, do: name, ...args }))
+      const limit = setTimeout(() => closeConnection(current), timeout)
+      pendingCalls.set(id, finish)
+      current.send(JSON.stringify({ id, do: name, ...args }))
     })
   }
 
   let signingIn: Promise<Done> | undefined
   function signIn(): Promise<Done> {
     return (signingIn ??= (async () => {
-      // Signed out while the signature was on its way.
-      if (over || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
+      // The user may have signed out while the signature was requested.
+      if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
       const answer = await ask<{ time?: number } | null>('login', { ...identity, since: since || undefined })
       if (answer.ok) {
         failures = 0
-        // The service's own clock: the phone's may be wrong by minutes.
+        // Use the service's clock: the phone's may be wrong by minutes.
         since ||= answer.data?.time ?? Math.floor(Date.now() / 1000)
-        connected.forEach((f) => f(true))
+        connectionListeners.forEach((f) => f(true))
       } else if (since && !answer.lost) {
-        // The signature has run out while the app was open: the next session begins with another.
+        // The signature has expired while the app was open. The next session starts with a new one.
         logout()
-        kicked.forEach((f) => f())
+        kickedListeners.forEach((f) => f())
       }
       return answer
     })().finally(() => (signingIn = undefined)))
   }
 
-  /** Every operation first sees to it that the user is signed in again after a lost connection. */
+  /** Runs an operation. After a lost connection it signs in again first. */
   async function call<T>(name: string, args: object): Promise<Done<T>> {
-    if (over || !identity) return { ok: false, message: '会商服务未登录' }
+    if (ended || !identity) return { ok: false, message: '会商服务未登录' }
     if (socket?.readyState !== WebSocket.OPEN || signingIn) {
-      const back = await signIn()
-      if (!back.ok) return back
+      const signedIn = await signIn()
+      if (!signedIn.ok) return signedIn
     }
     return ask<T>(name, args)
   }
 
-  /** Whether the connection still lives; a lost one is made anew at once. */
-  function look() {
-    if (over || !identity || signingIn || document.hidden) return
-    if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, ALIVE_WITHIN)
+  /** Checks whether the connection still works, and reconnects at once if it is lost. */
+  function checkConnection() {
+    if (ended || !identity || signingIn || document.hidden) return
+    if (socket?.readyState === WebSocket.OPEN) void ask('ping', {}, PING_TIMEOUT_MS)
     else void signIn()
   }
-  const gone = () => drop(socket)
-  const looking = setInterval(look, LOOK_EVERY)
-  addEventListener('online', look)
-  addEventListener('offline', gone)
-  document.addEventListener('visibilitychange', look)
+  const onOffline = () => closeConnection(socket)
+  const checkTimer = setInterval(checkConnection, CHECK_INTERVAL_MS)
+  addEventListener('online', checkConnection)
+  addEventListener('offline', onOffline)
+  document.addEventListener('visibilitychange', checkConnection)
 
   function logout() {
-    over = true
+    ended = true
     clearTimeout(retry)
-    clearInterval(looking)
-    clearTimeout(telling)
-    removeEventListener('online', look)
-    removeEventListener('offline', gone)
-    document.removeEventListener('visibilitychange', look)
+    clearInterval(checkTimer)
+    clearTimeout(batchTimer)
+    removeEventListener('online', checkConnection)
+    removeEventListener('offline', onOffline)
+    document.removeEventListener('visibilitychange', checkConnection)
     socket?.close()
-    heard.length = 0
+    messageListeners.length = 0
   }
 
   async function send(to: string, key: string | undefined, payload: ImMessage['payload']): Promise<Done<ImMessage>> {
@@ -241,8 +245,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       if (reply?.statusCode !== 200 || !path) return NO_ANSWER
       return send(to, key, { imageInfoArray: [{ url: util.GetminiOUrl(String(path)) }] })
     },
-    onMessage: (f) => void heard.push(f),
-    onConnection: (f) => void connected.push(f),
-    onKickedOut: (f) => void kicked.push(f),
+    onMessage: (f) => void messageListeners.push(f),
+    onConnection: (f) => void connectionListeners.push(f),
+    onKickedOut: (f) => void kickedListeners.push(f),
   }
 }

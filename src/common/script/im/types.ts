@@ -1,7 +1,10 @@
-/* The messaging service as pages see it. A deployment puts its own service behind `ImClient`. */
+/* The messaging service as pages see it. A deployment connects its own service by implementing `ImClient`. */
 import type { LocalFile } from '@/platform/types'
 
-/** A refusal carries the service's reason; pages may show it. `lost`: no answer, so nobody knows whether it was done. */
+/**
+ * Result of an operation. A refusal has the service's reason, which pages may show. `lost`: no response, so the
+ * operation may have been done.
+ */
 export type Done<T = unknown> = { ok: true; data: T } | { ok: false; message: string; lost?: true }
 
 export interface ImMessage {
@@ -12,7 +15,7 @@ export interface ImMessage {
   nick: string
   /** Whole seconds since 1970. */
   time: number
-  /** The sender's own name for it: what is sent twice under one name is one message. */
+  /** Key that the sender's app gives the message. The service stores two messages with one key only once. */
   key?: string
   payload: {
     text?: string
@@ -24,11 +27,11 @@ export interface ImMessage {
 export interface MessagePage {
   /** Oldest first. */
   list: ImMessage[]
-  /** The mark of the page before. */
+  /** The `mark` that requests the next older page. */
   next: string
   complete: boolean
 }
-/** What `onMessageReceived` carries on the app's bus. */
+/** Payload of the event `onMessageReceived` on the app's bus. */
 export interface MessagesReceived {
   name: 'onMessageReceived'
   data: ImMessage[]
@@ -38,7 +41,7 @@ export interface ImProfile {
   avatar: string
   gender: 'male' | 'female'
   motto: string
-  /** Friend requests: 'any' = everybody may add this user. */
+  /** Who may add this user as a friend. 'any': everybody. */
   friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {
@@ -51,28 +54,31 @@ export interface Signature {
 }
 
 export interface ImClient {
-  /** Proof for the signed-in user's own identity; other identities are refused. */
+  /** Signature that proves the signed-in user's identity. The server refuses to sign for another user. */
   genTestUserSig(userID: string): Promise<Signature | undefined>
   login(userID: string, userSig: string): Promise<Done>
   /** Ends the session and the delivery of messages. */
   logout(): void
   introduce(profile: ImProfile): Promise<Done>
-  /** Has the server make the account of a person who never signed in. */
+  /** Asks the server to create the account of a user who has never signed in. */
   importAccount(person: ImMember): Promise<Done>
-  /** A work group; the result is its id. Asked for again under the same key it is the same group, with these members. */
+  /**
+   * Creates a work group and returns its id. A second call with the same `key` returns the same group, with these
+   * members.
+   */
   createGroup(group: { name: string; owner: string; members: string[]; key?: string }): Promise<Done<string>>
   groupProfile(groupID: string): Promise<Done<{ ownerID: string; name: string }>>
   members(groupID: string, count?: number, offset?: number): Promise<Done<ImMember[]>>
   addMembers(groupID: string, userIDs: string[]): Promise<Done>
   removeMembers(groupID: string, userIDs: string[], reason: string): Promise<Done>
-  /** A page of a group's messages. `mark`: '' for the newest page, then `next` of the page before. */
+  /** One page of a group's messages. `mark`: '' for the newest page, then `next` of the page before. */
   messages(groupID: string, mark?: string, count?: number): Promise<Done<MessagePage>>
-  /** Resolve with the message as sent. */
+  /** Sends a message and resolves with it as the service has stored it. */
   sendText(groupID: string, text: string, key?: string): Promise<Done<ImMessage>>
   sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<Done<ImMessage>>
   onMessage(f: (received: MessagesReceived) => void): void
-  /** The connection was lost, or is there again; it comes back by itself. */
-  onConnection(f: (there: boolean) => void): void
-  /** The service ended this session because the identity signed in elsewhere. */
+  /** Reports that the connection is lost or back. The client reconnects by itself. */
+  onConnection(f: (isConnected: boolean) => void): void
+  /** Reports that the service has ended this session, because the user has signed in elsewhere. */
   onKickedOut(f: () => void): void
 }
