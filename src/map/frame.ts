@@ -1,4 +1,4 @@
-/* How a local web page starts inside its web-view. */
+/* Starts a local web page in the frame that the app shows it in. */
 import { createApp, type Component, type Plugin } from 'vue'
 import { mouseAsFinger } from '@/platform/mouse'
 import type { BridgeFrame } from '@/platform/types'
@@ -6,7 +6,7 @@ import { webKit } from '@/webkit'
 import StartFailed from './StartFailed.vue'
 import { loadCatalogue } from './view/catalogue'
 
-/** `scripts`: components beyond those that every web page has. */
+/** `scripts`: Vue plugins with components beyond those that every web page has. */
 export function startFrame(page: Component, scripts: Plugin[] = []) {
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (!bridge) throw new Error('This page opens inside the app only')
@@ -16,10 +16,10 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
   return app.mount('#app')
 }
 
-/** Mounts a page that shows a map; each gets the bridge to the app around it. */
+/** Mounts a page that shows a map. The page gets the bridge to the app as a prop. */
 export async function openFrame(page: Component, scripts?: Plugin[]) {
-  if ((window.frameElement as HTMLElement | null)?.hidden) return undefined // its code is run ahead
-  // The app around it sees by this that the script has come.
+  if ((window.frameElement as HTMLElement | null)?.hidden) return undefined // preloaded: only the code runs, no map is made
+  // The app checks `#app` for content: this text shows it that the script has loaded.
   document.querySelector('#app')!.innerHTML = '<p style="padding-top: 30vh; text-align: center">加载中...</p>'
   return startFrame((await loadCatalogue()) ? page : StartFailed, scripts)
 }

@@ -1,4 +1,4 @@
-/** The one part of the extension package that is used. */
+/** Types for the one module of the package `ol-ext` that this app uses. */
 declare module 'ol-ext/interaction/Transform.js' {
   import type Collection from 'ol/Collection.js'
   import type { Coordinate } from 'ol/coordinate.js'
@@ -31,9 +31,9 @@ declare module 'ol-ext/interaction/Transform.js' {
 
   export default class Transform extends Pointer {
     constructor(options?: Options)
-    /** By handle. */
+    /** Styles of each handle, by the handle's name. */
     style: Record<string, Style[]>
-    /** Without a feature: drops the selection. */
+    /** `null` clears the selection. */
     select(feature: Feature | null, add?: boolean): void
     getFeatures(): Collection<Feature>
   }

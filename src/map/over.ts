@@ -1,21 +1,21 @@
-/* A web page over another one, which stays as it is beneath. */
+/* Opens a web page over another one, which stays open beneath it. */
 import type { BridgeFrame, FrameBridge } from '@/platform/types'
 import { hasCome, NOT_COME } from '@/platform/webview/hasCome'
 
 export type OverBridge = FrameBridge & {
-  /** Back to the page beneath; absent when there is none. */
+  /** Closes this page and shows the page beneath; absent if there is none beneath. */
   close?: () => void
 }
 
 export function openOver(bridge: FrameBridge, address: string, title: string, closed: () => void): void {
-  const place = document.createElement('div')
-  place.textContent = '加载中...'
-  place.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
+  const container = document.createElement('div')
+  container.textContent = '加载中...'
+  container.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
   const frame = document.createElement('iframe') as BridgeFrame
   frame.style.cssText = 'position:absolute;inset:0;width:100%;height:100%;border:0'
   const close = () => {
     release()
-    place.remove()
+    container.remove()
     bridge.self.style({ over: undefined })
     closed()
   }
@@ -28,7 +28,7 @@ export function openOver(bridge: FrameBridge, address: string, title: string, cl
     close()
     bridge.messages.toast(NOT_COME)
   }
-  place.append(frame)
-  document.body.append(place)
+  container.append(frame)
+  document.body.append(container)
   bridge.self.style({ over: title })
 }

@@ -1,4 +1,4 @@
-/* What the attribute dialog shows of shapes, and how its values become their look. */
+/* Reads the values of the attribute dialog from drawn shapes, and applies them to the shapes. */
 import type Feature from 'ol/Feature.js'
 import { asArray } from 'ol/color.js'
 import Circle from 'ol/geom/Circle.js'
@@ -27,7 +27,7 @@ export interface Attributes {
   sideAlpha: number
   width: number | string
 }
-/** Which rows a dialog has. */
+/** The rows that a dialog shows. */
 export type Rows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
 
 const BLUE = 'rgba(0,0,255,1.0)'
@@ -40,7 +40,7 @@ const hex = (colour: string) =>
     .map((n) => Math.round(n).toString(16).padStart(2, '0'))
     .join('')}`
 
-/** As the page reports a colour: "rgb(1, 2, 3)", with an opacity only when it is see-through. */
+/** Writes a colour as browsers report it: "rgb(1, 2, 3)", and "rgba(...)" only for an opacity below 1. */
 export function withAlpha(colour: string, alpha: number): string {
   const rgb = channels(colour).slice(0, 3).join(', ')
   return alpha === 1 ? `rgb(${rgb})` : `rgba(${rgb}, ${alpha})`
@@ -105,19 +105,19 @@ export const selectionAttributes = (features: Feature[]): Attributes => ({
 
 const isNumber = (value: unknown) => value !== '' && Number.isFinite(Number(value))
 
-/** Whole pixels, none below 0; a field without a number keeps what was there. */
-const widthOf = (width: Attributes['width'], otherwise: number) =>
-  isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : otherwise
+/** Line width in whole pixels, at least 0; `oldWidth` if the field holds no number. */
+const widthOf = (width: Attributes['width'], oldWidth: number) =>
+  isNumber(width) ? Math.max(0, Math.trunc(Number(width))) : oldWidth
 
 /**
- * Gives a shape the dialog's look. Arrowheads and section labels stay, behind the line's new style. The dialog of a single
- * point has no fill to choose, so its dot takes `dotFill`.
+ * Applies the dialog's values to a shape. Arrowheads and section labels stay, after the line's new style. The dialog of
+ * a single point has no fill to choose, so its dot takes `dotFill`.
  */
 export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
-  const before = readAttributes(feature)
-  const width = widthOf(a.width, Number(before.width))
+  const oldValues = readAttributes(feature)
+  const width = widthOf(a.width, Number(oldValues.width))
   const color = withAlpha(a.side, a.sideAlpha)
-  const fill = fillText({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : before.opacity })
+  const fill = fillText({ ...a, opacity: isNumber(a.opacity) ? Number(a.opacity) : oldValues.opacity })
   const geometry = feature.getGeometry()
 
   if (geometry instanceof Point) {
@@ -133,7 +133,7 @@ export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const [old, ...decorations] = stylesOf(feature)
   const style = new Style({
     stroke: new Stroke({ color, width, lineDash }),
-    // A line has no area: whatever fill its record carried stays.
+    // A line has no area: keep the fill that its record had.
     fill: geometry instanceof LineString ? (old?.getFill() ?? undefined) : new Fill({ color: fill }),
   })
   feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
@@ -147,12 +147,12 @@ export interface Area {
   height: number
 }
 
-/** Beside the pointer, and inside the map even on a narrow phone. */
+/** Places the dialog beside the pointer, and inside the map even on a narrow phone. */
 export function setLayerPosition(x: number, y: number, map: Area, dialog: { width: number; height: number }) {
   const beside = x + 400 > map.left + map.width ? x - 400 : x + 150
-  const within = (at: number, from: number, space: number) => Math.max(from, Math.min(at, from + space))
+  const clamp = (at: number, from: number, space: number) => Math.max(from, Math.min(at, from + space))
   return {
-    top: within(y - 300, map.top, map.height - dialog.height),
-    left: within(beside, map.left, map.width - dialog.width),
+    top: clamp(y - 300, map.top, map.height - dialog.height),
+    left: clamp(beside, map.left, map.width - dialog.width),
   }
 }

@@ -1,4 +1,4 @@
-/* Further layers that a caller names: tiles, WMS, WMTS, GeoJSON. */
+/* Adds the layers that a caller names: tiles, WMS, WMTS, GeoJSON. */
 import type { Extent } from 'ol/extent.js'
 import { getWidth } from 'ol/extent.js'
 import GeoJSON from 'ol/format/GeoJSON.js'
@@ -17,15 +17,20 @@ import { Vorandel } from '../tiles/layers'
 import type { GeoJsonSpec, Stacking, TileSpec, WmsSpec, WmtsSpec } from './options'
 import { uuid, type EditorState } from './state'
 
-/** 0 counts as not given, for the place in the order and for the opacity. */
-function stack<T extends BaseLayer>(e: EditorState, layer: T, { zIndex, opacity }: Stacking, otherwise: number): T {
-  layer.setZIndex(zIndex || otherwise)
+/** Adds a layer to the map. A `zIndex` or `opacity` of 0 counts as not given. */
+function addToMap<T extends BaseLayer>(
+  e: EditorState,
+  layer: T,
+  { zIndex, opacity }: Stacking,
+  defaultZIndex: number,
+): T {
+  layer.setZIndex(zIndex || defaultZIndex)
   if (opacity) layer.setOpacity(opacity)
   e.map.addLayer(layer)
   return layer
 }
 
-// ---- makers
+// ---- creating layers
 
 const tileServerLayer = (s: TileSpec, name: string) =>
   Vorandel.newVorandelLayer(s.dataserverkey, s.url, s.tilesize, s.zerolevelsize, name)
@@ -60,7 +65,7 @@ function wmtsLayer(s: WmtsSpec) {
         origin: [extent[0]!, extent[3]!],
         tileSize: s.tileSize,
         resolutions: levels.map((z) => getWidth(extent) / s.tileSize / 2 ** z),
-        // "EPSG:4326:0", "EPSG:4326:1"... or plain numbers.
+        // Names such as "EPSG:4326:0", or plain numbers.
         matrixIds: levels.map((z) => (s.tileMatrix ? `${s.tileMatrix}:${z}` : String(z))),
       }),
     }),
@@ -78,32 +83,32 @@ const BLUE = 'rgba(0,0,255,1.0)'
 const outlined = (fill?: string) =>
   new Style({ stroke: new Stroke({ color: BLUE, width: 2 }), ...(fill && { fill: new Fill({ color: fill }) }) })
 
-// ---- start lists
+// ---- layers from the editor's options
 
 export const addVorandelLayer = (e: EditorState, layers: (TileSpec & Stacking)[] = []) =>
-  layers.forEach((s) => stack(e, tileServerLayer(s, s.dataserverkey), s, e.options.customZIndex + 10))
+  layers.forEach((s) => addToMap(e, tileServerLayer(s, s.dataserverkey), s, e.options.customZIndex + 10))
 export const addWMSCustomLayers = (e: EditorState, layers: WmsSpec[] = []) =>
-  layers.forEach((s) => stack(e, wmsLayer(s), s, e.options.customZIndex + 10))
+  layers.forEach((s) => addToMap(e, wmsLayer(s), s, e.options.customZIndex + 10))
 export const addWMTSCustomLayer = (e: EditorState, layers: WmtsSpec[] = []) =>
-  layers.forEach((s) => stack(e, wmtsLayer(s), s, e.options.customZIndex + 10))
+  layers.forEach((s) => addToMap(e, wmtsLayer(s), s, e.options.customZIndex + 10))
 
-/** A look given once holds for the entries after it that have none. */
+/** An entry without a style takes the style of the entry before it. */
 export function addVectorLayer(e: EditorState, layers: GeoJsonSpec[] = []) {
   let look: StyleLike = outlined()
   for (const { layerName, geoJsonUrl, layerStyle } of layers) {
     look = layerStyle ?? look
-    e.snapLayer = stack(e, geoJsonLayer(geoJsonUrl, layerName, look), {}, e.options.customZIndex + 95)
+    e.snapLayer = addToMap(e, geoJsonLayer(geoJsonUrl, layerName, look), {}, e.options.customZIndex + 95)
   }
 }
 
 export function addPointSelectLayer(e: EditorState, { geoJsonUrl, layerStyle }: Omit<GeoJsonSpec, 'layerName'>) {
   const layer = geoJsonLayer(geoJsonUrl, 'pointSelectLayer', layerStyle ?? outlined('rgba(0,0,255,0.2)'))
-  e.ponintBorderSelectLayer = stack(e, layer, {}, e.options.customZIndex + 99)
+  e.ponintBorderSelectLayer = addToMap(e, layer, {}, e.options.customZIndex + 99)
 }
 
-// ---- loaders
+// ---- layers that a page loads later
 
-/** A layer to load; one that exists already is only shown again. */
+/** A layer to load. If `layer` is given, it exists already and is only made visible again. */
 type Loaded<T> = T & Stacking & { layer?: BaseLayer }
 
 export interface TileServerLoad {
@@ -132,13 +137,13 @@ export interface WmsLoad {
   layerName: string
 }
 
-function load<T>(e: EditorState, spec: Loaded<T>, make: () => BaseLayer, otherwise: number, fromLevel0: boolean) {
+function load<T>(e: EditorState, spec: Loaded<T>, make: () => BaseLayer, defaultZIndex: number, fromLevel0: boolean) {
   if (spec.layer) {
     spec.layer.setVisible(true)
     return spec.layer
   }
   if (fromLevel0) e.map.getView().setZoom(0)
-  return stack(e, make(), spec, otherwise)
+  return addToMap(e, make(), spec, defaultZIndex)
 }
 
 const fromServer = (s: TileServerLoad) => () =>
@@ -146,20 +151,23 @@ const fromServer = (s: TileServerLoad) => () =>
 const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
 const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
 
-/** Layers loaded one by one lie above the editor's base, those of a list right above the map's own. */
-const SINGLE = 22
+/**
+ * z-index of loaded layers. For a single layer it counts from the editor's base order, for layers of a list from the
+ * map's.
+ */
+const LOADED_Z_INDEX = 22
 export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
-  load(e, s, fromServer(s), e.options.customZIndex + SINGLE, true)
+  load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
 export const loadCustomLayerByVorandelEx = (e: EditorState, list: Loaded<TileServerLoad>[]) =>
-  list.map((s) => load(e, s, fromServer(s), SINGLE, true))
+  list.map((s) => load(e, s, fromServer(s), LOADED_Z_INDEX, true))
 export const loadCustomLayerByWMTS = (e: EditorState, s: Loaded<WmtsLoad>) =>
-  load(e, s, fromWmts(s), e.options.customZIndex + SINGLE, false)
+  load(e, s, fromWmts(s), e.options.customZIndex + LOADED_Z_INDEX, false)
 export const loadCustomLayerByWMTSEx = (e: EditorState, list: Loaded<WmtsLoad>[]) =>
-  list.map((s) => load(e, s, fromWmts(s), SINGLE, false))
+  list.map((s) => load(e, s, fromWmts(s), LOADED_Z_INDEX, false))
 export const loadCustomLayerByWMS = (e: EditorState, s: Loaded<WmsLoad>) =>
-  load(e, s, fromWms(s), e.options.customZIndex + SINGLE, true)
+  load(e, s, fromWms(s), e.options.customZIndex + LOADED_Z_INDEX, true)
 export const loadCustomLayerByWMSEx = (e: EditorState, list: Loaded<WmsLoad>[]) =>
-  list.map((s) => load(e, s, fromWms(s), SINGLE, true))
+  list.map((s) => load(e, s, fromWms(s), LOADED_Z_INDEX, true))
 
 // ---- GeoJSON files
 
@@ -171,7 +179,9 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/** Without names: every layer that came from a GeoJSON file. A text counts for each layer name that occurs in it. */
+/**
+ * Without `name`, removes every layer that came from a GeoJSON file. A text removes each layer whose name it contains.
+ */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {
@@ -180,7 +190,7 @@ export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   }
 }
 
-/** `failed`: the file has not come, and nothing else has taken its place meanwhile. */
+/** `failed` is called when the file could not be loaded, unless its layer has been removed meanwhile. */
 export function loadGeoJsonFile(
   e: EditorState,
   files?: { geoJsonUrl: string; geoJsonStyle?: StyleLike; failed?: () => void }[],

@@ -9,9 +9,9 @@ it.each<[string, string, string[] | 'whole']>([
   ['self-crossing', 'POLYGON((8 1,12 5,12 1,8 5,8 1))', 'whole'],
   ['a line that leaves twice', 'LINESTRING(1 5,12 5,12 7,1 7)', ['LINESTRING (1 5, 10 5)', 'LINESTRING (10 7, 1 7)']],
   ['a point', 'POINT(3 3)', 'whole'],
-])('%s', (_, shape, wanted) => expect(cutPieces(bound, shape)).toEqual(wanted))
+])('cutting a shape: %s', (_, shape, wanted) => expect(cutPieces(bound, shape)).toEqual(wanted))
 
-it('cuts an area at the bound', () => {
+it('an area is cut at the bound', () => {
   const [piece, ...more] = cutPieces(bound, 'POLYGON((8 1,12 1,12 3,8 3,8 1))')
   expect(more).toEqual([])
   expect(piece).toContain('10 3')

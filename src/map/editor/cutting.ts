@@ -1,4 +1,4 @@
-/* Cutting drawn shapes to fixed bounds, and showing the map inside one outline only. */
+/* Cuts drawn shapes to fixed bounds, and limits the visible map to one outline. */
 import type Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'
@@ -16,38 +16,38 @@ import { dropTips } from './tips'
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
 
-/** Trims every drawn shape to the cut bounds; what lies outside all of them is gone. */
+/** Trims every drawn shape to the cut bounds. Parts outside all bounds are removed. */
 export async function mapCut(e: EditorState): Promise<void> {
-  const start = () => {
+  const clearSelection = () => {
     removeInteraction(e)
     clearPointLayer(e)
     e.selectFeatures = []
     reSetFromBak(e)
   }
-  start()
+  clearSelection()
   const { boundWKT = [] } = e.options
   if (!boundWKT.length || !e.featuresBak.length) return
   const { cutPieces } = await import('./cutPieces')
-  // The person may have gone on drawing while the library was on its way.
-  start()
+  // The user may have drawn more while the library was loading.
+  clearSelection()
 
-  const kept = new Set<Feature>()
+  const remaining = new Set<Feature>()
   for (const bound of boundWKT)
     for (const shape of e.featuresBak) {
       const outline = shape.getGeometry() instanceof Circle ? createCircle(shape) : shape
       const pieces = cutPieces(bound, wkt.writeFeature(outline))
       if (pieces === 'whole') {
-        kept.add(shape)
+        remaining.add(shape)
         continue
       }
       for (const piece of features(pieces)) {
         piece.setId(uuid())
         piece.setStyle(shape.getStyle())
-        kept.add(piece)
+        remaining.add(piece)
       }
     }
-  e.featuresBak.filter((shape) => !kept.has(shape)).forEach((shape) => dropTips(e, shape))
-  e.featuresBak = [...kept]
+  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => dropTips(e, shape))
+  e.featuresBak = [...remaining]
   reSetFromBak(e)
 }
 
@@ -71,12 +71,12 @@ const outerRings = (shape: Geometry) => {
   return shape instanceof MultiPolygon ? shape.getCoordinates().map((part) => part[0]!) : []
 }
 
-/** Keeps the picture inside the outline; texts and boxes over the map are not clipped. Runs after every frame. */
+/** Clips the map image to the outline; texts and boxes over the map are not clipped. Runs after every frame. */
 export function changeMapData(e: EditorState, boundPolygon: Geometry) {
-  const picture = e.shell.mapDiv.querySelector<HTMLElement>('.ol-layers')
-  if (!picture) return
+  const mapImage = e.shell.mapDiv.querySelector<HTMLElement>('.ol-layers')
+  if (!mapImage) return
   const path = outerRings(boundPolygon)
     .map((ring) => `M${ring.map((position) => e.map.getPixelFromCoordinate(position).join(' ')).join('L')}Z`)
     .join('')
-  picture.style.clipPath = `path(nonzero, "${path}")`
+  mapImage.style.clipPath = `path(nonzero, "${path}")`
 }

@@ -56,7 +56,7 @@ function open(e: EditorState, rows: Rows, start: Attributes, at: { x: number; y:
   }
 }
 
-/** For the shape that the edit box belongs to, else the first selected one. */
+/** Opens the dialog for the shape that the edit box belongs to, else for the first selected shape. */
 export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   const shape: Feature | undefined = e.onFeatrue ?? e.selectFeatures[0]
   if (!shape) return
@@ -81,7 +81,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   })
 }
 
-/** For everything inside a dragged box. */
+/** Opens the dialog for all shapes inside a dragged box. */
 export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) {
   const selection = e.selectFeatures
   if (!selection.length) return e.closeDialog?.()

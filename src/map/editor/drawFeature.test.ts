@@ -4,8 +4,8 @@ import type { DrawFeature } from './shapes'
 
 const look = { FillColor: 'rgba(255,0,0,0.8)', LineColor: 'rgb(1, 2, 3)', LineWidth: 2 }
 
-/** As it is stored: key order and spelling included. */
-const again = (record: DrawFeature) => JSON.stringify(toDrawFeature(fromDrawFeature(record)!))
+/** Reads a stored shape and writes it again. The result is text: the order and the spelling of the keys count. */
+const readAndWrite = (record: DrawFeature) => JSON.stringify(toDrawFeature(fromDrawFeature(record)!))
 
 describe('stored shapes', () => {
   it.each<[string, DrawFeature]>([
@@ -49,12 +49,17 @@ describe('stored shapes', () => {
         ArrowIcon: '/Content/map/arrow.png',
       },
     ],
-  ])('%s comes back as it was', (_, record) => expect(again(record)).toBe(JSON.stringify(record)))
+  ])('a stored shape is read and written again without a change: %s', (_, record) =>
+    expect(readAndWrite(record)).toBe(JSON.stringify(record)),
+  )
 
-  it.each(['', 'POLYGON((1 2', 'POINT EMPTY', undefined])('an unreadable shape (%s) is none', (Coordinates) => {
-    expect(fromDrawFeature({ Coordinates, GeoType: 'Polygon' } as DrawFeature)).toBeUndefined()
-  })
-  it('a circle with a number missing is none', () => {
+  it.each(['', 'POLYGON((1 2', 'POINT EMPTY', undefined])(
+    'a shape that cannot be read (%s) gives undefined',
+    (Coordinates) => {
+      expect(fromDrawFeature({ Coordinates, GeoType: 'Polygon' } as DrawFeature)).toBeUndefined()
+    },
+  )
+  it('a circle with a missing number gives undefined', () => {
     expect(fromDrawFeature({ Coordinates: '0.01,114', GeoType: 'Circle' })).toBeUndefined()
   })
 })

@@ -1,4 +1,5 @@
-/* The stored form of a drawn shape. Stored lists are read back by this text, so names, order and spelling are binding. */
+/* Converts drawn shapes to their stored form and back. Names, order and spelling of the fields must not change: stored
+   lists have them. */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'
@@ -15,19 +16,19 @@ export const stylesOf = (feature: Feature): Style[] => {
   const style = feature.getStyle()
   return Array.isArray(style) ? style : style instanceof Style ? [style] : []
 }
-/** Arrows and section lines carry their decorations after the line's own style. */
+/** Whether a line has arrowheads or section labels: their styles follow the line's own style. */
 export const isDecorated = (feature: Feature) => Array.isArray(feature.getStyle())
 
-/** Address of an icon; a dot has none. */
+/** Address of an icon; empty for a dot. */
 export const iconOf = (image: ImageStyle | null | undefined): string =>
   image && 'getSrc' in image ? ((image as Icon).getSrc() ?? '') : ''
 
 const colour = (value: unknown) => (typeof value === 'string' ? value : undefined)
-const given = (record: DrawFeature): DrawFeature =>
+const withoutEmptyFields = (record: DrawFeature): DrawFeature =>
   Object.fromEntries(Object.entries(record).filter(([, value]) => value !== undefined && value !== null)) as never
 
 function coordinatesOf(geometry: Geometry): string {
-  // The library keeps a rim point instead of the radius, which adds a rounding error.
+  // The map library stores a point on the rim instead of the radius: remove the rounding error.
   if (geometry instanceof Circle) return [Number(geometry.getRadius().toFixed(12)), ...geometry.getCenter()].join(',')
   return wkt.writeGeometry(geometry)
 }
@@ -54,13 +55,13 @@ export function toDrawFeature(feature: Feature): DrawFeature {
   const lineType = feature.get('linetype')
   if (common.GeoType === 'Point') {
     const PointIcon = feature.get('pointIcon') ?? iconOf(styles[0]?.getImage())
-    return given({ ...common, ...look, PointIcon })
+    return withoutEmptyFields({ ...common, ...look, PointIcon })
   }
   if (common.GeoType === 'LineString' && isDecorated(feature)) {
     const ArrowIcon = styles.map((style) => iconOf(style.getImage())).find(Boolean) ?? ''
-    return given({ ...common, GeoType: ArrowIcon ? 'Arrow' : 'LineStringA', lineType, ...look, ArrowIcon })
+    return withoutEmptyFields({ ...common, GeoType: ArrowIcon ? 'Arrow' : 'LineStringA', lineType, ...look, ArrowIcon })
   }
-  return given({ ...common, lineType, ...look })
+  return withoutEmptyFields({ ...common, lineType, ...look })
 }
 
 function readGeometry({ GeoType, Coordinates }: DrawFeature): Geometry {
@@ -69,7 +70,7 @@ function readGeometry({ GeoType, Coordinates }: DrawFeature): Geometry {
   return new Circle([x!, y!], radius)
 }
 
-/** Undefined when the shape cannot be read. */
+/** `undefined`: the shape can't be read. */
 export function fromDrawFeature(record: DrawFeature): Feature | undefined {
   let geometry: Geometry
   try {
@@ -77,7 +78,7 @@ export function fromDrawFeature(record: DrawFeature): Feature | undefined {
   } catch {
     return undefined
   }
-  // An empty shape, or one with a number missing, has no finite extent.
+  // An empty shape, or one with a missing number, has no finite extent.
   if (!geometry.getExtent().every(Number.isFinite)) return undefined
 
   const feature = new Feature(geometry)

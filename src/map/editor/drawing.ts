@@ -1,4 +1,4 @@
-/* The seven drawing tools. */
+/* The tools that draw new shapes. */
 import Feature from 'ol/Feature.js'
 import Circle from 'ol/geom/Circle.js'
 import Polygon from 'ol/geom/Polygon.js'
@@ -14,20 +14,20 @@ import { dropTransform } from './transform'
 interface Tool {
   type: Type
   hint: string
-  /** What a finger does instead: it has no hover and taps twice only with luck. */
+  /** Hint for a finger, which has no hover and often fails to tap twice. */
   touch: string
 }
-const byFinger = '也可以点“结束画图”完成'
-const line: Tool = { type: 'LineString', hint: '单击确定下一个点位置，双击完成', touch: byFinger }
+const TOUCH_HINT = '也可以点“结束画图”完成'
+const LINE_TOOL: Tool = { type: 'LineString', hint: '单击确定下一个点位置，双击完成', touch: TOUCH_HINT }
 
-const DRAWN: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
+const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
   Point: { type: 'Point', hint: '', touch: '' },
-  LineString: line,
-  Polygon: { type: 'Polygon', hint: '单击确定至少三个点，双击完成或移到开始点单击完成', touch: byFinger },
+  LineString: LINE_TOOL,
+  Polygon: { type: 'Polygon', hint: '单击确定至少三个点，双击完成或移到开始点单击完成', touch: TOUCH_HINT },
   Box: { type: 'Circle', hint: '拖拽确定长宽，单击完成', touch: '手指操作：再点一下对角' },
   Circle: { type: 'Circle', hint: '拖拽确定半径，单击完成画图', touch: '手指操作：再点一下圆边' },
-  Arrow: line,
-  LineStringA: line,
+  Arrow: LINE_TOOL,
+  LineStringA: LINE_TOOL,
 }
 
 export function drawShapes(e: EditorState) {
@@ -35,7 +35,7 @@ export function drawShapes(e: EditorState) {
   clearPointLayer(e)
   dropTransform(e)
   if (e.toolType === 'PolygonB') return
-  const tool = DRAWN[e.toolType]
+  const tool = DRAWING_TOOLS[e.toolType]
   const draw = new Draw({
     source: e.vectorDrawSource,
     type: tool.type,
@@ -48,7 +48,7 @@ export function drawShapes(e: EditorState) {
     createMeasureTooltip(e, AREA + id)
     feature.setId(id)
     e.sketch = feature
-    // Fires for every later change of the shape too, so its area always follows.
+    // This event also fires when the finished shape is edited later, so the text with its area stays correct.
     feature.on('change', () => {
       const geometry = feature.getGeometry()
       showMeasureTooltip(e, geometry, AREA + id)
@@ -91,20 +91,20 @@ export function drawingType(e: EditorState, type: ToolType) {
   e.shell.mapDiv.style.cursor = 'crosshair'
 }
 
-/** The hint stands beside a mouse pointer; for a finger the style sheet keeps it at the top, in sight. */
+/** Keeps the hint beside a mouse pointer. For a finger the style sheet shows it at the top of the map. */
 export function followPointer(e: EditorState) {
   const { mapDiv, mouseTip } = e.shell
-  const place = (event: PointerEvent) => {
+  const moveHint = (event: PointerEvent) => {
     mouseTip.classList.toggle('by-touch', event.pointerType !== 'mouse')
     const area = mapDiv.getBoundingClientRect()
     mouseTip.style.left = `${event.clientX - area.left + 20}px`
     mouseTip.style.top = `${event.clientY - area.top + 20}px`
   }
-  mapDiv.addEventListener('pointermove', place)
-  mapDiv.addEventListener('pointerdown', place)
+  mapDiv.addEventListener('pointermove', moveHint)
+  mapDiv.addEventListener('pointerdown', moveHint)
 }
 
-/** A circle as a ring of 360 positions, clockwise from the north. */
+/** Converts a circle to a ring of 360 positions, clockwise from the north. */
 export function createCircle(feature: Feature): Feature {
   const circle = feature.getGeometry() as Circle
   const [x, y] = circle.getCenter() as [number, number]
@@ -118,18 +118,18 @@ export function createCircle(feature: Feature): Feature {
   return polygon
 }
 
-/** Lets the person draw one-off shapes; whoever gets the interaction ends it. */
+/** Lets the user draw one-off shapes, until `callBack` ends the interaction that it receives. */
 export function customDraw(
   e: EditorState,
   toolType: 'Box' | Type,
   callBack: (feature: Feature, interaction: Draw) => void,
 ) {
   e.rectSource.clear()
-  const box = toolType === 'Box'
+  const isBox = toolType === 'Box'
   const draw = new Draw({
     source: e.rectSource,
-    type: box ? 'Circle' : toolType,
-    ...(box && { geometryFunction: createBox() }),
+    type: isBox ? 'Circle' : toolType,
+    ...(isBox && { geometryFunction: createBox() }),
   })
   e.rectDraw = draw
   draw.on('drawend', ({ feature }) => callBack(feature, draw))

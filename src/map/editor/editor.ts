@@ -1,4 +1,4 @@
-/* The vector editor: one map on which shapes are drawn, edited and exchanged, and on which a page shows its data. */
+/* The vector editor: a map on which users draw and edit shapes, and on which pages show their data. */
 import 'ol/ol.css'
 import './editor.css'
 import type Feature from 'ol/Feature.js'
@@ -65,14 +65,14 @@ function loadMap(e: EditorState) {
   if (o.zoom) view.setZoom(o.zoom)
   if (o.extent) markers.fitExtent(e, o.extent)
 
-  // From here on: the set-up itself reports no level.
+  // Listen only from here on: the set-up above must not report a level.
   view.on('change:resolution', () => {
     markers.showCluster(e)
     markers.changeCluster(e, 'zoom')
   })
   view.on('change:center', () => {
     markers.showCluster(e)
-    // Moves that belong to a zoom are judged by the zoom.
+    // A zoom moves the centre too; such moves are left to the zoom handler.
     if (e.levels?.oldZoom === e.zoom) markers.changeCluster(e, 'pan')
   })
 
@@ -82,7 +82,7 @@ function loadMap(e: EditorState) {
   }
 }
 
-const DRAWING: Record<string, ToolType> = {
+const DRAWING_ENTRIES: Record<string, ToolType> = {
   map_point: 'Point',
   map_line: 'LineString',
   map_polygon: 'Polygon',
@@ -92,34 +92,36 @@ const DRAWING: Record<string, ToolType> = {
   map_pmx: 'LineStringA',
 }
 
-/** From a toolbar entry to its tool, by the entry's class. */
+/** Starts the tool of a toolbar entry, which is known by the entry's class. */
 function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: number; y: number }) {
-  const has = (name: string) => entry.classList.contains(name)
-  const drawing = Object.keys(DRAWING).find(has)
-  if (drawing) {
-    // Whoever turns to the next shape takes the one in hand for drawn.
+  const hasClass = (name: string) => entry.classList.contains(name)
+  const drawingEntry = Object.keys(DRAWING_ENTRIES).find(hasClass)
+  if (drawingEntry) {
+    // A user who chooses the next tool regards the current shape as finished.
     selecting.completeSketch(e)
     selecting.hideTip(e)
-    drawingType(e, DRAWING[drawing]!)
-  } else if (has('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
-  else if (has('map_borderselect')) selecting.mapBorderSelect(e)
-  else if (has('map_cut')) void mapCut(e)
-  else if (has('map_end')) selecting.finish(e)
-  else if (has('map_clear')) {
+    drawingType(e, DRAWING_ENTRIES[drawingEntry]!)
+  } else if (hasClass('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
+  else if (hasClass('map_borderselect')) selecting.mapBorderSelect(e)
+  else if (hasClass('map_cut')) void mapCut(e)
+  else if (hasClass('map_end')) selecting.finish(e)
+  else if (hasClass('map_clear')) {
     dropTransform(e)
     selecting.clearAll(e)
   }
 }
 
-/** Marks the entry of the running tool. */
+/** Highlights the toolbar entry of the running tool. */
 function showRunning(e: EditorState) {
-  const running = e.polyDraw && Object.keys(DRAWING).find((name) => DRAWING[name] === e.toolType)
+  const runningEntry = e.polyDraw && Object.keys(DRAWING_ENTRIES).find((name) => DRAWING_ENTRIES[name] === e.toolType)
   e.shell.toolbar
     ?.querySelectorAll('button')
-    .forEach((entry) => entry.classList.toggle('active', Boolean(running && entry.classList.contains(running))))
+    .forEach((entry) =>
+      entry.classList.toggle('active', Boolean(runningEntry && entry.classList.contains(runningEntry))),
+    )
 }
 
-/** Ends what runs and drops what is chosen; nothing drawn is smoothed. */
+/** Cancels the running tool and clears the selection. Unlike `finish` it does not smooth new shapes. */
 export function rest(e: EditorState) {
   e.selectFeatures = []
   clearPointLayer(e)
@@ -131,15 +133,15 @@ export function rest(e: EditorState) {
 
 function initControls(e: EditorState) {
   const { shell } = e
-  let last = { x: 0, y: 0 }
-  shell.me.addEventListener('pointerup', (event) => (last = { x: event.clientX, y: event.clientY }), true)
+  let lastPress = { x: 0, y: 0 }
+  shell.me.addEventListener('pointerup', (event) => (lastPress = { x: event.clientX, y: event.clientY }), true)
 
   shell.toolbar?.addEventListener('click', (event) => {
     const entry = (event.target as Element).closest('.btn_item_list li > *')
     if (!entry) return
     selecting.hideTip(e)
     shell.smoothBox.hidden = true
-    accordingTypeToDraw(e, entry, () => last)
+    accordingTypeToDraw(e, entry, () => lastPress)
     showRunning(e)
   })
   shell.toolbar?.addEventListener('pointerover', (event) => {
@@ -168,25 +170,25 @@ function initControls(e: EditorState) {
     selecting.hideTip(e)
     dropTransform(e)
   })
-  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, last))
+  shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, lastPress))
   document.addEventListener('keyup', (event) => {
     if (event.key === 'Escape') rest(e)
   })
-  // Optional parts of a caller's own layout.
+  // These elements exist only in some callers' own layouts.
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
     showRunning(e)
   })
-  const typed = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
+  const inputValue = (name: string) => shell.me.querySelector<HTMLInputElement>(`#${name}, .${name}`)?.value ?? ''
   shell.me.querySelector('#show_point, .show_point')?.addEventListener('click', () => {
-    markers.showPoint(e, undefined, typed('_longitude'), typed('_latitude'), typed('icon-href'))
+    markers.showPoint(e, undefined, inputValue('_longitude'), inputValue('_latitude'), inputValue('icon-href'))
   })
   e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
   followPointer(e)
-  const place = () => layOut(e)
-  new ResizeObserver(place).observe(shell.mapDiv)
-  place()
+  const placeElements = () => layOut(e)
+  new ResizeObserver(placeElements).observe(shell.mapDiv)
+  placeElements()
 }
 
 /** The operations that pages call on the editor. */
@@ -194,7 +196,7 @@ function operations(e: EditorState) {
   const { map, shell, options } = e
   return {
     updateSize: () => map.updateSize(),
-    /** Shapes drawn from now on; an empty colour brings the default back. */
+    /** Applies to shapes drawn from now on; an empty colour restores the default. */
     setFeatureFillColor: (colour: string) => void (options.featureFillColor = colour),
     setFeatureStrokeColor: (colour: string) => void (options.featureStrokeColor = colour),
     getFeatrues: () => getFeatrues(e),
@@ -272,7 +274,7 @@ function operations(e: EditorState) {
     ) => void custom.loadCustomLayerByWMS(e, { layer, url, sld, format, dataServerKey, layerName, zIndex, opacity }),
     loadCustomLayerByWMSEx: (layers: Parameters<typeof custom.loadCustomLayerByWMSEx>[1]) =>
       void custom.loadCustomLayerByWMSEx(e, layers),
-    /** Hides; nothing is taken off the map. */
+    /** Hides the layers; they stay on the map. */
     removeCustomLayer: (name: string) => layersByName(map, name).forEach((layer) => layer.setVisible(false)),
     addAreaGeometry: (geometry?: Feature[], lineWidth?: number, lineColor?: string) =>
       markers.addAreaGeometry(e, geometry, lineWidth, lineColor),
@@ -301,10 +303,10 @@ function operations(e: EditorState) {
 export type VectorEditor = ReturnType<typeof operations>
 
 const states = new WeakMap<VectorEditor, EditorState>()
-/** For what a page must know beyond the operations: whether something is drawn that it has not saved. */
+/** For pages that need more than the operations, such as whether there are unsaved shapes. */
 export const stateOf = (editor: VectorEditor) => states.get(editor)!
 
-/** Builds the editor in a container; without base maps there is only its layout, and nothing to call. */
+/** Builds the editor in a container. Without base maps it builds only the layout and returns `undefined`. */
 export function mapVectorEditorCtl(me: HTMLElement, settings: Partial<EditorOptions>): VectorEditor | undefined {
   const options: EditorOptions = { ...defaluts(), ...settings }
   const shell = buildShell(me, options)

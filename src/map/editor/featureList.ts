@@ -1,4 +1,4 @@
-/* Drawn shapes out of the editor and back, as a plain list. */
+/* Exports the drawn shapes as a plain list, and draws the shapes of such a list. */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import GeometryCollection from 'ol/geom/GeometryCollection.js'
@@ -12,12 +12,12 @@ import { dress } from './styles'
 import { AREA, addFeatureNameLayer, createMeasureTooltip, dropTips, showMeasureTooltip, writeName } from './tips'
 import { dropTransform } from './transform'
 
-/** Where an exported shape came from, as its import said; nothing for a newly drawn one. */
+/** The `origin` that was given when an exported shape was imported; `undefined` for a newly drawn shape. */
 const origins = new WeakMap<DrawFeature, unknown>()
 export const originOf = (record: DrawFeature) => origins.get(record)
 
-/** What stands of a shape that is being drawn, without the corner that follows the finger. */
-function sketched(e: EditorState): Feature[] {
+/** The unfinished shape without the corner that follows the finger; an empty list if it has too few corners. */
+function unfinishedShape(e: EditorState): Feature[] {
   const geometry = canFinishSketch(e) && e.sketch!.getGeometry()!.clone()
   if (geometry instanceof LineString) geometry.setCoordinates(geometry.getCoordinates().slice(0, -1))
   else if (geometry instanceof Polygon) {
@@ -29,16 +29,16 @@ function sketched(e: EditorState): Feature[] {
   return [feature]
 }
 
-/** The drawn shapes as they are now, one just being drawn included; asking changes nothing. */
+/** Lists the drawn shapes, the unfinished one included, and changes nothing on the map. */
 export function listFeatures(e: EditorState): DrawFeature[] {
-  return [...e.vectorDrawSource.getFeatures(), ...sketched(e)].map((feature) => {
+  return [...e.vectorDrawSource.getFeatures(), ...unfinishedShape(e)].map((feature) => {
     const record = toDrawFeature(feature)
     origins.set(record, feature.get('origin'))
     return record
   })
 }
 
-/** The same, with the map tidied: the shape in hand is completed; marks, handles and tips go, the shapes stay. */
+/** Lists the drawn shapes and tidies the map: completes the unfinished shape, and removes marks, handles and texts. */
 export function getFeatrues(e: EditorState): DrawFeature[] {
   completeSketch(e)
   const list = listFeatures(e)
@@ -48,7 +48,10 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   return list
 }
 
-/** Draws a list beside what is there, or instead of it. Entries that cannot be read are skipped and handed back. */
+/**
+ * Draws the shapes of a list, in addition to the existing ones or instead of them. Returns the entries that can't be
+ * read.
+ */
 export function addDrawDataFeatrues(
   e: EditorState,
   featrues: DrawFeature[] | undefined,
@@ -62,7 +65,7 @@ export function addDrawDataFeatrues(
     e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
-    // They would land on another layer.
+    // Restored later, the cleared shapes would end up among those of another list.
     forgetCleared(e)
   }
   const unreadable: DrawFeature[] = []
@@ -93,7 +96,7 @@ export function addDrawDataFeatrues(
   return unreadable
 }
 
-/** Shows one shape outside the feature list. */
+/** Shows one shape that is not part of the feature list. */
 export function drawCustomPolygon(e: EditorState, polyWkt: string) {
   e.rectSource.clear()
   const geometry = new WKT().readGeometry(polyWkt)

@@ -1,4 +1,4 @@
-/* Line icons of the map's buttons and handles, 24 units wide. */
+/* Line icons of the map's buttons and handles, drawn in a square of 24 units. */
 const PATHS: Record<string, string> = {
   map_point:
     'M12 21s6.5-6.1 6.5-11a6.5 6.5 0 1 0-13 0c0 4.9 6.5 11 6.5 11zM12 12.2a2.2 2.2 0 1 0 0-4.4 2.2 2.2 0 0 0 0 4.4z',
@@ -29,7 +29,7 @@ const stroke = 'fill="none" stroke-width="1.9" stroke-linecap="round" stroke-lin
 export const icon = (name: string) =>
   `<svg viewBox="0 0 24 24" width="22" height="22" aria-hidden="true"><path d="${PATHS[name]}" ${stroke} stroke="currentColor"/></svg>`
 
-/** A round handle for a thumb: red sign on white, as a picture for the map. */
+/** Address of an image for a round handle, large enough for a thumb: a red sign on white. */
 export const handle = (name: string) =>
   `data:image/svg+xml,${encodeURIComponent(
     `<svg xmlns="http://www.w3.org/2000/svg" width="36" height="36" viewBox="0 0 36 36"><circle cx="18" cy="18" r="14" fill="white" stroke="#d93a3a" stroke-width="2"/><g transform="translate(8.4 8.4) scale(.8)"><path d="${PATHS[name]}" ${stroke} stroke="#d93a3a"/></g></svg>`,

@@ -7,7 +7,7 @@ import { layersByName, uuid, type EditorState } from './state'
 export interface LayerNode {
   id: string
   text: string
-  /** Name of the layers that the node stands for. */
+  /** Name of the map layers that this node shows and hides. */
   value: string
   parentnodes: '0'
   checkstate: 0 | 1
@@ -72,7 +72,7 @@ export function GetTree(e: EditorState) {
   e.shell.me.querySelector('.add-layer')?.addEventListener('click', () => tree.open())
 }
 
-/** "收缩" gives the map the whole width, "展开" gives the panel its tenth back. */
+/** "收缩" hides the panel and gives the map the whole width; "展开" shows the panel again. */
 export function foldTree(e: EditorState, resized: () => void) {
   const panel = e.shell.me.querySelector<HTMLElement>('.ui-layout-west')
   const shutUp = e.shell.me.querySelector<HTMLElement>('.sidebar-shutup')

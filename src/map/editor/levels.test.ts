@@ -9,14 +9,14 @@ const zooms = (...steps: number[]) => {
   return steps.map((zoom) => tracker.changed('zoom', settled(zoom), view)?.XZJB)
 }
 
-describe('levels', () => {
-  it('asks once for each new administrative level', () => {
+describe('administrative levels', () => {
+  it('the page is asked for data once for each new administrative level', () => {
     expect(zooms(4, 4.5, 4.9, 5.1, 1)).toEqual(['市', undefined, undefined, '区', '省'])
   })
-  it('asks for points when the data level is reached, also by a flight that ends a hair below it', () => {
+  it('the page is asked for points at the data level, even if the animation ends slightly below it', () => {
     expect(zooms(7.9999999999, 9, 12, 7, 9)).toEqual(['数据', undefined, undefined, '区', '数据'])
   })
-  it('asks again only when the view leaves what is loaded', () => {
+  it('the page is asked again only when the view leaves the loaded area', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.changed('zoom', 9, view)
     expect(tracker.largeExtent).toEqual([108, 26, 114, 38])
@@ -27,7 +27,7 @@ describe('levels', () => {
     expect(tracker.largeExtent).toBeUndefined()
     expect(tracker.changed('pan', 6, moved(50))).toBeUndefined()
   })
-  it('asks anew out of what is shown once loading has failed, and at any pan when nothing is', () => {
+  it('after a failed request the page is asked again outside the area that is still shown, or at any pan if nothing is', () => {
     const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
     tracker.changed('zoom', 9, view)
     const loaded = tracker.largeExtent
@@ -37,12 +37,12 @@ describe('levels', () => {
     expect(tracker.changed('pan', 9, moved(9))).toBeDefined()
     tracker.shows(undefined)
     expect(tracker.changed('pan', 9, moved(9.1))).toBeDefined()
-    // An answer that comes after the map has left the level says nothing about the next visit.
+    // A response that arrives after the map has left the level does not count for the next visit.
     tracker.changed('zoom', 6, view)
     tracker.shows(loaded)
     expect(tracker.changed('zoom', 9, view)).toBeDefined()
   })
-  it('a table of one band calls at once, with the whole world, when its band is entered', () => {
+  it('with only one band the page is asked at once, for the whole world, when the view enters the band', () => {
     const tracker = new LevelTracker([{ RangeLow: 3, RangeHigh: 9, RangeName: '全部' }])
     expect(tracker.changed('zoom', 2, view)).toBeUndefined()
     expect(tracker.changed('zoom', 4, view)).toEqual({ XZJB: '全部', extent: [-180, -90, 180, 90], atOnce: true })

@@ -1,4 +1,4 @@
-/* What the editor's map shows besides drawn shapes: bubbles, markers, the pulse, the area's outline, tracks. */
+/* Shows data on the editor's map besides drawn shapes: bubbles, markers, the pulse, the outline of an area, tracks. */
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -53,7 +53,7 @@ function addVectorLayer(e: EditorState, zIndex: number, features: Feature[], sty
 
 export const viewExtent = (e: EditorState) => e.map.getView().calculateExtent(e.map.getSize()) as Extent4
 
-/** Reports a new level to the page once the view has settled; an animated flight gives one report. */
+/** Reports a new level to the page once the view has settled; an animation gives only one report. */
 export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   const { isAreaCluster, zoomEvent } = e.options
   if (!isAreaCluster || !zoomEvent || !e.levels) return
@@ -66,7 +66,7 @@ export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
   else e.clusterTimeoutFlag = setTimeout(report, e.locationTime)
 }
 
-/** Follows the view: its zoom, and how far apart markers must lie to be shown one by one. */
+/** Updates the known zoom, and the distance within which markers are clustered. */
 export function showCluster(e: EditorState) {
   e.zoom = settled(e.map.getView().getZoom() ?? 0)
   const { isCluster, highClusterZoom, distance } = e.options
@@ -94,7 +94,7 @@ export function addMarkerCluster(e: EditorState, markers?: ClusterMarker[]) {
 
 // ---- markers and points
 
-/** The style for each number is made once and used again. */
+/** Style function for clusters, which makes the style for each number only once. */
 function clusterLook(): StyleLike {
   const looks = new Map<number, Style>()
   return (cluster) => {
@@ -134,7 +134,7 @@ export function addMarker(e: EditorState, markers: Marker[]) {
   e.map.addLayer(e.markerLayer)
 }
 
-/** A drawn point at typed coordinates. */
+/** Draws a point at coordinates that the user typed. false: they are not a position. */
 export function showPoint(
   e: EditorState,
   id: string | number | undefined,
@@ -161,7 +161,7 @@ export function showPoint(
   return feature
 }
 
-/** Red dots on the corners of a shape. */
+/** Shows red dots, on the corners of shapes. */
 export function addPointToPointLayer(e: EditorState, positions: Coordinate[], isClear = false) {
   if (isClear) e.vectorPointSource.clear()
   const style = new Style({ image: dot(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
@@ -186,8 +186,8 @@ export function flashCss(e: EditorState, location: Coordinate) {
 
 export function flyTo(e: EditorState, location: Pair, zoom?: number) {
   const view = e.map.getView()
-  const away = getDistance(view.getCenter() ?? location, location, EARTH)
-  view.animate({ center: location, duration: flightTime(away), ...(zoom !== undefined && { zoom }) })
+  const distance = getDistance(view.getCenter() ?? location, location, EARTH)
+  view.animate({ center: location, duration: flightTime(distance), ...(zoom !== undefined && { zoom }) })
 }
 
 export function addLocation(
@@ -208,7 +208,7 @@ export function addLocation(
 export const moveToAreaAtCenter = (e: EditorState, { west, south, east, north }: Rect) =>
   e.map.getView().animate({ center: [(west + east) / 2, (north + south) / 2], duration: 1500 })
 
-/** Hides and shows the layer three times, so that it blinks; in the end it is shown. */
+/** Hides and shows the layer three times, so that it blinks; it ends visible. */
 export function flickerLayer(layer: BaseLayer) {
   for (let i = 1; i <= 6; i++) setTimeout(() => layer.setVisible(i % 2 === 0), i * 800)
 }
@@ -230,7 +230,7 @@ export function addLineforPoint(e: EditorState, points: Pair[]) {
 }
 
 export const IsBIntersectRect = intersects
-/** Whether the rectangle meets at least one of the list. */
+/** Whether the rectangle touches at least one of the list. */
 export const IsBIntersectRects = (list: Rect[], rectangle: Rect) => list.some((one) => intersects(one, rectangle))
 
 export const fitExtent = (e: EditorState, extent: Extent) => e.map.getView().fit(extent, { size: e.map.getSize() })

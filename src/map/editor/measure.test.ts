@@ -14,7 +14,7 @@ it.each([
   [lengthText(1500), '1.5 km'],
   [String(flightTime(1_200_000)), '5000'],
   [String(flightTime(300_000)), '2000'],
-])('%s', (made, wanted) => expect(made).toBe(wanted))
+])('a size or a flight time has the right text: %s', (made, wanted) => expect(made).toBe(wanted))
 
 it('rectangles that share an edge intersect', () => {
   const square = { west: 0, south: 0, east: 1, north: 1 }
@@ -22,7 +22,7 @@ it('rectangles that share an edge intersect', () => {
   expect(intersects(square, { west: 1.1, south: 0, east: 2, north: 1 })).toBe(false)
 })
 
-describe('smooth corners', () => {
+describe('smooth outlines', () => {
   const corners = [
     [0, 0],
     [2, 0],
@@ -30,16 +30,16 @@ describe('smooth corners', () => {
     [0, 1],
     [0, 0],
   ]
-  it('runs through every corner', () => {
+  it('a smooth outline runs through every corner', () => {
     const curve = smooth(corners)
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
-  it('finds the corners again, also after the shape was turned and moved', () => {
+  it('the corners are found again after a smooth shape was rotated and moved', () => {
     const turned = smooth(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
-  it('takes a shape with many corners of its own as it is', () => {
+  it('a shape that was drawn with as many corners as a smooth one stays unchanged', () => {
     const drawn = Array.from({ length: 81 }, (_, i) => [i, (i * 7) % 5])
     expect(cornersOf(drawn)).toBe(drawn)
   })

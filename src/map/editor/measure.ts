@@ -1,17 +1,17 @@
-/* Measured sizes as people read them, and smooth corners. No map library in here. */
+/* Texts for measured sizes, and smooth outlines. This module must not import the map library. */
 
-/** Radius of the sphere on which distances are taken. */
+/** Radius in metres of the sphere that distances are measured on. */
 export const EARTH = 6378137
 
-/** Shortest form, rounded half up. */
+/** At most two decimals. */
 const rounded = (n: number) => String(Math.round(n * 100) / 100)
 
-/** Square metres of the projection plane; square kilometres above one hectare. */
+/** Input in square metres of the projection; the text is in square kilometres above one hectare. */
 export const areaText = (m2: number) => (m2 > 10_000 ? `${rounded(m2 / 1e6)} km²` : `${rounded(m2)} m²`)
 export const radiusText = (m: number) => (m > 100 ? `${rounded(m / 1000)}km` : `${rounded(m)}m`)
 export const lengthText = (m: number) => (m > 1000 ? `${rounded(m / 1000)} km` : `${rounded(m)} m`)
 
-/** Flight time to a point that far away. */
+/** Duration in milliseconds of an animated move over `m` metres. */
 export function flightTime(m: number): number {
   const km = m > 100 ? Math.round(m / 10) / 100 : 0
   return km > 400 ? (1000 * km) / 400 + 2000 : 2000
@@ -23,17 +23,17 @@ export interface Rect {
   east: number
   north: number
 }
-/** Touching counts. */
+/** Whether two rectangles overlap or touch. */
 export const intersects = (a: Rect, b: Rect) =>
   a.west <= b.east && b.west <= a.east && a.south <= b.north && b.south <= a.north
 
 type Position = number[]
 
-/** Points placed between two corners. */
+/** Points of the curve from one corner to the next. */
 const STEPS = 20
 const TENSION = 0.5
 
-/** A cardinal spline through the positions. */
+/** Returns a cardinal spline through the corners. */
 export function smooth(corners: Position[]): Position[] {
   if (corners.length < 3) return corners
   const curve: Position[] = []
@@ -62,8 +62,9 @@ export function smooth(corners: Position[]): Position[] {
 }
 
 /**
- * The corners behind positions that `smooth` made, else the positions themselves. A curve is known by its shape, so a
- * moved, turned or stored one is recognised too; smoothing the corners anew keeps shapes from growing with every edit.
+ * Returns the corners of a curve that `smooth` made, and any other positions unchanged. The curve is known by its
+ * shape, even if it was moved, rotated or stored. Smoothing only the corners keeps a shape from growing with every
+ * edit.
  */
 export function cornersOf(positions: Position[]): Position[] {
   if (positions.length <= 2 * STEPS || (positions.length - 1) % STEPS !== 0) return positions

@@ -1,4 +1,4 @@
-/* What a caller may set on the vector editor. */
+/* Options of the vector editor. */
 import type { Extent } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { StyleLike } from 'ol/style/Style.js'
@@ -42,8 +42,8 @@ export type ToolType = 'Point' | 'LineString' | 'Polygon' | 'Box' | 'Circle' | '
 export type Change = 'Add' | 'Edit' | 'Remove'
 
 /**
- * The page's answer to a new level: it fetches the bubbles or points and hands them to `addMarkerCluster`. The extent is
- * there when real points are due.
+ * Called for each new level: the page fetches the bubbles or points and passes them to `addMarkerCluster`. `extent` is
+ * given when the page has to supply points.
  */
 export type ZoomEvent = (
   zoom: number,
@@ -53,7 +53,7 @@ export type ZoomEvent = (
 ) => void
 
 export interface EditorOptions {
-  /** One band, or three administrative levels and the data level. */
+  /** Zoom bands for clustering: a single band, or three administrative levels and the data level. */
   dataset: { mapRanges?: MapRange[] }
   /** Base map and its labels. */
   baseLayerList?: TileSpec[]
@@ -62,19 +62,19 @@ export interface EditorOptions {
   vectorLayerList?: GeoJsonSpec[]
   wmsLayerList?: WmsSpec[]
   wmtsLayerList?: WmtsSpec[]
-  /** Pixels. */
+  /** Height of the map in pixels. */
   mapHeight: number
-  /** Cut bounds, as WKT polygons. */
+  /** WKT polygons to which the cut tool trims drawn shapes. */
   boundWKT?: string[]
-  /** The map is drawn inside this WKT shape only. */
+  /** WKT shape outside which the map is invisible. */
   mapBoundCutWKT?: string
   center?: Pair
   zoom: number
   extent?: Extent
   featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void
-  /** Markup in place of the built-in layout. */
+  /** Markup that replaces the built-in layout. */
   customHtml?: string
-  /** Base of the editor's own layer order. */
+  /** Added to the z-index of the editor's own layers. */
   customZIndex: number
   isHideTreeLayer: boolean
   pointSelectData?: Omit<GeoJsonSpec, 'layerName'>
@@ -85,9 +85,9 @@ export interface EditorOptions {
   editEndCallback?: () => void
   isShowEditTool: boolean
   zoomEvent?: ZoomEvent
-  /** Point clusters for the markers of `addMarker`. */
+  /** Whether markers of `addMarker` that lie close together are shown as one cluster. */
   isCluster: boolean
-  /** Clustering by administrative level follows the view. */
+  /** Whether `zoomEvent` is called when the view reaches another administrative level. */
   isAreaCluster: boolean
   highClusterZoom?: number
   distance?: number

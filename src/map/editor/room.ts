@@ -1,7 +1,8 @@
-/* The part of the map that nothing covers: what the editor shows stands there, and so does what is looked at. */
+/* Keeps track of the part of the map that nothing covers. The editor's hints and boxes appear there, and the view is
+   centred on it. */
 import type { EditorState } from './state'
 
-/** Pixels at each edge of the map that the page covers with things of its own. */
+/** Pixels that elements of the page cover at each edge of the map. */
 export interface Margins {
   top: number
   right: number
@@ -9,7 +10,7 @@ export interface Margins {
   left: number
 }
 
-/** The toolbar's share of the map's width. */
+/** Width of the toolbar in pixels. */
 export const TOOLBAR = 80
 
 const toolbarWidth = ({ shell: { toolbar } }: EditorState) => (toolbar && !toolbar.hidden ? TOOLBAR : 0)
@@ -19,7 +20,7 @@ export function roomOf(e: EditorState): Margins {
   return { top, right: Math.max(right, toolbarWidth(e)), bottom, left }
 }
 
-/** Places what stands over the map; again whenever its size changes. */
+/** Places the elements over the map. Call this again whenever the map changes its size. */
 export function layOut(e: EditorState) {
   const { toolbar, mapDiv, mapContainer } = e.shell
   for (const [edge, width] of Object.entries(roomOf(e))) mapContainer.style.setProperty(`--room-${edge}`, `${width}px`)
@@ -29,7 +30,7 @@ export function layOut(e: EditorState) {
   toolbar.classList.toggle('low', toolbar.scrollHeight > toolbar.clientHeight)
 }
 
-/** What was in the middle stays in the middle of what is free. */
+/** The position in the middle of the view moves to the middle of the uncovered part. */
 export function setMargins(e: EditorState, margins: Margins) {
   e.margins = margins
   layOut(e)

@@ -1,4 +1,4 @@
-/* Selecting drawn shapes, moving their corners, finishing and deleting. */
+/* Selects drawn shapes, moves their corners, finishes and deletes them. */
 import Collection from 'ol/Collection.js'
 import type Feature from 'ol/Feature.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -37,7 +37,7 @@ const smoothen = (feature: Feature) => reshape(feature, (positions) => smooth(co
 
 // ---- tools in general
 
-/** Ends every tool. An unfinished sketch is dropped; the transform mode and one-off drawing stay. */
+/** Ends the running tool and drops an unfinished shape. The transform mode and one-off drawing go on. */
 export function removeInteraction(e: EditorState) {
   for (const tool of [e.polyDraw, e.polyModify, e.boxSelect, e.snapTool, e.pointBorderSelect])
     if (tool) e.map.removeInteraction(tool)
@@ -48,7 +48,7 @@ export function removeInteraction(e: EditorState) {
   e.shell.mapDiv.style.cursor = ''
 }
 
-/** New and moved corners stick to the outlines of the last vector layer. */
+/** New and moved corners snap to the outlines of the last vector layer. */
 export function addSnapTool(e: EditorState) {
   const source = e.snapLayer?.getSource()
   if (!source) return
@@ -73,16 +73,16 @@ function corners(geometry: Geometry): Coordinate[] {
   if (geometry instanceof Circle) return [geometry.getCenter()]
   return geometry instanceof MultiPolygon ? geometry.getCoordinates().flatMap((part) => part[0]!) : []
 }
-const mark = (e: EditorState, features: Feature[]) =>
+const markCorners = (e: EditorState, features: Feature[]) =>
   addPointToPointLayer(
     e,
     features.flatMap((feature) => corners(feature.getGeometry()!)),
     true,
   )
 
-export const selectFeature = (e: EditorState) => mark(e, e.selectFeatures)
+export const selectFeature = (e: EditorState) => markCorners(e, e.selectFeatures)
 
-/** Each dragged box makes a new selection. `selected` opens its dialog. */
+/** Selects the shapes inside each box that the user drags. `selected` is called after each selection. */
 export function mapBoxSelect(e: EditorState, selected: () => void) {
   hideTip(e)
   removeInteraction(e)
@@ -101,7 +101,7 @@ export function mapBoxSelect(e: EditorState, selected: () => void) {
 
 const wkt = new WKT()
 
-/** Takes outlines over from the border layer; one pick a start. */
+/** Copies an outline that the user taps from the border layer to the drawn shapes; the tool ends after one tap. */
 export function mapBorderSelect(e: EditorState) {
   removeInteraction(e)
   e.toolType = 'PolygonB'
@@ -112,7 +112,7 @@ export function mapBorderSelect(e: EditorState) {
   pick.on('select', ({ selected }) => {
     for (const outline of selected) {
       const geometry = outline.getGeometry()
-      // A circle has no such text.
+      // WKT has no circles.
       if (!geometry || geometry instanceof Circle) continue
       const copy = wkt.readFeature(wkt.writeGeometry(geometry)) as Feature
       copy.setId(uuid())
@@ -129,7 +129,7 @@ export function mapBorderSelect(e: EditorState) {
 export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
-  // Its handles would lie over the corners.
+  // The transform handles would cover the corners.
   dropTransform(e)
   e.opened = e.selectFeatures.filter(isSmoothable)
   e.opened.forEach((one) => reshape(one, cornersOf))
@@ -142,7 +142,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   e.polyModify.on('modifyend', () => {
     hideRadius(e)
     features.forEach(decorate)
-    mark(e, features.getArray())
+    markCorners(e, features.getArray())
     e.shell.successTip.hidden = false
     editorEnd(e, feature)
   })
@@ -150,13 +150,13 @@ export function editShape(e: EditorState, feature?: Feature) {
 
 // ---- finishing
 
-/** Arms the finish control, and hands it a shape. */
+/** Activates the finish button, and adds a shape to those that it finishes. */
 export function editorEnd(e: EditorState, feature?: Feature) {
   e.finishing ??= []
   if (feature && !e.finishing.includes(feature)) e.finishing.push(feature)
 }
 
-/** Enough corners for a shape: the last one only follows the finger. */
+/** Whether the unfinished shape has enough corners. Its last corner only follows the finger and does not count. */
 export function canFinishSketch(e: EditorState): boolean {
   const geometry = e.sketch?.getGeometry()
   if (geometry instanceof LineString) return geometry.getCoordinates().length > 2
@@ -164,15 +164,15 @@ export function canFinishSketch(e: EditorState): boolean {
   return false
 }
 
-/** Begun, with too few corners to be a shape. */
+/** Whether the user has begun a shape that still has too few corners. */
 export const isSketchTooShort = (e: EditorState) => Boolean(e.sketch) && !canFinishSketch(e)
 
-/** People often forget the last tap; a shape with enough corners counts as drawn. */
+/** Users often forget the final tap: an unfinished shape with enough corners counts as finished. */
 export function completeSketch(e: EditorState) {
   if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
 }
 
-/** "结束绘画": completes the sketch, ends the tool, smooths what was edited, asks for names. */
+/** Runs for "结束绘画": completes the unfinished shape, ends the tool, smooths edited shapes and asks for their names. */
 export function finish(e: EditorState) {
   completeSketch(e)
   removeInteraction(e)
@@ -206,17 +206,20 @@ export function remove(e: EditorState, feature: Feature) {
 export function delFeature(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
-  const gone = e.selectFeatures
-  if (!gone.length) return
-  gone.forEach((feature) => remove(e, feature))
-  e.options.featureChanged?.(gone, e.toolType, 'Remove')
+  const deleted = e.selectFeatures
+  if (!deleted.length) return
+  deleted.forEach((feature) => remove(e, feature))
+  e.options.featureChanged?.(deleted, e.toolType, 'Remove')
   e.selectFeatures = []
 }
 
-/** How long cleared shapes can be taken back. */
-const SECOND_THOUGHTS = 20_000
+/** How long the user can restore cleared shapes. */
+const RESTORE_TIME_MS = 20_000
 
-/** "清除全部", with what is just being drawn; the running tool goes on. A slip can be taken back for a while. */
+/**
+ * Runs for "清除全部": removes all shapes, the unfinished one included. The running tool goes on. The user can restore them
+ * for a while.
+ */
 export function clearAll(e: EditorState) {
   completeSketch(e)
   e.polyDraw?.abortDrawing()
@@ -228,7 +231,7 @@ export function clearAll(e: EditorState) {
   takeBack.querySelector('span')!.textContent = `已清除 ${e.cleared.size} 个图形，`
   takeBack.hidden = false
   clearTimeout(e.clearedTimeout)
-  e.clearedTimeout = setTimeout(() => forgetCleared(e), SECOND_THOUGHTS)
+  e.clearedTimeout = setTimeout(() => forgetCleared(e), RESTORE_TIME_MS)
 }
 
 export function takeBack(e: EditorState) {
@@ -243,9 +246,9 @@ export function forgetCleared(e: EditorState) {
   e.shell.takeBack.hidden = true
 }
 
-/** A tap where nothing lies puts the edit box away and stores a half-typed name. */
+/** A tap on an empty place hides the edit box and stores a name that the user is typing. */
 export function mapClick(e: EditorState, pixel: number[]) {
-  // A fingertip takes a shape from some way off; then the box is the shape's.
+  // A finger also selects a shape at some distance from the tap; the edit box then belongs to that shape.
   if (currentFeature(e, pixel) || e.drawInteraction?.getFeatures().getLength()) return
   hideEditBox(e)
   e.shell.me.querySelectorAll<HTMLInputElement>('.feat-name input').forEach((input) => input.blur())

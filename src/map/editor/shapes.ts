@@ -1,9 +1,9 @@
-/* What callers hand to the editor and get back, as plain records. */
+/* Plain records that the editor exchanges with its callers. */
 import type { Pair } from '../web/common'
 
 export interface DrawFeature {
   FeatureName?: string
-  /** WKT in degrees; of a circle "radius,x,y". */
+  /** WKT in degrees; for a circle "radius,x,y". */
   Coordinates: string
   GeoType: 'Point' | 'LineString' | 'Polygon' | 'MultiPolygon' | 'Circle' | 'Arrow' | 'LineStringA' | (string & {})
   lineType?: 'solid' | 'dash'
@@ -20,7 +20,7 @@ export interface ClusterMarker {
   dataCount: string | number
   url?: string
 }
-/** Zoom band of clustering by administrative level: lower bound included, upper excluded. */
+/** Zoom band of clustering by administrative level; the lower bound is included, the upper one excluded. */
 export interface MapRange {
   RangeLow: number
   RangeHigh: number

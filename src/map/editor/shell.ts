@@ -1,25 +1,25 @@
-/* What stands around and over the editor's map: toolbar, hints, boxes. */
+/* Builds the elements around and over the editor's map: toolbar, hints, boxes. */
 import { icon } from './icons'
 
 export interface Shell {
   me: HTMLElement
   mapContainer: HTMLElement
   mapDiv: HTMLElement
-  /** Absent from a caller's own layout that has none. */
+  /** Absent if a caller's own layout has no toolbar. */
   toolbar?: HTMLElement
   pulse: HTMLElement
   popup: HTMLElement
   popupContent: HTMLElement
-  /** Says how to go on drawing. */
+  /** Hint that explains the next step of drawing. */
   mouseTip: HTMLElement
   successTip: HTMLButtonElement
-  /** Offers what was cleared. */
+  /** Offers to restore cleared shapes. */
   takeBack: HTMLElement
   editBox: HTMLElement
   smoothBox: HTMLElement
 }
 
-/** Toolbar entries: class, label. */
+/** Toolbar entries: class and label. */
 export const TOOLS = [
   ['map_point', '点'],
   ['map_line', '线'],
@@ -71,8 +71,11 @@ const overlays = (canEdit: boolean) => `
     ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
   </div>`
 
-/** What rises under a finger must not take its tap: a click counts only where its press began. */
-function ownPresses(element: HTMLElement) {
+/**
+ * An element that appears under a finger must not receive the tap: a click counts only if its press began on the
+ * element.
+ */
+function ignoreForeignPresses(element: HTMLElement) {
   let pressed = false
   document.addEventListener('pointerdown', ({ target }) => (pressed = element.contains(target as Node)), true)
   element.addEventListener(
@@ -93,7 +96,7 @@ export interface ShellOptions {
   customHtml?: string
 }
 
-/** Fills the container. The markup is the editor's own or the calling page's, never outside input. */
+/** Fills the container with markup of the editor or of the calling page, never with input from outside. */
 export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   me.id ||= `mapVectorEditor${Date.now()}`
   me.classList.add('vector-editor')
@@ -110,7 +113,7 @@ export function buildShell(me: HTMLElement, options: ShellOptions): Shell {
   const successTip = find<HTMLButtonElement>('.success-tip')!
   const editBox = find('.edit-box')!
   const takeBack = find('.take-back')!
-  for (const element of [successTip, editBox, takeBack]) ownPresses(element)
+  for (const element of [successTip, editBox, takeBack]) ignoreForeignPresses(element)
 
   return {
     me,

@@ -1,4 +1,4 @@
-/* What all parts of the vector editor work on, and the small operations on it. */
+/* State that all parts of the vector editor share, and small operations on it. */
 import type Feature from 'ol/Feature.js'
 import type OlMap from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -20,7 +20,7 @@ import type { EditorOptions, ToolType } from './options'
 
 export const vectorSource = () => new VectorSource({ wrapX: false })
 
-/** Look of rectangles and other one-off shapes. */
+/** Style of rectangles and other one-off shapes. */
 export const markedStyle = () =>
   new Style({
     fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
@@ -31,23 +31,23 @@ export const markedStyle = () =>
 export class EditorState {
   readonly map: OlMap
 
-  /** The drawn shapes, and the list that restore, cut and removal work on; both hold the same features. */
+  /** Drawn shapes. `featuresBak` holds the same features as the source; restoring, cutting and deleting work on it. */
   readonly vectorDrawSource = vectorSource()
   readonly vectorDrawLayer: VectorImageLayer
   featuresBak: Feature[] = []
   selectFeatures: Feature[] = []
-  /** Shapes that can still be taken back, with their texts. */
+  /** Cleared shapes that the user can still restore, each with its texts. */
   readonly cleared = new Map<Feature, Overlay[]>()
   clearedTimeout?: ReturnType<typeof setTimeout>
 
-  /** Vertex marks of the selection. */
+  /** Red dots on the corners of the selected shapes. */
   readonly vectorPointSource = vectorSource()
   readonly vectorPonintLayer: VectorLayer
-  /** One-off shapes outside the feature list. */
+  /** One-off shapes that are not in the feature list. */
   readonly rectSource = vectorSource()
   readonly rectLayer: VectorLayer
 
-  /** Outlines that border pick takes over, and those that snapping follows. */
+  /** Layer whose outlines the border tool copies. `snapLayer`: layer whose outlines corners snap to. */
   ponintBorderSelectLayer?: VectorLayer
   snapLayer?: VectorLayer
   markerLayer?: VectorLayer
@@ -62,17 +62,17 @@ export class EditorState {
   rectDraw?: Draw
   drawInteraction?: Transform
 
-  /** Shape that the edit box belongs to. */
+  /** The shape that the edit box belongs to. */
   onFeatrue?: Feature
   editLayer?: Overlay
   tipLayer?: Overlay
   locationLayer?: Overlay
-  /** What the page covers; without its word only the toolbar counts. */
+  /** Pixels that the page covers at the map's edges. `undefined`: only the toolbar covers the map. */
   margins?: Margins
   /** Closes the open attribute dialog. */
   closeDialog?: () => void
 
-  /** The view's zoom, as last seen. */
+  /** Zoom of the view after its last change. */
   zoom = 0
   levels?: LevelTracker
   readonly locationTime = 100
@@ -80,11 +80,11 @@ export class EditorState {
 
   toolType: ToolType = 'Polygon'
   isSmooth = true
-  /** Shape being drawn. */
+  /** The unfinished shape that the user is drawing. */
   sketch?: Feature
-  /** Shapes whose smooth outline was opened to its corners for editing. */
+  /** Smooth shapes that are reduced to their corners while the user edits them. */
   opened: Feature[] = []
-  /** Shapes that the finish control hands on, once armed. */
+  /** Shapes that the finish button finishes; `undefined` while the button is not active. */
   finishing?: Feature[]
 
   constructor(
@@ -98,7 +98,7 @@ export class EditorState {
     const z = options.customZIndex
     const layer = (source: VectorSource, offset: number, name: string, style?: Style) =>
       new VectorLayer({ source, zIndex: z + offset, properties: { name }, ...(style && { style }) })
-    // Painted once and then moved as a picture: hundreds of shapes follow a finger without a stutter.
+    // This layer is drawn once and then moved as an image: hundreds of shapes follow a finger smoothly.
     this.vectorDrawLayer = new VectorImageLayer({
       source: this.vectorDrawSource,
       zIndex: z + 100,
@@ -106,7 +106,7 @@ export class EditorState {
       visible: false,
       properties: { name: 'drawLayer' },
     })
-    // An empty one would still paint a large blank picture in every frame.
+    // An empty layer would still draw a large blank image in every frame.
     this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
     this.rectLayer = layer(this.rectSource, 500, 'rectLayer', markedStyle())
@@ -130,7 +130,7 @@ export function removeEx(features: Feature[], feature: Feature) {
   if (at >= 0) features.splice(at, 1)
 }
 
-/** While a tool runs, taps belong to it alone. */
+/** Whether a tool is running: taps on the map then belong to that tool alone. */
 export const isToolRunning = (e: EditorState) =>
   Boolean(e.polyDraw || e.polyModify || e.boxSelect || e.pointBorderSelect || e.rectDraw?.getMap())
 
@@ -142,11 +142,11 @@ export function layersByName(map: OlMap, name: string) {
     .getArray()
     .filter((layer) => layer.get('name') === name)
 }
-/** Over a copied list: removing while walking leaves every second one. */
+/** Lists the layers first: removing them while iterating over the map's own list would skip every second one. */
 export const removeLayersByName = (map: OlMap, ...names: string[]) =>
   names.flatMap((name) => layersByName(map, name)).forEach((layer) => map.removeLayer(layer))
 
-/** The first shape under a pixel, on any layer. */
+/** The first shape at a pixel, on any layer. */
 export const currentFeature = (e: EditorState, pixel: number[]) => e.map.forEachFeatureAtPixel(pixel, (f) => f)
 
 export function removeMarker(e: EditorState) {

@@ -1,4 +1,4 @@
-/* Looks of drawn shapes. */
+/* Styles of drawn shapes. */
 import type Feature from 'ol/Feature.js'
 import type LineString from 'ol/geom/LineString.js'
 import Point from 'ol/geom/Point.js'
@@ -24,7 +24,7 @@ type Look = Pick<DrawFeature, 'FillColor' | 'LineColor' | 'LineWidth' | 'lineTyp
 export const outline = ({ LineColor, LineWidth, lineType }: Look) =>
   new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH : undefined })
 
-/** The line's own style under arrowheads or section labels. */
+/** The line's own style, without arrowheads and section labels. */
 export const outlineStyle = (look: Look) => new Style({ stroke: outline(look) })
 
 export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
@@ -34,17 +34,17 @@ export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
     image: look.GeoType === 'Point' ? dot(3, DOT_FILL, DOT_RIM) : undefined,
   })
 
-/** Points set by coordinates or by the attribute dialog: the icon's top left 30 pixels. */
+/** Icon of a point that was set by coordinates or in the attribute dialog: the top left 30 × 30 pixels of the image. */
 export const pointIcon = (src: string) => new Icon({ src: pageAddress(src), size: [30, 30], scale: 0.8 })
 
-/** Lines keep their own colour, whatever is set for outlines. */
+/** Lines always have this colour; the colour that a page sets applies only to outlines. */
 const LINE = { LineColor: 'rgba(251,127,67,1.0)', LineWidth: 3 }
 
 const ARROW = '/Content/map/arrow.png'
 
 const positionsOf = (feature: Feature) => (feature.getGeometry() as LineString).getCoordinates()
 
-/** An arrowhead at the end of every segment, turned along it. */
+/** Adds an arrowhead at the end of every segment, rotated along the segment. */
 export function setArrowStyle(feature: Feature, line: Style) {
   const positions = positionsOf(feature)
   const heads = positions.slice(1).map(([x, y], i) => {
@@ -60,7 +60,7 @@ export function setArrowStyle(feature: Feature, line: Style) {
   feature.setStyle([line, ...heads])
 }
 
-/** "A" and "A″" at the ends of a section line. */
+/** Adds the labels "A" and "A″" at the ends of a section line. */
 export function setLineStringAStyle(feature: Feature, line: Style) {
   const positions = positionsOf(feature)
   const label = (text: string, at: number[]) =>
@@ -71,19 +71,19 @@ export function setLineStringAStyle(feature: Feature, line: Style) {
   feature.setStyle([line, label('A', positions[0]!), label('A″', positions.at(-1)!)])
 }
 
-/** After a line has moved: its decorations at their new places. */
+/** Moves the arrowheads or section labels of a line after the line has changed. */
 export function decorate(feature: Feature) {
   const style = feature.getStyle()
   if (!Array.isArray(style)) return
-  const [line, ...rest] = style as Style[]
-  if (rest.some((one) => one.getImage())) setArrowStyle(feature, line!)
+  const [line, ...decorations] = style as Style[]
+  if (decorations.some((one) => one.getImage())) setArrowStyle(feature, line!)
   else setLineStringAStyle(feature, line!)
 }
 
-/** The look of the running tool. */
+/** Gives a new shape the style of the running tool. */
 export function dress(e: EditorState, feature: Feature) {
   feature.set('linetype', 'solid')
-  // Smoothing itself waits for the finish step.
+  // The shape itself is smoothed later, by the finish button.
   if (!e.isSmooth || e.toolType === 'PolygonB') feature.set('borderNoSmooth', true)
   const FillColor = e.options.featureFillColor || 'rgba(255,255,0,0.8)'
   const LineColor = e.options.featureStrokeColor || 'rgba(0,0,255,1.0)'
@@ -99,7 +99,7 @@ export function dress(e: EditorState, feature: Feature) {
   }
 }
 
-/** Gives a finished shape its look and makes it one of the drawn shapes. */
+/** Styles a finished shape and adds it to the drawn shapes. */
 export function addFeature(e: EditorState, feature: Feature) {
   dress(e, feature)
   e.featuresBak.push(feature)

@@ -21,20 +21,23 @@ export const NAME = 'feat'
 const element = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
 
-/** A number that is wider than its shape says nothing, and hundreds of them would hold up every frame. */
-const SMALLEST = 24
+/**
+ * Smallest size in pixels of a shape that shows its area. Hundreds of texts, wider than their shapes, would slow down
+ * every frame.
+ */
+const MIN_SHAPE_SIZE = 24
 
-/** A tip that shows while its place is in sight and its shape is large enough. */
+/** A text that is visible only while its position is on the visible map and its shape is large enough. */
 class ShapeTip extends Overlay {
-  /** Of the shape, in degrees. */
+  /** The larger side of the shape, in degrees. */
   size = Infinity
 
   protected override updateRenderedPosition(pixel: Pixel, mapSize?: Size) {
     const [x, y] = pixel as [number, number]
     const [width, height] = (mapSize ?? [0, 0]) as [number, number]
     const resolution = this.getMap()?.getView().getResolution() ?? 1
-    const isSeen = x > 0 && y > 0 && x < width && y < height && this.size / resolution >= SMALLEST
-    if (isSeen) super.updateRenderedPosition(pixel, mapSize)
+    const isVisible = x > 0 && y > 0 && x < width && y < height && this.size / resolution >= MIN_SHAPE_SIZE
+    if (isVisible) super.updateRenderedPosition(pixel, mapSize)
     else this.setVisible(false)
   }
 }
@@ -53,7 +56,7 @@ export function createMeasureTooltip(e: EditorState, id: string) {
 export const getTipLayerById = (e: EditorState, id: string): Overlay | undefined =>
   e.map.getOverlayById(id) ?? undefined
 
-/** Measured on the flat map, not on the globe: the numbers agree with those of the office's maps. */
+/** Measured in the flat projection, not on the globe: the numbers match those of the office's maps. */
 export function formatArea(geometry: Polygon | Circle): string {
   const flat = geometry.clone().transform('EPSG:4326', 'EPSG:3857') as Polygon | Circle
   return areaText(flat instanceof Circle ? Math.PI * flat.getRadius() ** 2 : flat.getArea())
@@ -78,7 +81,7 @@ export function showCirleRadius(e: EditorState, circle: Circle) {
     e.tipLayer = new Overlay({
       id: 'tipLayer',
       element: e.shell.popup,
-      // The area stands below the centre.
+      // The text with the circle's area is below the centre.
       positioning: 'bottom-center',
       offset: [0, -8],
       stopEvent: false,
@@ -90,9 +93,9 @@ export function showCirleRadius(e: EditorState, circle: Circle) {
 }
 export const hideRadius = (e: EditorState) => e.tipLayer?.setPosition(undefined)
 
-const middle = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
+const centreOf = (positions: Coordinate[]) => getCenter(boundingExtent(positions))
 
-/** Where a shape's name stands. */
+/** Position of a shape's name; `undefined` if the shape was deleted. */
 export function setCustomLayerPosition(e: EditorState, feature: Feature) {
   const isSelectedFeature = e.vectorDrawSource.hasFeature(feature)
   return { position: isSelectedFeature ? labelPosition(feature.getGeometry()!) : undefined, isSelectedFeature }
@@ -104,8 +107,8 @@ function labelPosition(geometry: Geometry): Coordinate | undefined {
     const positions = geometry.getCoordinates()
     return positions[Math.min(Math.round(positions.length / 2), positions.length - 1)]
   }
-  if (geometry instanceof MultiPolygon) return middle(geometry.getCoordinates()[0]![0]!)
-  return geometry instanceof Polygon ? middle(geometry.getCoordinates()[0]!) : getCenter(geometry.getExtent())
+  if (geometry instanceof MultiPolygon) return centreOf(geometry.getCoordinates()[0]![0]!)
+  return geometry instanceof Polygon ? centreOf(geometry.getCoordinates()[0]!) : getCenter(geometry.getExtent())
 }
 
 const nameLabel = (e: EditorState, feature: Feature) => getTipLayerById(e, NAME + feature.getId())
@@ -126,7 +129,7 @@ export function writeName(e: EditorState, feature: Feature, name: string) {
   if (span) span.textContent = name
 }
 
-/** Opens the name input in the shape's label; leaving it stores the name. */
+/** Opens an input in the shape's label. The name is stored when the input loses the focus. */
 export function editFeatureName(e: EditorState, feature: Feature) {
   const label = nameLabel(e, feature)?.getElement()
   if (!label || label.textContent || label.querySelector('input')) return
@@ -149,14 +152,14 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 }
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
-/** Takes the texts of a shape off the map, and hands them back. */
+/** Removes the texts of a shape from the map and returns them. */
 export function dropTips(e: EditorState, feature: Feature): Overlay[] {
   const tips = [AREA, NAME].flatMap((prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [])
   tips.forEach((tip) => e.map.removeOverlay(tip))
   return tips
 }
 
-/** Keeps the tips with a shape that was moved, turned or scaled. */
+/** Updates the texts of a shape that was moved, rotated or scaled. */
 export function followShape(e: EditorState, feature: Feature) {
   nameLabel(e, feature)?.setPosition(setCustomLayerPosition(e, feature).position)
   showMeasureTooltip(e, feature.getGeometry(), AREA + feature.getId())

@@ -1,4 +1,4 @@
-/* The editor's resting state: a tapped shape is moved, turned and scaled by its handles. */
+/* While no tool is running, the user taps a shape and moves, rotates and scales it by its handles. */
 import type Feature from 'ol/Feature.js'
 import Circle from 'ol/geom/Circle.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -16,12 +16,12 @@ import { followShape, hideRadius, showCirleRadius } from './tips'
 
 const isTouch = () => matchMedia('(pointer: coarse)').matches
 
-/** Written into the table itself: the setter measures pictures that have not arrived yet. */
+/** Writes to the `style` table directly: the setter measures images that are not loaded yet. */
 function setHandleStyle({ style }: Transform) {
-  const picture = (name: string, displacement: [number, number] = [0, 0]) => [
+  const handleStyle = (name: string, displacement: [number, number] = [0, 0]) => [
     new Style({ image: new Icon({ src: handle(name), displacement }) }),
   ]
-  const corner = picture('scale')
+  const corner = handleStyle('scale')
   Object.assign(style, {
     default: [
       new Style({
@@ -33,29 +33,29 @@ function setHandleStyle({ style }: Transform) {
     scale1: corner,
     scale2: corner,
     scale3: corner,
-    // Beside its corner, so that a thumb can tell it from the corner's own handle.
-    rotate: picture('rotate', [38, 14]),
-    rotate0: picture('rotate'),
-    translate: picture('move'),
+    // The handle is beside its corner, so that a thumb does not hit the corner's own handle.
+    rotate: handleStyle('rotate', [38, 14]),
+    rotate0: handleStyle('rotate'),
+    translate: handleStyle('move'),
   })
 }
 
-/** How far below its place the box hangs. */
-const BELOW = 14
+/** Pixels between the shape and the edit box below it. */
+const EDIT_BOX_GAP = 14
 
-/** The box hangs below the shape, aligned to its right edge, and always where a thumb can reach it. */
+/** Places the edit box below the shape, aligned to its right edge, and always where the user can reach it. */
 function setEditLayerPosition(e: EditorState, feature: Feature) {
   const [, south, east] = feature.getGeometry()!.getExtent() as [number, number, number]
   const [x, y] = e.map.getPixelFromCoordinate([east, south]) as [number, number]
   const [width, height] = e.map.getSize() as [number, number]
-  const within = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to))
-  // It has a size once it is shown.
+  const clamp = (at: number, from: number, to: number) => Math.max(from, Math.min(at, to))
+  // Show the box first: a hidden box has no size.
   showEditBox(e, [east, south])
   const { offsetWidth, offsetHeight } = e.shell.editBox
   const { top, right, bottom, left } = roomOf(e)
   const reachable = [
-    within(x, left + offsetWidth, width - right - 4),
-    within(y, top, height - bottom - offsetHeight - BELOW - 4),
+    clamp(x, left + offsetWidth, width - right - 4),
+    clamp(y, top, height - bottom - offsetHeight - EDIT_BOX_GAP - 4),
   ]
   showEditBox(e, e.map.getCoordinateFromPixel(reachable))
 }
@@ -68,19 +68,24 @@ export const hideEditBox = (e: EditorState) => {
   e.editLayer?.setPosition(undefined)
 }
 
-/** Takes the handles away; the mode stays on or off as it was. */
+/** Deselects the shape and hides its handles. The transform mode itself stays as it was. */
 export function dropTransform(e: EditorState) {
   e.drawInteraction?.select(null)
   hideEditBox(e)
 }
 
 export function initTransform(e: EditorState) {
-  e.editLayer = new Overlay({ element: e.shell.editBox, positioning: 'top-right', offset: [0, BELOW], stopEvent: true })
+  e.editLayer = new Overlay({
+    element: e.shell.editBox,
+    positioning: 'top-right',
+    offset: [0, EDIT_BOX_GAP],
+    stopEvent: true,
+  })
   e.map.addOverlay(e.editLayer)
 
   const transform = new Transform({
     layers: [e.vectorDrawLayer],
-    // A tap that sets a corner of a new shape must not pick up the shape beneath.
+    // A tap that sets a corner of a new shape must not select the shape beneath.
     condition: () => !isToolRunning(e),
     addCondition: (event) => (event.originalEvent as PointerEvent).shiftKey,
     hitTolerance: isTouch() ? 12 : 2,

@@ -1,9 +1,9 @@
-/* What every page of the map side needs from its surroundings. */
+/* Helpers of the map pages: the signed-in user and the window height. */
 import { onMounted, onUnmounted, ref } from 'vue'
 import type { Row } from '@/platform/types'
 import { setStorage } from '../web/common'
 
-/** Pages with work on the server or the database leave the person's record for their requests. */
+/** Stores the signed-in user and their token, which the requests of web pages read. */
 export function keepUser(userInfo: Row | undefined) {
   setStorage('MD5Token', userInfo?.token ?? '')
   setStorage('userInfo', JSON.stringify(userInfo ?? {}))
@@ -11,7 +11,7 @@ export function keepUser(userInfo: Row | undefined) {
 
 export function useWindowHeight() {
   const height = ref(innerHeight)
-  // Hidden web-views have none.
+  // A hidden web-view has no height: keep the last one.
   const measure = () => void (height.value = innerHeight || height.value)
   onMounted(() => addEventListener('resize', measure))
   onUnmounted(() => removeEventListener('resize', measure))

@@ -3,7 +3,7 @@ import { dragged, gesturesOf, restAgain, snap, stopsOf } from './snap'
 
 const stops = stopsOf(700) // 80, 420, 659
 
-describe('the sheet comes to rest', () => {
+describe('where the sheet stops after a drag', () => {
   it.each([
     ['a short drag changes nothing', 420, 30, { top: 420 }],
     ['a short drag up changes nothing', 659, -40, { top: 659 }],
@@ -17,11 +17,11 @@ describe('the sheet comes to rest', () => {
   ])('%s', (_, top, moved, rest) => expect(snap(top, moved, stops)).toEqual(rest))
 })
 
-it('follows the finger between its stops only', () => {
+it('the sheet follows the finger only between its highest and its lowest stop', () => {
   expect([dragged(420, 300, stops), dragged(420, 79, stops), dragged(420, 660, stops)]).toEqual([300, 420, 420])
 })
 
-it('keeps its stop when the phone is turned', () => {
+it('the sheet keeps its stop when the phone is rotated', () => {
   const turned = stopsOf(360)
   expect([80, 420, 659, 500].map((top) => restAgain(top, stops, turned))).toEqual([80, 216, 319, 319])
 })
@@ -34,6 +34,6 @@ it.each([
   [-11, 5, false, true, ['swipe', 'swipeleft']],
   [0, 100, false, true, []],
   [5, -101, false, true, ['swipe', 'swipeup']],
-])('a touch that moved %i, %i', (x, y, held, moved, wanted) => {
+])('a touch that moved by %i, %i is the right gesture', (x, y, held, moved, wanted) => {
   expect(gesturesOf(x, y, held, moved)).toEqual(wanted)
 })

@@ -2,13 +2,13 @@
 import type { Directive } from 'vue'
 import { gesturesOf, type Gesture } from './snap'
 
-/** A function, or one with a name that is passed back. */
-export type Heard = Answer | { fn: Answer; name: string }
-type Answer = (value: Heard, event: TouchEvent) => void
+/** A handler, or an object with a handler and a name. The handler gets this value back. */
+export type Heard = Handler | { fn: Handler; name: string }
+type Handler = (value: Heard, event: TouchEvent) => void
 
 const LONG_TAP_MS = 1000
 
-/** Choosing an entry of an open list is no gesture. */
+/** Whether the touch chooses an entry of an open list; such a touch is no gesture. */
 export const isOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
 
 function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
@@ -18,7 +18,7 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
       let held = false
       let moved = false
       let timer: ReturnType<typeof setTimeout> | undefined
-      const answer = (event: TouchEvent) => {
+      const callHandler = (event: TouchEvent) => {
         const { value } = binding
         ;(typeof value === 'function' ? value : value.fn)(value, event)
       }
@@ -32,7 +32,7 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
         held = moved = false
         timer = setTimeout(() => {
           held = true
-          if (type === 'longtap') answer(event)
+          if (type === 'longtap') callHandler(event)
         }, LONG_TAP_MS)
       })
       listen('touchmove', () => {
@@ -41,7 +41,7 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
       })
       listen('touchend', (event, { pageX, pageY }) => {
         clearTimeout(timer)
-        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, held, moved).includes(type)) answer(event)
+        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, held, moved).includes(type)) callHandler(event)
       })
     },
   }

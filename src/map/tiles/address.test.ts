@@ -5,7 +5,7 @@ const SERVER = { kind: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 1
 const beijing: [number, number] = [116.4, 39.9]
 
 describe('tile addresses', () => {
-  it('finds the tile of a position from the south on the tile server, from the north on the public service', () => {
+  it('the tile server counts rows from the south, the public service from the north', () => {
     expect(tileAt(SERVER, 0, beijing)).toEqual({ z: 0, x: 8, y: 3 })
     expect(tileAt(PUBLIC_GRID, 3, beijing)).toEqual({ z: 3, x: 6, y: 1 })
   })
@@ -21,7 +21,7 @@ describe('tile addresses', () => {
       `http://t/Vorandel.Server/Service/DOM/dom.ashx?T=${encodeURIComponent('全国天地图地图')}&L=0&X=0008&Y=0003`,
     ],
     [
-      'an address with a query goes on with it',
+      'an address that has a query is extended with "&"',
       fill(tileServerUrl('http://t/a?b=1', 'k'), { z: 11, x: 999, y: 1234 }, 'padded'),
       'http://t/a?b=1&T=k&L=11&X=0999&Y=1234',
     ],
@@ -31,18 +31,18 @@ describe('tile addresses', () => {
       'http://p/DataServer?T=vec_c&L=3&X=6&Y=1&tk=key',
     ],
     [
-      'no kind: no key either',
+      'public service without a kind: no key either',
       fill(publicTileUrl('http://p/DataServer', '', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
       'http://p/DataServer?L=3&X=6&Y=1',
     ],
     [
-      'stored tiles name the row twice',
+      'the path of a stored tile names its row twice',
       fill(storedTilePath('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
       '_doc/offLineMap/a/vec/3/0001/0001_0006.png',
     ],
   ])('%s', (_, made, wanted) => expect(made).toBe(wanted))
 
-  it('halves the resolution with each level', () => {
+  it('each level has half the degrees per pixel of the level before', () => {
     expect(resolutions(SERVER).slice(0, 2)).toEqual([36 / 512, 18 / 512])
     expect(resolutions(PUBLIC_GRID)).toHaveLength(19)
   })

@@ -1,19 +1,19 @@
-/* Which tile lies where, and under which address. No map library in here. */
+/* Computes which tile covers a position, and the address of a tile. This module must not import the map library. */
 
-/** The GIS tile server counts rows from the south and states the span of a level-0 tile; the public service counts from the north. */
+/** The GIS tile server counts rows from the south, the public service from the north. */
 export type TileGridKind = 'south-west' | 'north-west'
 export interface GridSpec {
   kind: TileGridKind
   /** Edge of a tile in pixels. */
   tilesize: number
-  /** Degrees spanned by a tile of level 0. */
+  /** Degrees that a tile of level 0 spans. */
   zerolevelsize: number
   levels: number
 }
 export interface TileNumber {
   z: number
   x: number
-  /** Counted from the grid's own edge. */
+  /** Row, counted from the south or from the north, as the grid's `kind` says. */
   y: number
 }
 
@@ -25,34 +25,34 @@ export const PUBLIC_GRID: GridSpec = {
   levels: DEFAULT_LEVELS,
 }
 
-/** Degrees a pixel, by level. */
+/** Degrees per pixel, by level. */
 export const resolutions = (grid: GridSpec): number[] =>
   Array.from({ length: grid.levels }, (_, z) => grid.zerolevelsize / 2 ** z / grid.tilesize)
 
 export function tileAt(grid: GridSpec, z: number, [longitude, latitude]: [number, number]): TileNumber {
   const span = grid.zerolevelsize / 2 ** z
-  const fromEdge = grid.kind === 'south-west' ? latitude + 90 : 90 - latitude
-  return { z, x: Math.floor((longitude + 180) / span), y: Math.floor(fromEdge / span) }
+  const degreesFromEdge = grid.kind === 'south-west' ? latitude + 90 : 90 - latitude
+  return { z, x: Math.floor((longitude + 180) / span), y: Math.floor(degreesFromEdge / span) }
 }
 
-/** "0007", "0999", "1234" */
+/** At least four digits: "0007", "0999", "1234". */
 export const padded = (n: number) => String(n).padStart(4, '0')
 
-const joined = (url: string, query: string) => url + (url.indexOf('?') > 0 ? '&' : '?') + query
+const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? '&' : '?') + query
 
-/** Address template of the GIS tile server's data package. */
+/** Address template for a data package of the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
-  return numberedUrl(joined(url, `T=${dataserverkey}`))
+  return numberedUrl(withQuery(url, `T=${dataserverkey}`))
 }
-/** The same for an address that names its package already. */
-export const numberedUrl = (url: string) => joined(encodeURI(url), 'L={z}&X={x}&Y={y}')
+/** Address template for a `url` that names its data package already. */
+export const numberedUrl = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
-/** Address template of the public service. */
+/** Address template of the public tile service. */
 export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
-  joined(url, kind ? `T=${kind}&L={z}&X={x}&Y={y}&tk=${tk}` : 'L={z}&X={x}&Y={y}')
+  withQuery(url, kind ? `T=${kind}&L={z}&X={x}&Y={y}&tk=${tk}` : 'L={z}&X={x}&Y={y}')
 
-/** Path template of stored tiles: level folder, row folder, row_column. */
+/** Path template of stored tiles: a folder for the level, a folder for the row, and a file "row_column". */
 export const storedTilePath = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
 
 export function fill(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {

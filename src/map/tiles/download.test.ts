@@ -30,19 +30,19 @@ afterEach(() => {
   fetching.mockReset()
 })
 
-it('stores both kinds, tells what is missing, and later fetches only that', async () => {
+it('a download stores base tiles and labels, counts the missing ones, and fetches only those the next time', async () => {
   fetching.mockImplementation(async (url) =>
     url.includes('TileCol=3')
       ? new Response('{"code":1}', { headers: { 'content-type': 'application/json' } })
       : image(),
   )
-  const told: Progress[] = []
-  const first = await downloadSet(run({ onProgress: (progress) => told.push(progress) }))
+  const reported: Progress[] = []
+  const first = await downloadSet(run({ onProgress: (progress) => reported.push(progress) }))
   expect(first).toEqual({ percent: 100, done: 20, all: 20, missing: 4 })
-  expect([...new Set(told.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
+  expect([...new Set(reported.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])
   expect([...store.keys()]).toContain('_doc/offLineMap/vec/vec/2/0001/0001_0002.png')
   expect([...store.keys()]).toContain('_doc/offLineMap/vec/cva/1/0000/0000_0001.png')
-  // The app was closed while it stored this one.
+  // This tile is empty: the app was closed while it was being stored.
   store.set('_doc/offLineMap/vec/vec/2/0001/0001_0002.png', new Blob())
 
   fetching.mockReset().mockImplementation(async () => image())
@@ -50,7 +50,7 @@ it('stores both kinds, tells what is missing, and later fetches only that', asyn
   expect(fetching).toHaveBeenCalledTimes(5)
 })
 
-it('ends when the person breaks it off, and when the phone is full', async () => {
+it('a download ends when the user stops it, and rejects when the phone is full', async () => {
   fetching.mockImplementation(async () => image())
   const stopped = await downloadSet(run({ isStopped: () => fetching.mock.calls.length === 3 }))
   expect([stopped.done, store.size]).toEqual([3, 3])

@@ -1,4 +1,5 @@
-/* Fills a set of the phone's tile store, one tile after the other. What is there already is not fetched again. */
+/* Downloads a set of map tiles to the phone, one after the other. Tiles that are stored already are not fetched again.
+ */
 import type { Files } from '@/platform/types'
 import type { Bounds } from './layers'
 import { countTiles, storedName, storedRow, tileRequest, tileWalk, type ServedKind, type StoredKind } from './walk'
@@ -12,24 +13,24 @@ export interface Run {
   last: number
   server: string
   key: string
-  /** What is asked for as base tiles and as labels. */
+  /** The service's layers for base tiles and for labels. */
   kinds: Record<StoredKind, ServedKind>
   isStopped: () => boolean
   onProgress: (progress: Progress) => void
 }
 export interface Progress {
-  /** Whole percent, half of them for each kind; it grows with the levels. */
+  /** Whole percent; base tiles and labels count half each. It grows only when a level is complete. */
   percent: number
   done: number
   all: number
   missing: number
 }
 
-const PATIENCE = 30_000
+const TILE_TIMEOUT_MS = 30_000
 
-async function fetched(url: string): Promise<Blob | undefined> {
+async function fetchTile(url: string): Promise<Blob | undefined> {
   try {
-    const reply = await fetch(url, { signal: AbortSignal.timeout(PATIENCE) })
+    const reply = await fetch(url, { signal: AbortSignal.timeout(TILE_TIMEOUT_MS) })
     const isImage = reply.ok && reply.headers.get('content-type')?.startsWith('image/')
     return isImage ? await reply.blob() : undefined
   } catch {
@@ -37,36 +38,36 @@ async function fetched(url: string): Promise<Blob | undefined> {
   }
 }
 
-/** Rejects when the phone cannot store a tile; a tile that the service does not give is only counted. */
+/** Rejects when the phone can't store a tile. A tile that the service does not deliver only counts as missing. */
 export async function downloadSet(run: Run): Promise<Progress> {
   const { files, bounds, first, last } = run
   const progress: Progress = { percent: 0, done: 0, all: 2 * countTiles(bounds, first, last), missing: 0 }
-  const tell = () => run.onProgress({ ...progress })
-  tell()
+  const reportProgress = () => run.onProgress({ ...progress })
+  reportProgress()
   for (const [phase, kind] of (['vec', 'cva'] as const).entries()) {
     let folder = ''
-    let there = new Set<string>()
+    let storedNames = new Set<string>()
     let level = first
-    const passed = (z: number) => {
+    const reachedLevel = (z: number) => {
       progress.percent = phase * 50 + Math.floor((z > last ? 100 : Math.floor((z / (last + 1)) * 100)) / 2)
     }
     for (const tile of tileWalk(bounds, first, last)) {
       if (run.isStopped()) return progress
-      if (tile.z !== level) passed((level = tile.z))
-      const into = `${run.root}/${kind}/${storedRow(tile)}`
-      if (into !== folder) there = new Set(await files.list((folder = into)))
-      const path = `${into}/${storedName(tile)}`
+      if (tile.z !== level) reachedLevel((level = tile.z))
+      const rowFolder = `${run.root}/${kind}/${storedRow(tile)}`
+      if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
+      const path = `${rowFolder}/${storedName(tile)}`
       // An app that was closed while it stored a tile leaves an empty file.
-      if (!there.has(storedName(tile)) || !(await files.read(path))?.size) {
-        const image = await fetched(tileRequest(run.server, run.kinds[kind], tile, run.key))
+      if (!storedNames.has(storedName(tile)) || !(await files.read(path))?.size) {
+        const image = await fetchTile(tileRequest(run.server, run.kinds[kind], tile, run.key))
         if (image) await files.write(path, image)
         else progress.missing++
       }
       progress.done++
-      tell()
+      reportProgress()
     }
-    passed(last + 1)
-    tell()
+    reachedLevel(last + 1)
+    reportProgress()
   }
   return progress
 }

@@ -1,4 +1,4 @@
-/* Tile layers and plain maps of both tile services, from the network or from the phone's own store. */
+/* Map layers and plain maps of tiles: from the GIS tile server, the public service or the phone's own store. */
 import Map from 'ol/Map.js'
 import View from 'ol/View.js'
 import { defaults as defaultInteractions } from 'ol/interaction/defaults.js'
@@ -21,9 +21,9 @@ import {
   type PublicKind,
 } from './address'
 
-/** Reads a stored tile; nothing when the store lacks it. */
+/** Reads stored tiles; `undefined` if the store lacks one. */
 export type StoredTiles = Pick<Files, 'read'>
-/** Degrees; the world unless a caller narrows it. */
+/** Edges of a rectangle in degrees. */
 export interface Bounds {
   east: number
   west: number
@@ -41,14 +41,14 @@ interface LayerSpec {
   store?: StoredTiles
 }
 
-const EMPTY = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
+const EMPTY_IMAGE = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
 
 function loadStored(store: StoredTiles) {
   return async (tile: unknown, path: string) => {
     const blob = await store.read(path).catch(() => undefined)
     const image = (tile as ImageTile).getImage() as HTMLImageElement
     if (!blob) {
-      image.src = EMPTY
+      image.src = EMPTY_IMAGE
       return
     }
     const url = URL.createObjectURL(blob)
@@ -60,46 +60,47 @@ function loadStored(store: StoredTiles) {
 }
 
 /**
- * What the network does not give is left out. Otherwise the library stretches a coarser tile that came earlier over the
- * place, and hides the finer one from the phone's store beneath.
+ * Leaves a gap where the network delivers no tile. Otherwise the map library stretches a coarser tile, loaded earlier,
+ * over the gap and hides the finer stored tile beneath.
  */
-function letStoredThrough(layer: Layer): void {
+function leaveGapsForStored(layer: Layer): void {
   const source = layer.getSource()!
   source.setTileLoadFunction((tile, url) => {
     const image = (tile as ImageTile).getImage() as HTMLImageElement
-    const asked = new Image()
-    asked.onload = () => (image.src = url)
-    asked.onerror = () => (image.src = EMPTY)
-    asked.src = url
+    const probe = new Image()
+    probe.onload = () => (image.src = url)
+    probe.onerror = () => (image.src = EMPTY_IMAGE)
+    probe.src = url
   })
-  // Under another key the library asks anew for what has failed.
+  // A new key makes the library request the failed tiles again.
   source.setTileUrlFunction(source.getTileUrlFunction(), 'stored beneath')
 }
 
 /**
- * When tiles of a base map and its labels fail to come, the phone's own are shown beneath. `show` tells whether there are
- * any; as long as there are none it is asked again at each failure. Returns what to call when new ones have been fetched.
+ * When tiles of a base map and its labels fail to load, the phone's stored tiles are shown beneath. `show` shows them
+ * and returns whether there are any; if not, each further failure calls it again. Returns a function to call after a
+ * download.
  */
 export function fallBackOn(show: () => Promise<boolean>, layers: Layer[]): () => void {
   let state: 'whole' | 'failed' | 'asking' | 'done' = 'whole'
-  async function look() {
+  async function tryStored() {
     if (state !== 'failed') return
     state = 'asking'
     state = (await show()) ? 'done' : 'failed'
-    if (state === 'done') layers.forEach(letStoredThrough)
+    if (state === 'done') layers.forEach(leaveGapsForStored)
   }
   layers[0]?.getSource()?.on('tileloaderror', () => {
     if (state === 'whole') state = 'failed'
-    void look()
+    void tryStored()
   })
-  return look
+  return tryStored
 }
 
 function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
   const fromSouth = grid.kind === 'south-west'
   const source = new TileImage({
     projection: 'EPSG:4326',
-    // Fading tiles in draws the whole map anew for a quarter of a second each time one comes.
+    // No fading in: the library would redraw the whole map for a quarter of a second with each new tile.
     transition: 0,
     tileGrid: new TileGrid({
       origin: [-180, fromSouth ? -90 : 90],
@@ -107,7 +108,7 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
       resolutions: resolutions(grid),
       tileSize: grid.tilesize,
     }),
-    // The library's rows always run downwards from the origin.
+    // The library counts rows downwards from the origin, even if the origin is in the south.
     tileUrlFunction: ([z, x, y]) => fill(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })
@@ -120,7 +121,10 @@ interface MapSpec {
   levels: number
   bounds: Bounds
   maxResolution: number
-  /** May show the whole world with ground beside it. Otherwise the library keeps people from level 0 on a tall screen. */
+  /**
+   * Whether the user may zoom out to the whole world with empty space beside it. Otherwise the library blocks level 0
+   * on a tall screen.
+   */
   wholeWorld: boolean
 }
 
@@ -129,7 +133,7 @@ function tileMap(element: string | HTMLElement, layer: Layer, spec: MapSpec) {
   return new Map({
     target: element,
     controls: [],
-    // Tiles hold no more detail than this, and every further pixel is paid for in every frame.
+    // Tiles hold no more detail than this, and each additional pixel costs time in every frame.
     pixelRatio: Math.min(devicePixelRatio, 1.5),
     interactions: defaultInteractions({ pinchRotate: false, altShiftDragRotate: false }),
     layers: [layer],
@@ -152,7 +156,7 @@ const serverGrid = (tilesize: number, zerolevelsize: number, levels = DEFAULT_LE
   levels,
 })
 
-/** The GIS tile server, and its layout in a local folder. */
+/** Layers and maps of the GIS tile server, and of local folders with its layout. */
 export const Vorandel = {
   newTilesUrlLayer: (template: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
     tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
@@ -224,7 +228,9 @@ export const Vorandel = {
 
 const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
 
-/** The public national tile service, and the phone's offline tiles, which keep its layout. */
+/**
+ * Layers and maps of the public national tile service, and of the phone's offline tiles, which have the same layout.
+ */
 export const TianDiTu = {
   newLayer: (template: string, name: string, store?: StoredTiles) =>
     tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),

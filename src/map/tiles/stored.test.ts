@@ -1,14 +1,14 @@
 import { expect, it, vi } from 'vitest'
 import { mergedTiles } from './stored'
 
-it('looks in every set before it takes a coarser tile', async () => {
+it('every stored set is searched for a tile before a coarser tile is used', async () => {
   const exact = new Blob(['exact'])
-  const there = new Map([
+  const stored = new Map([
     ['a/vec/5/0003/0003_0021.png', new Blob()],
     ['b/vec/5/0003/0003_0021.png', exact],
     ['a/vec/4/0001/0001_0010.png', new Blob(['coarser'])],
   ])
-  const read = vi.fn(async (path: string) => there.get(path) as never)
+  const read = vi.fn(async (path: string) => stored.get(path) as never)
   const tiles = mergedTiles({ read }, ['a/vec', 'b/vec'])
   expect(await tiles.read('5/0003/0021')).toBe(exact)
 
@@ -20,7 +20,7 @@ it('looks in every set before it takes a coarser tile', async () => {
   vi.stubGlobal('createImageBitmap', cut)
   vi.stubGlobal('document', { createElement: () => canvas })
   expect(await tiles.read('6/0007/0042')).toBe('part')
-  // Its place in the tile one level up, or two.
+  // The requested tile is the lower left quarter of the coarser one.
   expect(cut).toHaveBeenCalledWith(exact, 0, 128, 128, 128)
   expect(await tiles.read('2/0001/0001')).toBeUndefined()
 })

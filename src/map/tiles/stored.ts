@@ -1,24 +1,25 @@
-/* The phone's sets of tiles as one map: what one set lacks another may have, and a coarser tile is better than none. */
+/* Combines the phone's stored map sets into one map. A tile that one set lacks comes from another set, or from a
+   coarser level. */
 import type { Files } from '@/platform/types'
 import { padded } from './address'
 import { TianDiTu, type StoredTiles } from './layers'
 
 const EDGE = 256
-/** Beyond it a tile is a blur of one colour. */
+/** A tile that is stretched over more levels is only a blur of one colour. */
 const MOST_LEVELS_UP = 6
 
-/** The part of a coarser tile that a finer one would show. */
+/** Cuts out the part of a coarser tile that a finer one would show. `up`: by how many levels the tile is coarser. */
 async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blob | undefined> {
   const size = EDGE / 2 ** up
-  const within = (n: number) => (n % 2 ** up) * size
-  const part = await createImageBitmap(tile, within(x), within(y), size, size)
+  const offset = (n: number) => (n % 2 ** up) * size
+  const part = await createImageBitmap(tile, offset(x), offset(y), size, size)
   const canvas = Object.assign(document.createElement('canvas'), { width: EDGE, height: EDGE })
   canvas.getContext('2d')!.drawImage(part, 0, 0, EDGE, EDGE)
   part.close()
   return new Promise((done) => canvas.toBlob((made) => done(made ?? undefined)))
 }
 
-/** `roots`: the folders that hold the tiles of one kind, the preferred one first. */
+/** `roots`: folders of the sets for one kind of tile, the preferred set first. */
 export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): StoredTiles => ({
   async read(path) {
     const [z, y, x] = path.match(/\d+/g)!.map(Number) as [number, number, number]
@@ -33,7 +34,7 @@ export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): Stored
   },
 })
 
-/** Base tiles and labels, to lie beneath everything else. */
+/** Layers of base tiles and labels, beneath all other layers. */
 export const storedLayers = (files: Pick<Files, 'read'>, sets: string[]) =>
   (['vec', 'cva'] as const).map((kind, i) => {
     const store = mergedTiles(

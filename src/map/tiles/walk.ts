@@ -1,4 +1,5 @@
-/* Which tiles a rectangle takes, in the order in which they are fetched. No map library in here. */
+/* Lists the tiles that a rectangle needs, in the order of their download. This module must not import the map library.
+ */
 import { padded } from './address'
 import type { Bounds } from './layers'
 
@@ -8,7 +9,7 @@ export interface StoreTile {
   column: number
 }
 
-// A bound on a grid line belongs to the tile west or north of it.
+// An edge on a grid line belongs to the tile west or north of it.
 const EAST = 179.99999999
 const NORTH = 89.99999999
 const spanOf = (z: number) => 180 / 2 ** (z - 1)
@@ -22,7 +23,7 @@ const rangeOf = ({ north, south, west, east }: Bounds, z: number) => ({
   columns: [getColFromLongitude(west, z), getColFromLongitude(east, z)] as const,
 })
 
-/** From level to level, north to south, west to east. */
+/** Yields level after level, each from north to south and from west to east. */
 export function* tileWalk(bounds: Bounds, first: number, last: number): Generator<StoreTile> {
   for (let z = first; z <= last; z++) {
     const { rows, columns } = rangeOf(bounds, z)
@@ -40,12 +41,12 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
   return count
 }
 
-/** Folder of a row, and the file in it. */
+/** Folder of a tile's row; `storedName` is the file in it. */
 export const storedRow = ({ z, row }: StoreTile) => `${z}/${padded(row)}`
 export const storedName = ({ row, column }: StoreTile) => `${padded(row)}_${padded(column)}.png`
 
 export type StoredKind = 'vec' | 'cva'
-/** What the service calls them: plain map or imagery, each with its labels. */
+/** Layers of the public service: plain map (`vec`) or imagery (`img`), each with its labels (`cva`, `cia`). */
 export type ServedKind = StoredKind | 'img' | 'cia'
 
 export function tileRequest(server: string, kind: ServedKind, { z, row, column }: StoreTile, key: string): string {

@@ -1,20 +1,20 @@
-/* How a picked date or time is written, and which wheels a picker shows. */
+/* Converts between the values of a picker's wheels and written dates and times. */
 
 type Letter = 'y' | 'm' | 'd' | 'H' | 'i' | 's'
 const WHEELS: Record<Letter, string> = { y: 'year', m: 'month', d: 'day', H: 'hour', i: 'minute', s: 'second' }
 const isLetter = (letter: string): letter is Letter => letter in WHEELS
 
-/** "yymmdd": year, month, day. */
+/** Names of the wheels for an order: "yymmdd" gives year, month, day. */
 export const wheelsOf = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
 
-/** Values of the wheels, in the order of their pattern, written by another pattern. */
+/** Writes the values of the wheels as text. `order`: the order of the wheels; `format`: the form of the text. */
 export function written(format: string, order: string, values: string[]): string {
   const wheels = wheelsOf(order)
   const value = (letter: Letter) => values[wheels.indexOf(WHEELS[letter])] ?? ''
   return format.replace(/yyyy|mm|dd|HH|ii|ss/g, (part) => value(part[0] as Letter))
 }
 
-/** The same the other way; nothing for a text that does not fit. */
+/** Reads a text back into values of the wheels; `undefined` if the text does not fit the format. */
 export function readBack(format: string, order: string, text: string): string[] | undefined {
   const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []
   const numbers = text.match(/\d+/g) ?? []

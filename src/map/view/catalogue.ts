@@ -1,4 +1,4 @@
-/* The layer catalogue: base maps and overlays that a deployment offers. */
+/* Loads the layer catalogue: the base maps and overlays that a deployment offers. */
 import { http } from '@/platform/http'
 import { NewGuid } from '@/core/ids'
 import { mapSettings, pageAddress } from '../web/settings'
@@ -15,7 +15,7 @@ export interface BaseMap {
   imgpath: string
   map: LayerRecord
   note: LayerRecord
-  /** The chosen one. */
+  /** Whether this base map is shown. */
   layerShadow?: boolean
 }
 export interface GisNode extends Partial<Omit<LayerRecord, 'layerName'>> {
@@ -28,7 +28,7 @@ export interface GisNode extends Partial<Omit<LayerRecord, 'layerName'>> {
   checked?: boolean
 }
 export interface Catalogue {
-  /** In the catalogue's order; the first is shown at the start. */
+  /** Base maps in the catalogue's order; the app starts with the first one. */
   maplist: BaseMap[]
   gisLayer: GisNode[]
 }
@@ -36,7 +36,7 @@ export interface Catalogue {
 const withKeys = (nodes: GisNode[]): GisNode[] =>
   nodes.map((node) => ({ ...node, nodeKey: NewGuid(), progress: 70, children: withKeys(node.children) }))
 
-/** Every key but the overlay tree's is a base map. */
+/** Each key of the catalogue is a base map, except `gisLayer`, the tree of overlays. */
 export function readCatalogue(text: string): Catalogue {
   const { gisLayer, ...baseMaps } = JSON.parse(
     text.replaceAll('{tileServer}', mapSettings.tileServer).replaceAll('{tileServer2}', mapSettings.tileServer2),
@@ -47,7 +47,10 @@ export function readCatalogue(text: string): Catalogue {
 
 let catalogue: Catalogue | undefined
 
-/** Read before a page with a map is built, so that its first tiles are known at once. false: there can be no map. */
+/**
+ * Loads the catalogue before a map page is built, so that the map can request its first tiles at once. false: no
+ * catalogue, so no map.
+ */
 export async function loadCatalogue(): Promise<boolean> {
   if (catalogue) return true
   const reply = await http.request({ url: pageAddress('../../js/directive/mapdirective/layers.json'), method: 'GET' })

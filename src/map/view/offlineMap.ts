@@ -1,12 +1,12 @@
-/* A plain map of stored tiles, shown in place of the editor's map. */
+/* A plain map of stored tiles, shown instead of the editor's map. */
 import { addControls } from '../kit/controls'
 import { TianDiTu, WORLD, type StoredTiles } from '../tiles/layers'
 import { STORE } from './offlineSets'
 
-export function showOfflineMap(place: HTMLElement, name: string, store: StoredTiles) {
-  place.replaceChildren()
+export function showOfflineMap(container: HTMLElement, name: string, store: StoredTiles) {
+  container.replaceChildren()
   const root = `${STORE}/${name}`
-  const map = TianDiTu.NewLocalTilesMap(place, 19, WORLD, store, `${root}/vec`, 'baseLayer', 'png')
+  const map = TianDiTu.NewLocalTilesMap(container, 19, WORLD, store, `${root}/vec`, 'baseLayer', 'png')
   const labels = TianDiTu.newLocalTilesLayer(store, `${root}/cva`, 'zjLayer', 'png')
   labels.setZIndex(30)
   map.addLayer(labels)

@@ -1,14 +1,17 @@
-/* Sets of map tiles that the phone keeps: one folder each. */
+/* Offline map sets on the phone; each set is a folder of map tiles. */
 import type { Files } from '@/platform/types'
 
 export const STORE = '_doc/offLineMap'
 export const listSets = (files: Files): Promise<string[]> => files.list(STORE)
 
-/** A set that was not there any more counts as deleted, too. */
+/** Returns true also if the set had been deleted before. */
 export const deleteSet = async (files: Files, name: string): Promise<boolean> =>
   (await files.remove(`${STORE}/${name}`)) || !(await listSets(files)).includes(name)
 
-/** A tile near the middle of a set, of the finest level that it has: the folders are all that tells where it lies. */
+/**
+ * Finds a tile near the middle of a map set, at its finest level. Only the names of folders and files show which area a
+ * set covers.
+ */
 export async function middleOf(files: Pick<Files, 'list'>, name: string) {
   const root = `${STORE}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)

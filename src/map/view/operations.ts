@@ -1,4 +1,4 @@
-/* What pages do with the map component: areas, markers, the pulse, positions. */
+/* Operations that pages call on the map component: areas, markers, the pulse, positions. */
 import Feature from 'ol/Feature.js'
 import Overlay from 'ol/Overlay.js'
 import type { Coordinate } from 'ol/coordinate.js'
@@ -23,23 +23,28 @@ import { baiduDecrypt, gcj02towgs84, type Pair } from '../web/common'
 import { pageAddress } from '../web/settings'
 
 type Position = [longitude: number | string, latitude: number | string]
-const numbers = (at: Position): Pair => [Number(at[0]), Number(at[1])]
+const toNumbers = (at: Position): Pair => [Number(at[0]), Number(at[1])]
 
-const area = (fill: string, stroke: string) =>
+const areaStyle = (fill: string, stroke: string) =>
   new Style({
     fill: new Fill({ color: fill }),
     stroke: new Stroke({ color: stroke, width: 2 }),
     image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
   })
 
-/** Four numbers joined by commas. A user without an area has "null" or zeros there. */
+/**
+ * Reads four numbers that are joined by commas. For a user without an area the text holds "null" or zeros: `undefined`.
+ */
 export function readExtent(text: string | undefined): Extent | undefined {
   if (!text || text.includes('null') || text === '0,0,0,0') return undefined
   const extent = text.split(',').map(Number)
   return extent.length === 4 && extent.every(Number.isFinite) ? extent : undefined
 }
 
-/** Degrees, minutes and seconds run together, the degrees so many digits wide. */
+/**
+ * Converts degrees, minutes and seconds without separators ("1143005") to degrees. `digits`: how many digits the
+ * degrees have.
+ */
 const degreeConvert = (digits: number) => (text: string) => {
   const parts = [text.slice(0, digits), text.slice(digits, digits + 2), text.slice(digits + 2)]
   const [d, m, s] = parts.map((part) => Math.abs(Number(part))) as [number, number, number]
@@ -59,7 +64,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   let highlightLayers: BaseLayer[] = []
   let vectorCircle: BaseLayer | undefined
 
-  const drop = (layers: BaseLayer[]) => layers.forEach((layer) => map.removeLayer(layer))
+  const removeLayers = (layers: BaseLayer[]) => layers.forEach((layer) => map.removeLayer(layer))
   const addVector = (source: VectorSource, zIndex?: number) => {
     const layer = new VectorLayer({ source, zIndex })
     map.addLayer(layer)
@@ -70,7 +75,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const locationLayer = new Overlay({ element: pulse, positioning: 'center-center', stopEvent: false })
   map.addOverlay(locationLayer)
 
-  /** The location icon: a shape that has a place only while something is located. */
+  /** Adds the location icon: a feature that has no geometry until there is a position to show. */
   function addDingWeiIcon() {
     const feature = new Feature()
     const image = new Icon({ src: pageAddress('../../img/location.png'), anchor: [0.5, 1], scale: 0.6 })
@@ -78,13 +83,15 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     const sourceVector = new VectorSource({ features: [feature] })
     return { feature, sourceVector, layer: addVector(sourceVector, 33) }
   }
-  const located = addDingWeiIcon()
-  const setIconLocation = (at: Position) => located.feature.setGeometry(new Point(numbers(at)))
-  const hideLocation = () => located.feature.setGeometry(undefined)
-  /** Changes with every question where the phone is, and when somebody has chosen a place himself: a late answer is dropped. */
-  let locating = 0
+  const locationIcon = addDingWeiIcon()
+  const setIconLocation = (at: Position) => locationIcon.feature.setGeometry(new Point(toNumbers(at)))
+  const hideLocation = () => locationIcon.feature.setGeometry(undefined)
+  /**
+   * Counts location requests and positions that the user chose. A response that arrives after a later one is dropped.
+   */
+  let locationRequest = 0
 
-  const moveTo = (at: Position) => view.animate({ center: numbers(at), zoom: 8, duration: 1000 })
+  const moveTo = (at: Position) => view.animate({ center: toNumbers(at), zoom: 8, duration: 1000 })
   const removeMarkWave = () => void (pulse.hidden = true)
   const clearCircle = () => {
     if (vectorCircle) map.removeLayer(vectorCircle)
@@ -93,13 +100,13 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const fit = (extent: Extent) => view.fit(extent, { size: map.getSize() })
   const zoomBy = (step: number) => view.setZoom((view.getZoom() ?? 0) + step)
 
-  const shapeOf = (type: string, at: Coordinate | Coordinate[]) => {
+  const geometryOf = (type: string, at: Coordinate | Coordinate[]) => {
     if (type === 'MultiPolygon') return new MultiPolygon([[at as Coordinate[]]])
     return type === 'Point' ? new Point(at as Coordinate) : undefined
   }
 
   return {
-    /** Outlines an area; one that cannot be read is left out. */
+    /** Outlines an area. An area that can't be read is skipped. */
     addRegion(wkt?: string, extent?: string) {
       if (wkt) {
         try {
@@ -117,60 +124,63 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       hideLocation()
       removeMarkWave()
       tags = undefined
-      drop([...tagLayers, ...highlightLayers])
+      removeLayers([...tagLayers, ...highlightLayers])
       tagLayers = []
       highlightLayers = []
     },
-    /** The markers of `addMark` alone. */
+    /** Removes only the markers that `addMark` added. */
     removeMarkers: () => markers.removeAllMarkers(iconSource),
     addMark: (list: MapMarker[]) => void (iconSource = markers.addMarkers(list, iconSource)),
 
     setMarkWave(at: Position) {
       pulse.hidden = false
-      setTimeout(() => locationLayer.setPosition(numbers(at)), 50)
+      setTimeout(() => locationLayer.setPosition(toNumbers(at)), 50)
     },
     removeMarkWave,
 
     flyTo(at: Position) {
-      // Where the phone is comes too late now.
-      locating++
+      // The user chose a position: ignore the phone's own position if it arrives later.
+      locationRequest++
       moveTo(at)
     },
     moveTo,
-    centerTo: (at: Position) => view.setCenter(numbers(at)),
-    /** Goes to what has been asked for now, unless the map is moved before that has come. */
+    centerTo: (at: Position) => view.setCenter(toNumbers(at)),
+    /**
+     * Returns a function that centres the map on a position that is still unknown, unless the user moves the map
+     * before.
+     */
     centerLater() {
-      const stands = () => String([view.getCenter(), view.getZoom()])
-      let before = stands()
-      // A flight that was begun before the question is no move.
+      const currentView = () => String([view.getCenter(), view.getZoom()])
+      let before = currentView()
+      // An animation that began before this call is not a move by the user: compare with the view at its end.
       if (view.getAnimating()) {
         before = ''
-        map.once('moveend', () => (before = stands()))
+        map.once('moveend', () => (before = currentView()))
       }
-      return (at: Position) => void (['', stands()].includes(before) && view.setCenter(numbers(at)))
+      return (at: Position) => void (['', currentView()].includes(before) && view.setCenter(toNumbers(at)))
     },
-    /** A marker that is covered from this height of the window on comes out of it. */
+    /** Centres a marker that is covered by a sheet. `top`: the upper edge of that sheet in the window. */
     keepAbove(at: Position, top: number) {
-      locating++
-      const [, y = 0] = map.getPixelFromCoordinate(numbers(at))
+      locationRequest++
+      const [, y = 0] = map.getPixelFromCoordinate(toNumbers(at))
       if (y + map.getViewport()!.getBoundingClientRect().top > top - 20)
-        view.animate({ center: numbers(at), duration: 300 })
+        view.animate({ center: toNumbers(at), duration: 300 })
     },
     setIconLocation,
     removeIconLocation() {
-      locating++
+      locationRequest++
       hideLocation()
     },
     toSetZoom: (zoom: number) => view.setZoom(zoom),
-    /** The "+" button. */
+    /** The "+" button; despite its name this zooms in. */
     zoomOut: () => zoomBy(1),
     zoomIn: () => zoomBy(-1),
 
     async toLocation(callback?: (at: Pair, fix: Fix) => void) {
-      const mine = ++locating
-      // Without its name, which may take a minute on a weak line and which nobody reads here.
+      const ownRequest = ++locationRequest
+      // No address is requested: that may take a minute on a slow connection, and no caller needs it.
       const fix = await device.locate({ datum: 'wgs84' })
-      if (mine !== locating) return
+      if (ownRequest !== locationRequest) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
       const at: Pair = [fix.longitude, fix.latitude]
       setIconLocation(at)
@@ -179,11 +189,11 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       callback?.(at, fix)
     },
 
-    /** A hundredth of a degree for each unit. */
+    /** `radius` is in hundredths of a degree. */
     drawCircle(radius: number, longitude: number | string, latitude: number | string) {
       clearCircle()
-      const circle = new Feature(new Circle(numbers([longitude, latitude]), Number(radius) / 100))
-      circle.setStyle(area('rgba(211, 255, 254, 0.7)', '#0079fe'))
+      const circle = new Feature(new Circle(toNumbers([longitude, latitude]), Number(radius) / 100))
+      circle.setStyle(areaStyle('rgba(211, 255, 254, 0.7)', '#0079fe'))
       vectorCircle = addVector(new VectorSource({ features: [circle] }))
     },
     clearCircle,
@@ -196,18 +206,18 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
 
     /** A tag with the corners of an area, or a point; a tap hands its values back. */
     addTagging(type: string, coordinates: Coordinate | Coordinate[], values?: MapMarker['values']) {
-      const geometry = shapeOf(type, coordinates)
+      const geometry = geometryOf(type, coordinates)
       if (!geometry) return
       if (!tags) tagLayers.push(addVector((tags = new VectorSource())))
       const tag = new Feature({ geometry, name: '拐点坐标标注', values })
-      tag.setStyle(area('rgba(252, 216, 107, 0.35)', '#ffcc33'))
+      tag.setStyle(areaStyle('rgba(252, 216, 107, 0.35)', '#ffcc33'))
       tags.addFeature(tag)
     },
     addTaggingHeightLight(rings: Coordinate[][]) {
-      drop(highlightLayers)
+      removeLayers(highlightLayers)
       highlightLayers = rings.map((ring) => {
-        const feature = new Feature({ geometry: shapeOf('MultiPolygon', ring), name: '拐点坐标标注2' })
-        feature.setStyle(area('rgba(252, 216, 107, 0.35)', 'red'))
+        const feature = new Feature({ geometry: geometryOf('MultiPolygon', ring), name: '拐点坐标标注2' })
+        feature.setStyle(areaStyle('rgba(252, 216, 107, 0.35)', 'red'))
         return addVector(new VectorSource({ features: [feature] }))
       })
     },

@@ -1,14 +1,17 @@
-/* The back key closes what is open over a web page before the page itself. */
+/* Lets the back key close what is open over a web page (a sheet, a dialog) before it closes the page itself. */
 import { onUnmounted, watch } from 'vue'
 import type { BridgeFrame } from '@/platform/types'
 
-const bridgeHere = () => (window.frameElement as BridgeFrame | null)?.bridge
+const ownBridge = () => (window.frameElement as BridgeFrame | null)?.bridge
 
-/** Something else lies under the finger: it hears no second half of a double tap, as after what has been open. */
-export const moved = () => bridgeHere()?.overlay(() => undefined)()
+/**
+ * Call this when the content under the finger changes: the app then ignores the second tap of a double tap, which would
+ * hit the new content.
+ */
+export const moved = () => ownBridge()?.overlay(() => undefined)()
 
 export function closeOnBack(isOpen: () => boolean, close: () => void): void {
-  const bridge = bridgeHere()
+  const bridge = ownBridge()
   let release: (() => void) | undefined
   watch(isOpen, (open) => {
     release?.()

@@ -1,9 +1,11 @@
-/* Storage of the web pages and their small tools. */
+/* Storage and small helper functions of the web pages. */
 import { gcjOffset } from '@/platform/datum'
 
 export type Pair = [longitude: number, latitude: number]
 
-/** The web pages share one store of texts, apart from the app's own: MD5Token, userInfo, cluster caches. */
+/**
+ * Texts that the web pages share: `MD5Token`, `userInfo`, cluster caches. The app itself uses `platform/storage.ts`.
+ */
 export const getStorage = (key: string): string | undefined => localStorage.getItem(key) ?? undefined
 export const setStorage = (key: string, value: unknown) => localStorage.setItem(key, String(value))
 
@@ -11,13 +13,13 @@ export const setStorage = (key: string, value: unknown) => localStorage.setItem(
 export const S4 = () => crypto.getRandomValues(new Uint16Array(1))[0]!.toString(16).padStart(4, '0')
 export { NewGuid } from '@/core/ids'
 
-/** Moves a position back by the offset at that position; good to a few metres. */
+/** Converts GCJ-02 to WGS-84, by subtracting the offset at the given position; exact to a few metres. */
 export function gcj02towgs84([longitude, latitude]: Pair): Pair {
   const [east, north] = gcjOffset(longitude, latitude)
   return [longitude - east, latitude - north]
 }
 
-/** BD-09 to GCJ-02. */
+/** Converts BD-09 to GCJ-02. */
 export function baiduDecrypt(longitude: number, latitude: number): Pair {
   const x = longitude - 0.0065
   const y = latitude - 0.006
@@ -27,24 +29,24 @@ export function baiduDecrypt(longitude: number, latitude: number): Pair {
   return [z * Math.cos(theta), z * Math.sin(theta)]
 }
 
-/** "2024-03-02 9:05:07" with every part two digits wide. */
-export function getLocaleDatetime(at = new Date()): string {
+/** Local time such as "2024-03-02 09:05:07". */
+export function getLocaleDatetime(time = new Date()): string {
   const two = (n: number) => String(n).padStart(2, '0')
-  const day = [at.getFullYear(), two(at.getMonth() + 1), two(at.getDate())].join('-')
-  return `${day} ${[at.getHours(), at.getMinutes(), at.getSeconds()].map(two).join(':')}`
+  const day = [time.getFullYear(), two(time.getMonth() + 1), two(time.getDate())].join('-')
+  return `${day} ${[time.getHours(), time.getMinutes(), time.getSeconds()].map(two).join(':')}`
 }
 
 export const isObj = (value: unknown): value is Record<string, unknown> =>
   Object.prototype.toString.call(value) === '[object Object]'
 export const isObjectEmpty = (record: object) => Object.keys(record).length === 0
 export const copyObj = (value: unknown): Record<string, unknown> => ({ ...(value as object) })
-/** "&a=1&b=2", as it stands: callers encode. */
+/** Returns "&a=1&b=2". Values are not encoded: callers do that. */
 export const objTostr = (record: Record<string, unknown>) =>
   Object.entries(record)
     .map(([key, value]) => `&${key}=${value}`)
     .join('')
 
-/** Names of a new basic-info record of a hazard point, spelt as the server spells them. */
+/** Field names of a new basic-info record of a hazard point, spelled as the server spells them. */
 const BASIC_INFO =
   'DISASTERTYPE UNIFIEDCODE DISASTERUNITNAME OUTDOORCODE INDOORCODE PROVINCE PROVINCENAME CITY CITYNAME TOWN TOWNNAME LOCATION LONGITUDE LATITUDE X Y Z ALTTOP altbotom controlstate groundwatertype tectonicregion earthquakeintensity curstablestatus stabletrend threatenpeople threatenassets disasterlevel dangerlevel treatmentsuggestion hiddendanger monitorsuggestion destroyedhome destroyedroad destroyedcanal guid projectid COUNTY COUNTYNAME'
 export const $BasicinfoDTO = (): Record<string, null> =>

@@ -1,4 +1,5 @@
-/* The app's own database, record by record. Values always travel beside the statement; names come from the calling code. */
+/* Reads and writes records of the phone database. Values are always bound as parameters; names of tables and columns
+   come from the calling code. */
 import type { Database, Ran, Row } from '@/platform/types'
 
 export interface PageSet {
@@ -10,16 +11,18 @@ export interface Paged {
   count: number
 }
 
-/** Every column holds text. */
-const bound = (value: unknown) => (value === undefined || value === null ? null : String(value))
+/** All columns are text columns. */
+const asText = (value: unknown) => (value === undefined || value === null ? null : String(value))
 
 export function $db(database: Database) {
-  const run = (sql: string, values: unknown[] = []): Promise<Ran> => database.run({ sql, values: values.map(bound) })
+  const run = (sql: string, values: unknown[] = []): Promise<Ran> => database.run({ sql, values: values.map(asText) })
 
   return {
     queryAll: run,
 
-    /** Newest first by `sort`; `where` begins with "AND". false: nothing could be read. */
+    /**
+     * Returns one page of records, in descending order of `sort`. `where` begins with "AND". false: the query failed.
+     */
     async queryPaging(
       table: string,
       where = '',
@@ -46,7 +49,7 @@ export function $db(database: Database) {
       )
     },
 
-    /** Fields that are absent from the record stay as they are; undefined ones become NULL. */
+    /** Writes only the fields that the record has; an `undefined` field becomes NULL. */
     update(table: string, record: Row, key: string): Promise<Ran> {
       const columns = Object.keys(record).filter((column) => column !== key)
       return run(`UPDATE ${table} SET ${columns.map((column) => `${column}=?`).join(',')} WHERE ${key}=?`, [

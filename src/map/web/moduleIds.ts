@@ -1,6 +1,6 @@
 /*
- * Module ids under which the media server keeps the files of each kind of business. Several kinds share one.
- * No page of this app uses it.
+ * Module ids under which the media server stores the files of each kind of record. Some kinds share an id.
+ * No page of this app uses them, but tools and pages outside this repository may.
  */
 export const moduleIds = {
   /** hazard survey */

@@ -1,4 +1,4 @@
-/* Three ways to write an angle, and the checks for typed fields. No page of this app uses it. */
+/* Converts angles between three notations, and checks typed values. No page of this app uses this module. */
 import type { Directive } from 'vue'
 
 export type Notation = 'D.DD' | 'DMS.S' | 'D°M′S.S″'
@@ -15,7 +15,7 @@ function notationOf(value: unknown): Notation | undefined {
   return digits <= 3 ? 'D.DD' : digits >= 5 && digits <= 7 ? 'DMS.S' : undefined
 }
 
-/** Degrees, minutes and seconds of a packed value; its sign is dropped. */
+/** Splits a packed value (DDDMMSS.S) into degrees, minutes and seconds. The sign is dropped. */
 function unpack(value: unknown): [degrees: number, minutes: number, seconds: number] {
   const [whole = '', decimals = ''] = String(Math.abs(Number(value))).split('.')
   return [Number(whole.slice(0, -4)), Number(whole.slice(-4, -2)), Number(`${whole.slice(-2)}.${decimals}`)]
@@ -23,7 +23,7 @@ function unpack(value: unknown): [degrees: number, minutes: number, seconds: num
 
 const degrees = (d: number, m: number, s: number) => String(Number((d + (m + s / 60) / 60).toFixed(8)))
 
-/** An angle in another notation, as text. */
+/** Converts an angle to the notation `target`, as text. `undefined`: the value has none of the three notations. */
 export function zbTransform(value: unknown, target?: Notation): unknown {
   if (!value) return ''
   if (!target) return value
@@ -48,11 +48,13 @@ export function zbTransform(value: unknown, target?: Notation): unknown {
   }
   return SYMBOLIC_OPEN.exec(String(value))?.slice(1).join('') ?? value
 }
-/** As a template filter: value, target notation. */
+/** Name of `zbTransform` as a template filter. */
 export const transToSymCoord = zbTransform
 
-/** An angle of at most `limit` degrees, in any notation; `digits` bounds the digits of its degrees. */
-function angle(limit: number, digits: number) {
+/**
+ * Checks for an angle of at most `limit` degrees in any notation. `digits`: the most digits that its degrees may have.
+ */
+function isAngleUpTo(limit: number, digits: number) {
   return (value: unknown) => {
     if (!isNumber(value)) {
       const [, d = ''] = SYMBOLIC.exec(String(value)) ?? []
@@ -64,7 +66,7 @@ function angle(limit: number, digits: number) {
   }
 }
 
-const matches = (...patterns: RegExp[]) => {
+const matchesAny = (...patterns: RegExp[]) => {
   return (value: unknown) => patterns.some((pattern) => pattern.test(String(value)))
 }
 
@@ -76,24 +78,26 @@ const EMAIL = /^[A-Za-z0-9]*@[A-Za-z0-9]*\.com$/
 const TEL = /^(1[3-8]\d)+\d{8}$/
 
 export const validReg = {
-  intNumber: { regFn: matches(/^(0|[1-9]\d*)$/), tip: '请输入正整数' },
-  number: { regFn: matches(/^[+-]?\d*\.?\d*$/), tip: '请输入数字' },
-  email: { regFn: matches(EMAIL), tip: '请输入邮箱' },
-  tel: { regFn: matches(TEL), tip: '请输入手机号码' },
+  intNumber: { regFn: matchesAny(/^(0|[1-9]\d*)$/), tip: '请输入正整数' },
+  number: { regFn: matchesAny(/^[+-]?\d*\.?\d*$/), tip: '请输入数字' },
+  email: { regFn: matchesAny(EMAIL), tip: '请输入邮箱' },
+  tel: { regFn: matchesAny(TEL), tip: '请输入手机号码' },
   allPhone: {
-    regFn: matches(/^(([0+]\d{2,3}-)?0\d{2,3}-)?\d{7,8}(-\d{3,})?$/, /^1([35]\d|47|8[0-36-9])\d{8}$/, TEL),
+    regFn: matchesAny(/^(([0+]\d{2,3}-)?0\d{2,3}-)?\d{7,8}(-\d{3,})?$/, /^1([35]\d|47|8[0-36-9])\d{8}$/, TEL),
     tip: '请输入正确的号码:区号-电话号码/手机号',
   },
-  jd: { regFn: angle(180, 3), tip: '请输入正确的经度坐标' },
-  wd: { regFn: angle(90, 2), tip: '请输入正确的纬度坐标' },
+  jd: { regFn: isAngleUpTo(180, 3), tip: '请输入正确的经度坐标' },
+  wd: { regFn: isAngleUpTo(90, 2), tip: '请输入正确的纬度坐标' },
 } satisfies Record<string, Validator>
 
 const FIELD_RULES: Record<string, Validator> = {
-  number: { regFn: matches(/^\d+$/), tip: '请输入数字' },
+  number: { regFn: matchesAny(/^\d+$/), tip: '请输入数字' },
   email: validReg.email,
 }
 
-/** `v-valid:number`, `v-valid:email` on an element around an input: checked when the input is left. */
+/**
+ * `v-valid:number` and `v-valid:email`, for an element around an input: the input is checked when it loses the focus.
+ */
 export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
   mounted(element, { arg = '' }) {
     const rule = FIELD_RULES[arg]

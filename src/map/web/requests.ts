@@ -1,10 +1,10 @@
-/* Calls to the web pages' own server. */
+/* Requests to the server of the web pages. */
 import { timesIn } from '@/core/times'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import { getStorage, isObj } from './common'
 
-/** The payload of a successful envelope; anything else as it came. */
+/** Returns the payload of a successful envelope, and any other reply unchanged. */
 export const cfGetApiData = (reply: unknown): unknown => (isObj(reply) && reply.Success === true ? reply.Result : reply)
 
 function decoded(value: unknown): unknown {
@@ -16,7 +16,7 @@ function decoded(value: unknown): unknown {
   }
 }
 
-/** Form fields; a list travels as repeated `key[]`. */
+/** Encodes fields as a form body; a list becomes repeated `key[]` fields. */
 function formText(body: Record<string, unknown>): string {
   const form = new URLSearchParams()
   for (const [key, value] of Object.entries(body)) {
@@ -29,12 +29,12 @@ function formText(body: Record<string, unknown>): string {
 const succeeded = (reply: Reply | undefined): reply is Reply =>
   reply !== undefined && reply.statusCode >= 200 && reply.statusCode < 300
 
-/** The token is read when a call is sent: the page before may have left another. */
+/** Read anew for each request: the previous page may have stored another token. */
 const token = () => getStorage('MD5Token') ?? ''
 
 export type Read<T> = { ok: true; result: T | undefined } | { ok: false }
 
-/** What a save has brought that says no more than that it went well. */
+/** Result of a successful save whose reply has no payload. */
 export const DONE = { type: 1 }
 
 export function webRequests(messages: Messages) {
@@ -43,7 +43,7 @@ export function webRequests(messages: Messages) {
   const getJSON = (url: string, authorization = token()) =>
     http.request({ url, method: 'GET', header: { Authorization: authorization } })
 
-  /** One try of a read; a text says what went wrong, and to nobody else. */
+  /** One try of a read. Returns an error text on failure, and shows no message. */
   async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
     const reply = await getJSON(address)
     if (!succeeded(reply)) return `无法访问 ${field}_url`
@@ -53,8 +53,8 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * A read: asked twice, then reported to the person. `field` names the data in that report. A failed one is told apart
-   * from an empty result, which has no `result`.
+   * Reads data. After two failed tries the user gets a message that names the data by `field`. An empty result has
+   * `ok: true` and no `result`; only a failure has `ok: false`.
    */
   async function getData<T>(url: string, param: unknown = '', field = ''): Promise<Read<T>> {
     const address = url + (typeof param === 'object' ? encodeURIComponent(JSON.stringify(param)) : String(param))
@@ -66,13 +66,13 @@ export function webRequests(messages: Messages) {
   }
 
   /**
-   * A write or list call: no repeat, no message; false when it failed. A text goes out as it is, as JSON. `nothing`: what
-   * a success means that says no more; an empty page.
+   * Sends a write or list request, once and without a message; returns false on failure. A text `body` is sent
+   * unchanged, as JSON. `emptyResult` is the result of a success without a payload.
    */
   async function getPostData<T>(
     url: string,
     body: Record<string, unknown> | string,
-    nothing: unknown = { rows: [] },
+    emptyResult: unknown = { rows: [] },
   ): Promise<T | false> {
     const text = typeof body === 'string'
     const reply = await http.request({
@@ -82,14 +82,14 @@ export function webRequests(messages: Messages) {
       form: !text,
       header: { Authorization: token(), Accept: 'application/json, text/plain, */*' },
     })
-    // A text in place of a record: an error page or a cut reply.
+    // A text instead of a record is an error page or a truncated reply.
     if (!succeeded(reply) || typeof reply.data === 'string') return false
-    const found = cfGetApiData(reply.data) ?? (reply.data && nothing)
+    const found = cfGetApiData(reply.data) ?? (reply.data && emptyResult)
     if (isObj(found) && found.rows === null) found.rows = []
     return timesIn(found) as T
   }
 
-  /** A write that the server has taken, not only understood. */
+  /** Whether the server accepted the write: its reply must have `type: 1`, a successful status is not enough. */
   async function accepted(url: string, body: string): Promise<boolean> {
     const reply = await getPostData<{ type?: unknown }>(url, body, DONE)
     return !!reply && Number(reply.type) === 1

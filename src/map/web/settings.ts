@@ -1,11 +1,11 @@
-/* Where the web pages find their servers. */
+/* Addresses of the servers that the web pages use. */
 import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { Pair } from './common'
 
 /**
- * The folder that holds the app, wherever it is served from: this code runs in the app itself and in web pages further
- * down.
+ * Address of the folder that the app is served from. This code runs in the app's own page and in web pages in
+ * subfolders.
  */
 const root = (() => {
   if (typeof location === 'undefined') return ''
@@ -13,22 +13,27 @@ const root = (() => {
 })()
 
 export interface MapSettings {
-  /** The web pages' own server: scheme and host, and ":" with the port. */
+  /** The web pages' own server: `domain` is scheme and host, `port` is ":" with the number. */
   domain: string
   port: string
-  /** Ports of the hazard and the region service, which may stand on a host of its own. */
+  /**
+   * Ports of the hazard service and of the region service. `domainSSO` is the region service's host, if it has its own.
+   */
   port3: string
   port47: string
   domainSSO: string
   /** Media server. */
   mediaUrl: string
-  /** GIS tile server, and the second one that serves some geological overlays. */
+  /** GIS tile server; `tileServer2` is a second one, for some geological overlays. */
   tileServer: string
   tileServer2: string
   publicTileServer: string
-  /** Where its tiles may be fetched to be kept: a page may show pictures from anywhere, but read those of its own only. */
+  /**
+   * Source of the tiles that are downloaded for offline use. A page may show images of any origin, but read only those
+   * of its own.
+   */
   tileDownloadServer: string
-  /** Public tiles only; a gateway may put it in instead. */
+  /** Key of the public tile service; empty if a gateway adds the key. */
   tileKey: string
   mapCenter: Pair
 }
@@ -48,8 +53,8 @@ export const mapSettings: MapSettings = {
   mapCenter: [103.65, 31],
 }
 
-/** Takes over what a deployment's settings say about maps; everything else stands behind the app's own address. */
-function take(given: Partial<Record<keyof MapSettings, unknown>>) {
+/** Applies the map settings of a deployment. A server without a setting is expected at the app's own address. */
+function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
   for (const key of Object.keys(mapSettings) as (keyof MapSettings)[])
     if (given[key]) Object.assign(mapSettings, { [key]: given[key] })
   const { domain } = mapSettings
@@ -59,16 +64,19 @@ function take(given: Partial<Record<keyof MapSettings, unknown>>) {
   mapSettings.publicTileServer = absolute(mapSettings.publicTileServer || '/tiles/DataServer')
   mapSettings.tileDownloadServer = absolute(mapSettings.tileDownloadServer || '/tiles')
 }
-take(typeof localStorage === 'undefined' ? {} : storage.get('settings') || {})
+applySettings(typeof localStorage === 'undefined' ? {} : storage.get('settings') || {})
 
-/** The app keeps its settings on the phone, but no key: pages that show public tiles fetch that first. */
+/**
+ * Reads `settings.json` again for the tile key, which the app does not store on the phone. Pages with public tiles call
+ * this first.
+ */
 export async function loadMapSettings() {
   const reply = await http.request({ url: `${root}settings.json`, method: 'GET' })
-  if (reply?.statusCode === 200 && typeof reply.data === 'object') take(reply.data)
+  if (reply?.statusCode === 200 && typeof reply.data === 'object') applySettings(reply.data)
 }
 
-/** Address of a path on the web pages' server. */
+/** Full address of a path on the web pages' server. */
 export const serverUrl = (path: string) => mapSettings.domain + mapSettings.port + path
 
-/** Pictures are named relative to a web page ("../../img/location.png"), also in stored records. */
+/** Images are named relative to the folder of a web page ("../../img/location.png"), in stored records too. */
 export const pageAddress = (path: string) => (root ? new URL(path, `${root}hybrid/html/views/page/`).href : path)

@@ -2,17 +2,17 @@ import { expect, it } from 'vitest'
 import { $BasicinfoDTO, NewGuid, gcj02towgs84, getLocaleDatetime } from './common'
 import { XZJB, XZQHTitle, setTransform, valueToText, wordLimitTo } from './texts'
 
-it('titles the region pickers and remembers the level', () => {
+it('the region picker has a title for each level, and the last level is remembered', () => {
   expect([0, 1, 2, 3, 5].map(XZQHTitle)).toEqual(['请选择省', '请选择地/市', '请选择区/县', '请选择街/镇', undefined])
   expect(XZJB).toBe('镇')
 })
 
-it('shortens texts beyond the limit only', () => {
+it('a text is shortened only if it is longer than the limit', () => {
   expect(wordLimitTo('abcdef', 4)).toBe('abc...')
   expect(wordLimitTo('abcdef', 6)).toBe('abcdef')
 })
 
-it('translates codes, keeping what no dictionary knows', () => {
+it('codes are translated to texts, and a code that no dictionary has stays', () => {
   const kinds = [
     { value: 2, text: '滑坡' },
     { value: '3', text: '崩塌' },
@@ -28,15 +28,15 @@ it('translates codes, keeping what no dictionary knows', () => {
   expect(setTransform(record, translations, { kinds })).toEqual({ kind: '崩塌,9', empty: undefined, other: 'x' })
 })
 
-it('writes local times with two digits and guids in their groups', () => {
+it('a local time has two digits in each part, and a GUID has five groups', () => {
   expect(getLocaleDatetime(new Date(2024, 2, 2, 9, 5, 7))).toBe('2024-03-02 09:05:07')
   expect(NewGuid()).toMatch(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/)
   expect(Object.keys($BasicinfoDTO())).toHaveLength(39)
 })
 
-it('takes a position from the datum of public maps back to WGS-84', () => {
+it('gcj02towgs84 converts a position of a public map to WGS-84', () => {
   const [longitude, latitude] = gcj02towgs84([114.31, 30.59])
-  // About half a kilometre to the north-west there.
+  // At this place the WGS-84 position is about half a kilometre further north-west.
   expect((114.31 - longitude) * 1e4).toBeCloseTo(54, -1)
   expect((30.59 - latitude) * 1e4).toBeCloseTo(-22, -1)
 })
