@@ -19,8 +19,11 @@ import { pages } from './platform/pages'
 import { storage } from './platform/storage'
 import { useAddressService } from './platform/device'
 
-/** Files of records that were saved earlier, declarations of patrols that are in, and ranges that follow their point. */
-async function sendWhatWaits(): Promise<void> {
+/**
+ * Sends pending files, declarations and ranges, and offers to finish marking sheets and downloads that were
+ * interrupted.
+ */
+async function resumePendingWork(): Promise<void> {
   if (session.mode !== 'online') return
   const ready = await session.hazardReady()
   void sendOutbox()
@@ -39,40 +42,40 @@ async function sendWhatWaits(): Promise<void> {
   await bindLeft(messages)
 }
 
-/** Two windows are one phone: who has signed in last is meant in both. */
+/** All windows share one session: this one reloads when another one has signed a user in or out. */
 function watchOtherWindows(): void {
-  const look = () => {
+  const check = () => {
     if (!session.changedHands(pages.stack.map(({ route }) => route))) return
     bus.emit('changedHands')
     location.reload()
   }
-  addEventListener('storage', look)
-  // A window that was asleep has heard nothing.
-  document.addEventListener('visibilitychange', () => document.hidden || look())
+  addEventListener('storage', check)
+  // A window in the background may have missed the event.
+  document.addEventListener('visibilitychange', () => document.hidden || check())
 }
 
-/** A page has come to rest when somebody has looked at it for so long. */
-const REST = 1500
+/** A page on which the user stays for this time has come to rest, and background work may start. */
+const REST_MS = 1500
 
-/** Says above the tabs and in the hub how much waits on the phone. */
-function watchWaiting(): void {
-  const TELLS = ['pages/index', 'pages/application/application']
-  // The first count fetches much code.
-  let after = REST
-  const look = () =>
+/** Updates the number of pending uploads that is shown above the tabs and in the hazard hub. */
+function updatePendingCount(): void {
+  const COUNT_ROUTES = ['pages/index', 'pages/application/application']
+  // The first count loads much code.
+  let delay = REST_MS
+  const count = () =>
     setTimeout(() => {
-      after = 0
-      if (hub.shown && TELLS.includes(pages.stack.at(-1)?.route ?? '')) void countAgain()
-    }, after)
-  watch(() => [hub.shown, pages.stack.at(-1)], look, { immediate: true })
-  // A save may end after its page was left.
-  bus.on('disasterAddSuccess', look)
+      delay = 0
+      if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countAgain()
+    }, delay)
+  watch(() => [hub.shown, pages.stack.at(-1)], count, { immediate: true })
+  // A save may end delay its page was left.
+  bus.on('disasterAddSuccess', count)
 }
 
 interface Style {
-  /** Goes on without a network. */
+  /** The page works offline. */
   offline?: true
-  /** Leads to a map, as nearly all of them do. */
+  /** The page needs the hazard side. Nearly all of these pages lead to a map. */
   hazard?: true
 }
 export function startTheRest(app: App, styleOf: (route: string) => Style): void {
@@ -81,11 +84,11 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
   answerByKey()
   takeOverHere()
   watchOtherWindows()
-  // What a sign-out does is there without a network, too: nothing is left to the next person.
+  // Load the code that a sign-out needs, so that an offline sign-out also clears everything for the next user.
   import('./common/script/papers').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)
   startLocalTables(app)
-  // Whoever closed the app right after his sign-in.
+  // The app may have been closed right after a sign-in.
   void settleNewcomers()
   useAddressService(namePlace)
   watchNetwork({
@@ -93,23 +96,23 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
     hasHub,
     countWaiting: countAgain,
   })
-  watchWaiting()
-  addEventListener('online', () => void sendWhatWaits())
+  updatePendingCount()
+  addEventListener('online', () => void resumePendingWork())
   watch(
-    // Another token is another sign-in: after a lost session as well as after work without a network.
+    // Another token means another sign-in, after an expired session as well as after offline work.
     () => session.mode === 'online' && session.isOpen() && session.training().BladeAuth,
-    (signedIn) => signedIn && sendWhatWaits(),
+    (signedIn) => signedIn && resumePendingWork(),
     { immediate: true },
   )
   watch(
     () => pages.stack.at(-1),
-    (page, _, leave) => {
+    (page, _, onCleanup) => {
       if (!page || !styleOf(page.route).hazard) return
-      const rest = setTimeout(fetchMapsAhead, REST)
-      leave(() => clearTimeout(rest))
+      const rest = setTimeout(fetchMapsAhead, REST_MS)
+      onCleanup(() => clearTimeout(rest))
     },
     { immediate: true },
   )
-  // Broken off at the camera, and the app was started anew.
+  // The app was restarted during the face check, and the registration was not restored.
   if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
 }

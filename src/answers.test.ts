@@ -1,4 +1,5 @@
-/* Servers write the same each in its own way. What they refuse, and what they never answered, stays that. */
+/* Servers send the same content in different forms. A refusal has to stay a refusal, and a missing response must not
+   look like an answer. */
 import { expect, test, vi } from 'vitest'
 import { pageIn, pageOf } from '@/common/script/request'
 import { saveOnServer } from '@/hazard/records'
@@ -30,12 +31,12 @@ test.each([
   [{ Success: true, Result: null }, none],
   [{ Success: true, Result: { rows: null } }, none],
   [refusal, { refused: '没有权限' }],
-])('a list that comes as %j', async (answer, read) => {
+])('a list that the server sends as %j', async (answer, read) => {
   server.answer = answer
   expect(pageOf(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
   expect(pageIn(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
 })
-test('a list of the training side, or of one point, that comes as nothing', async () => {
+test('an empty list of the training side or of one hazard point, sent as `null`', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
   expect(await pagedRows(Promise.resolve(reply as never))).toEqual(none)
   expect(await pagedRows(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
@@ -47,7 +48,7 @@ test('a list of the training side, or of one point, that comes as nothing', asyn
   expect((await qcqfApi.getdzzhsc(1, 10, 't', '', '')).data).toEqual(refusal)
 })
 
-test('what a phone takes along has lists only', async () => {
+test('the record sets for the phone contain a list for each name, although the server sends `null` for an empty one', async () => {
   server.answer = { Success: true, Result: { 任务下达: null, 核查: [{ SBSJ: '2024-03-05T08:09:10' }] } }
   const sets = { 任务下达: [], 核查: [{ SBSJ: '2024-03-05 08:09:10' }] }
   expect(await downloadApi.getHCDataSet('t', 'key')).toEqual({ Success: true, Result: sets })
@@ -55,7 +56,7 @@ test('what a phone takes along has lists only', async () => {
   expect(await downloadApi.getHCDataSet('t', 'key')).toEqual(refusal)
 })
 
-test('a save that went well may say no more than that', async () => {
+test('the response to a successful save may contain no result', async () => {
   const save = (key = 'key') => saveOnServer(hazardKinds[0]!, 'base', key, { UNIFIEDCODE: 'c' }, 'c')
   server.answer = { Success: true, Result: null }
   expect(await save()).toEqual({ ok: true, keys: ['key'] })

@@ -16,28 +16,31 @@ import { TABS } from './common/tabs'
 import { tabOf } from './tabs'
 import './app.css'
 
-// Every call waits for them.
+// Every server call waits for the settings, so load them first.
 void settingsReady()
 
-// The parts that a page family shares lie in its folders named parts.
+// Folders named `parts` hold what a page family shares, and no pages.
 const files = import.meta.glob<{ default: Component }>(['./pages/**/*.vue', '!./pages/**/parts/**'])
 
 const app = createApp(App).provide(TABS, tabOf)
-/** For a file that was lost: the network says by itself when it is back, but not always. */
-const TRY_AGAIN = 5000
-let begun = false
+/**
+ * Delay before a file that failed to load is requested again. The browser does not always report that the network is
+ * back.
+ */
+const RETRY_MS = 5000
+let started = false
 async function startTheRest() {
-  if (begun) return
-  begun = true
-  // Whoever is typing a password goes to the tabs next.
+  if (started) return
+  started = true
+  // Load the tabs early: they open next, after the user has signed in.
   files['./pages/index.vue']!().catch(() => undefined)
   for (;;) {
-    // No .then() here: the build draws it into the import, and a missing style would pass by its handlers.
+    // No `.then()` here: the build would merge it into the import, and a missing style file would bypass its handlers.
     const later = await import('./afterFirstPage').catch(() => undefined)
     if (later) return later.startTheRest(app, styleOf)
-    await new Promise((again) => {
-      setTimeout(again, TRY_AGAIN)
-      addEventListener('online', again, { once: true })
+    await new Promise((resolve) => {
+      setTimeout(resolve, RETRY_MS)
+      addEventListener('online', resolve, { once: true })
     })
   }
 }
@@ -48,7 +51,7 @@ function start() {
   startPages({
     table,
     load(route) {
-      // The app mostly starts on it.
+      // The sign-in page is in the first bundle, because the app mostly starts with it.
       const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
       void Promise.resolve(page).then(painted, painted).then(startTheRest)
       return page ?? NotOffered
@@ -63,11 +66,11 @@ function start() {
   app.mount('#app')
   keepBuild()
 }
-/** Nothing would work here, or neither a sign-in nor anything that is typed could be kept. */
-const hindrance = !('findLast' in Array.prototype)
+/** Why the app can't run in this browser: it is too old, or it could store neither a sign-in nor any input. */
+const obstacle = !('findLast' in Array.prototype)
   ? '此浏览器版本过旧，无法打开本应用。请更新浏览器（iPhone 请更新系统），或改用 Chrome 或 Edge。'
   : !isSecureContext
     ? '本应用只能通过 https 打开，请使用以 https:// 开头的地址。'
     : isStoreDenied() && '浏览器不允许本应用保存数据。请在浏览器设置中允许 Cookie 和网站数据，再重新打开。'
-if (hindrance) document.querySelector('#app p')!.textContent = hindrance
+if (obstacle) document.querySelector('#app p')!.textContent = obstacle
 else start()

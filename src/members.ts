@@ -6,7 +6,7 @@ import { util } from './common/script/util'
 import { bus } from './platform/bus'
 import { device } from './platform/device'
 
-/** Services under one name in every template. Code imports them from their modules. */
+/** Services that every template can use under these names. Code imports them from their modules. */
 const members = {
   $md5: md5,
   $store: { userLog },

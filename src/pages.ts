@@ -4,9 +4,9 @@ import type { PageStyle } from './platform/pages'
 import type { QueryIn } from './platform/types'
 
 interface Style extends PageStyle {
-  /** Made once the hazard sign-in and the dictionaries are there. */
+  /** The page opens only when the hazard sign-in and the dictionaries are ready. */
   hazard?: true
-  /** Goes on without a network, with what lies on the phone. */
+  /** The page works offline, with the data on the phone. */
   offline?: true
 }
 type Row = readonly [route: string, title: string, style?: Style]
@@ -19,7 +19,10 @@ const keep: Style = { ...field, buttons: ['保存'] }
 const save: Style = { hazard: true, buttons: ['保存'] }
 const choose: Style = { hazard: true, buttons: ['选择'] }
 
-/** Every page: its route (the file below src/), its title and what differs from a white title bar. The first is the entry page. */
+/**
+ * All pages: route (the file below src/), title, and differences from a page with a white title bar. The first one is
+ * the entry page.
+ */
 const rows = [
   ['pages/login/login', '', { bar: 'none', quit: true, from: 'bottom' }],
   ['pages/login/phoneLogin', '', { bar: 'none', from: 'bottom' }],
@@ -125,7 +128,8 @@ const rows = [
   ['pages/application/messageBoard/messageBoardAnswer', '回复', hazard],
   ['pages/application/addressbook/addressbook', '通讯录', hazard],
   ['pages/application/addressbook/peopdetail', '个人信息', { hazard: true, handed: ['data'] }],
-  // Who decides has come from the item: a link could show one point beside the decision on another.
+  // The decision page gets these only from the page before it: a link could show one point next to the decision on
+  // another.
   [
     'pages/application/AuditList/common/AuditListDetail/AuditListDetail',
     '审批详情',
@@ -219,7 +223,7 @@ const rows = [
 export const table: readonly Row[] = rows
 export const styleOf = (route: string): Style => table.find((row) => row[0] === route)?.[2] ?? {}
 
-/** What the most opened pages take; the compiler holds whoever opens them to it. Any other page takes all it is given. */
+/** Queries of the pages that are opened most. The compiler checks them; any other page accepts every query. */
 interface Queries extends KindPages<'dataCollection', SurveyQuery>, KindPages<'AuditList', RecordQuery> {
   'pages/index': { data?: TabNumber; Type?: string }
   'pages/main/maindetail/InstitutionsDetail': { id: string }
@@ -236,9 +240,9 @@ interface SurveyQuery {
   sjly?: string
   sjlyid?: string
   UNIFIEDCODE?: string
-  /** 'off': the record on the phone. */
+  /** 'off': the record that is stored on the phone. */
   loginStatus?: 'off'
-  /** '': a point outside of projects. */
+  /** '': a hazard point that belongs to no project. */
   projectType?: string
   PROJECTID?: string
   PROJECTNAME?: string
@@ -248,7 +252,7 @@ interface RecordQuery {
   sjlyid?: string
   UNIFIEDCODE: string
   origin?: string
-  /** 'off': the record on the phone. */
+  /** 'off': the record that is stored on the phone. */
   loginStatus?: 'off'
 }
 

@@ -1,10 +1,10 @@
 /*
- * The stores of pages that save records, each against a small server: one that gives its own keys or keeps the phone's,
- * and writes times in its own way. One person fills in, taps, loses answers, corrects, and finds the app closed; nobody
- * else is there. On a good line his save ends well at the first tap, he is asked about nobody, and what he typed is on
- * the server, once.
+ * Tests the stores of all pages that save records, each against a small simulated server. The server uses its own keys or
+ * keeps the phone's, and writes times in its own format. One user types, saves, loses responses, corrects the input, and
+ * finds the app closed; there is no other user. With a working connection the next save has to succeed, without any
+ * question about a colleague, and the record has to be on the server exactly once.
  *
- * CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> more of them.
+ * CHANCE=<seed> runs other random steps, CHANCE_RUNS=<n> more of them.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -32,17 +32,17 @@ import { createForm, type Form } from '@/record/form/engine'
 import { apart, sideBySide, type FormStore } from '@/record/form/store'
 import type { FormTable } from '@/record/form/table'
 
-type Ends = 'request lost' | 'answer lost' | 'refused'
+type Failure = 'request lost' | 'answer lost' | 'refused'
 const world = vi.hoisted(() => ({
   rows: [] as Row[],
   cracks: [] as Row[],
   ownKeys: false,
-  /** What becomes of the next call that changes something, and how many go well before it. */
-  fault: undefined as { after: number; ends: Ends } | undefined,
-  end(): Ends | undefined {
+  /** How a coming call fails, and how many calls succeed before it. Only calls that change something count. */
+  fault: undefined as { after: number; ends: Failure } | undefined,
+  end(): Failure | undefined {
     return this.fault && this.fault.after-- === 0 ? this.fault.ends : undefined
   },
-  /** What went over the line in a save: it tells why one fails. */
+  /** Calls of the current save, shown when a test fails. */
   calls: [] as string[],
   take: (_path: string, _body: Row): unknown => null,
   read: (_path: string): unknown => null,
@@ -81,61 +81,63 @@ vi.mock('@/pages/application/consultation/parts/messaging', () => ({
   changing: async () => (world.end() ? { ok: false, message: '服务器没有应答' } : { ok: true, data: 'group' }),
 }))
 
-// ---- the small server
-/** How it writes 2026-03-16 08:00:07. */
-const WAYS: ((time: string) => string)[] = [
+// ---- simulated server
+/** Formats in which the server may write 2026-03-16 08:00:07. */
+const TIME_FORMATS: ((time: string) => string)[] = [
   (time) => time,
   (time) => time.replace(' ', 'T'),
   (time) => time.replace(/-0?/g, '/'),
   (time) => time.slice(0, 16),
   (time) => `${time.replace(' ', 'T')}.000`,
 ]
-const taken = (resultdata: unknown) => ({ type: 1, resultdata })
-/** A record by its key, or the list of all. */
+const accepted = (resultdata: unknown) => ({ type: 1, resultdata })
+/** Finds a record by its key, or returns the list of all records. */
 const read = (key: string, path: string) =>
   /GetFormJson/.test(path)
     ? (world.rows.find((row) => [row.GUID, row.UNIFIEDCODE].includes(key)) ?? null)
     : { rows: world.rows, records: world.rows.length }
-/** Changes the record of that key, or makes it, the newest first. */
+/** Changes the record with this key, or adds it as the newest one. */
 function put(record: Row, KEY = 'GUID', key = String(record[KEY] || '')): string {
-  const there = world.rows.find((row) => key && row[KEY] === key)
-  if (there) Object.assign(there, record, { [KEY]: key })
+  const existing = world.rows.find((row) => key && row[KEY] === key)
+  if (existing) Object.assign(existing, record, { [KEY]: key })
   else world.rows.unshift({ ...record, [KEY]: world.ownKeys || !key ? `k${world.rows.length}` : key })
-  return (there ?? world.rows[0]!)[KEY]
+  return (existing ?? world.rows[0]!)[KEY]
 }
 
 // ---- the pages
 interface Page {
-  /** `there`: the record, once it was saved. */
-  open(there?: Row): [FormTable, FormStore]
-  /** What he types, named as on the server. */
+  /** Table and store of the page's form. `saved`: the existing record, after the first save. */
+  open(saved?: Row): [FormTable, FormStore]
+  /** Fields that the user fills in, named as on the server. */
   fields: string[]
   begins?: Row
-  /** A call that changes something, and one that reads; `key`: out of its address. */
+  /** How the server handles a call that changes something, and one that reads. `key` comes from the address. */
   take?(body: Row, key: string, path: string): unknown
   read?(key: string, path: string): unknown
 }
 function decide(body: Row) {
   if (world.rows.length) return { type: 0, message: '已经审批', resultdata: null }
   world.rows.push({ ...body, GUID: 'r', SHYJ: body.OPTION })
-  return taken('r')
+  return accepted('r')
 }
 const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1', DISASTERNAME: '青龙嘴' }
 const widthsIn = (path: string) => world.rows.flatMap(({ values }) => values).filter(({ GUID }) => path.includes(GUID))
-const sendPatrol = withCracks(sendBy(monitorRecordApi.addwaringHP), async () => expect.unreachable('whose it is'))
+const sendPatrol = withCracks(sendBy(monitorRecordApi.addwaringHP), async () =>
+  expect.unreachable('asked about a colleague'),
+)
 
 const pages: { [name: string]: Page } = {
   'disaster report': { open: () => [reportForm, reportStore()], fields: ['DANGECASETITLE', 'HAPPENPLACE'] },
   danger: {
     open: () => [danger, dangerStore('1')],
     fields: ['DANGECASETITLE', 'ALARMDETAIL'],
-    take: (body) => taken(put(body, 'UNIFIEDCODE')),
+    take: (body) => accepted(put(body, 'UNIFIEDCODE')),
   },
   'duty log': { open: () => [logForm, logStore], fields: ['DUTYNAME', 'WEATHER'] },
   notice: {
     open: () => [notice, noticeStore],
     fields: ['F_FullHead', 'F_AuthorName'],
-    take: (body) => taken(put({ ...body, F_ReleaseTime: body.F_CreateDate }, 'F_NewsId')),
+    take: (body) => accepted(put({ ...body, F_ReleaseTime: body.F_CreateDate }, 'F_NewsId')),
   },
   warning: { open: () => [warning, forecastStore], fields: ['DISASTERNAME', 'WARNINGCONTENT'] },
   article: { open: () => [article, articleStore], fields: ['TITLE', 'CONTEND'] },
@@ -149,9 +151,9 @@ const pages: { [name: string]: Page } = {
     fields: ['REMARKS', 'WEATHER'],
     begins: { 'code.new': 'LF9', 'place.new': '斜坡后缘', 'width.new': '3', cracks: [{ id: 'new' }] },
     take({ MonitorRecordEntity, MonitorDataList, ...crack }, _, path) {
-      if (!/SaveRelationForm/.test(path)) return taken(put({ ...MonitorRecordEntity, values: MonitorDataList }))
+      if (!/SaveRelationForm/.test(path)) return accepted(put({ ...MonitorRecordEntity, values: MonitorDataList }))
       world.cracks.push({ ...crack, GUID: `c${world.cracks.length}` })
-      return taken(world.cracks.at(-1))
+      return accepted(world.cracks.at(-1))
     },
     read(key, path) {
       if (/GetRealtion/.test(path)) return JSON.stringify(world.cracks)
@@ -159,12 +161,12 @@ const pages: { [name: string]: Page } = {
     },
   },
   documents: {
-    open: (there) => [documents, documentsStore(there ? '1' : '')],
+    open: (saved) => [documents, documentsStore(saved ? '1' : '')],
     fields: ['plan.ALARMTEL', 'work.RISKDUTYPHONE'],
     begins: { 'basic.UNIFIEDCODE': '1', 'plan.UNIFIEDCODE': '1' },
     take({ entity: plan, entity2: work }) {
       put({ ...sideBySide({ plan, work }), 'plan.GUID': 'a', 'work.GUID': 'b' }, 'plan.UNIFIEDCODE')
-      return taken({ a: 'a', b: 'b' })
+      return accepted({ a: 'a', b: 'b' })
     },
     read(_, path) {
       if (/BASICINFO/.test(path)) return { UNIFIEDCODE: '1' }
@@ -172,23 +174,23 @@ const pages: { [name: string]: Page } = {
     },
   },
   household: {
-    open: (there) => [
+    open: (saved) => [
       household,
-      householdStore(there ? { data: JSON.stringify(there) } : { type: 'news', JBData: '{"UNIFIEDCODE":"1"}' }),
+      householdStore(saved ? { data: JSON.stringify(saved) } : { type: 'news', JBData: '{"UNIFIEDCODE":"1"}' }),
     ],
     fields: ['HOUSEHOLDERNAME', 'ADDRESS'],
-    take: (body) => taken({ ...body, GUID: put(body) }),
+    take: (body) => accepted({ ...body, GUID: put(body) }),
     read: () => world.rows,
   },
   consultation: {
-    open: (there) => [consultation, there ? knownConsultation(there.YJHSID, 'group') : newConsultation()],
+    open: (saved) => [consultation, saved ? knownConsultation(saved.YJHSID, 'group') : newConsultation()],
     fields: ['HSNAME', 'REMARKS'],
-    take: (body, key) => taken(put(body, 'YJHSID', key)),
+    take: (body, key) => accepted(put(body, 'YJHSID', key)),
     read: (key, path) => (/ById/.test(path) ? world.rows : read(key, path)),
   },
   survey: {
-    open(there) {
-      const source: Query = there ? { sjly: '3', sjlyid: there.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
+    open(saved) {
+      const source: Query = saved ? { sjly: '3', sjlyid: saved.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
       return [landslip, surveyStore(landslip, openedByPage(source, true), true)]
     },
     fields: ['TEAM', 'SURVEYHEADER'],
@@ -196,9 +198,9 @@ const pages: { [name: string]: Page } = {
     take(body, key) {
       if (!key && world.rows.length) return { type: 0, message: '统一编号重复！', resultdata: null }
       const GUID = world.ownKeys ? 'g' : body.GUID
-      return taken(put({ ...body, GUID, SJLY: '3', SJLYID: 'k0', F_DCXMID: key }, 'F_DCXMID'))
+      return accepted(put({ ...body, GUID, SJLY: '3', SJLYID: 'k0', F_DCXMID: key }, 'F_DCXMID'))
     },
-    read: (_, path) => (/BASICINFO/.test(path) ? taken(world.rows[0] ?? null) : (world.rows[0] ?? null)),
+    read: (_, path) => (/BASICINFO/.test(path) ? accepted(world.rows[0] ?? null) : (world.rows[0] ?? null)),
   },
   decision: {
     open: () => [decisionForm(decided), decisionStore(decided)],
@@ -215,12 +217,12 @@ const pages: { [name: string]: Page } = {
   },
 }
 
-// ---- what happens
+// ---- random steps
 type Step =
   | { does: 'types'; field: number; value: string }
-  | { does: 'saves'; fault?: { after: number; ends: Ends } }
+  | { does: 'saves'; fault?: { after: number; ends: Failure } }
   | { does: 'closes' }
-const ends = fc.constantFrom<Ends>('request lost', 'answer lost', 'answer lost', 'refused')
+const ends = fc.constantFrom<Failure>('request lost', 'answer lost', 'answer lost', 'refused')
 const fault = fc.option(fc.record({ after: fc.nat(1), ends }), { nil: undefined })
 const value = fc.constantFrom('a', 'b')
 const step = fc.oneof(
@@ -229,32 +231,33 @@ const step = fc.oneof(
   { weight: 1, arbitrary: fc.record({ does: fc.constant('closes') }) },
 ) as fc.Arbitrary<Step>
 
-async function play(page: Page, ownKeys: boolean, way: number, steps: readonly Step[]) {
-  const inItsWay = (body: Row): Row =>
-    JSON.parse(JSON.stringify(body).replace(/\d{4}-\d\d-\d\d \d\d:\d\d:\d\d/g, WAYS[way]!))
-  const { take = (body: Row) => taken(put(body)) } = page
+async function play(page: Page, ownKeys: boolean, format: number, steps: readonly Step[]) {
+  const withServerTimes = (body: Row): Row =>
+    JSON.parse(JSON.stringify(body).replace(/\d{4}-\d\d-\d\d \d\d:\d\d:\d\d/g, TIME_FORMATS[format]!))
+  const { take = (body: Row) => accepted(put(body)) } = page
   const keyIn = (path: string) => /[?&]\w+=([^&]+)/.exec(path)?.[1] ?? ''
   Object.assign(world, { rows: [], cracks: [], ownKeys, fault: undefined })
-  world.take = (path, body) => take(inItsWay(body), keyIn(path), path)
+  world.take = (path, body) => take(withServerTimes(body), keyIn(path), path)
   world.read = (path) => (page.read ?? read)(keyIn(path), path)
 
   let form: Form
-  /** What he has typed, as the phone keeps it. */
+  /** The user's input as the phone stores it. */
   let draft: { id: string; typed: string } | undefined
-  /** Records that he has filed; he knows of each. */
-  let filed = 0
+  /** Number of records that the user has saved. */
+  let savedCount = 0
   let isOver = false
   function keep() {
     const typed = form.typedSoFar()
     draft = typed && { id: form.id(), typed: JSON.stringify(typed) }
   }
-  async function open(there?: Row) {
+  async function open(existing?: Row) {
     vi.setSystemTime(Date.now() + 61_000)
-    form = createForm(...page.open(there))
+    form = createForm(...page.open(existing))
     await form.load(draft?.id ?? NewGuid())
-    expect(form.state.value, 'it opens').toBe('ready')
-    if (draft) await form.restore(JSON.parse(draft.typed), async () => expect.unreachable('nobody else has written'))
-    else if (!there)
+    expect(form.state.value, 'the form opens').toBe('ready')
+    if (draft)
+      await form.restore(JSON.parse(draft.typed), async () => expect.unreachable('no colleague has changed the record'))
+    else if (!existing)
       Object.assign(form.record, page.begins, Object.fromEntries(page.fields.map((field) => [field, '0'])))
   }
   async function save(fault?: (Step & { does: 'saves' })['fault']) {
@@ -262,36 +265,36 @@ async function play(page: Page, ownKeys: boolean, way: number, steps: readonly S
     world.fault = fault && { ...fault }
     world.calls = []
     const isNew = form.opened.value.isNew
-    const outcome = await form.save({ keep: async () => keep(), another: async () => !!++filed })
+    const outcome = await form.save({ keep: async () => keep(), another: async () => !!++savedCount })
     const isGood = !world.fault || world.fault.after >= 0
     world.fault = undefined
     keep()
     const typed = Object.fromEntries(page.fields.map((field) => [field, form.record[field]]))
-    const [there] = world.rows
+    const [onServer] = world.rows
     if (!outcome.ok && outcome.stands) {
-      expect(there).not.toMatchObject(typed)
-      expect(outcome.message, 'which one stands').toContain(`（${there!.OPTION}）`)
+      expect(onServer).not.toMatchObject(typed)
+      expect(outcome.message, 'the message names the decision that counts').toContain(`（${onServer!.OPTION}）`)
       return void (isOver = true)
     }
     const why = [JSON.stringify(outcome), 'The server was asked:', ...world.calls].join('\n')
     if (!outcome.ok)
-      return void (isGood && expect.unreachable(`on a good line it is saved, and here it was not: ${why}`))
-    if (isNew) filed++
-    expect(there, `what was typed is there: ${why}`).toMatchObject(typed)
-    expect(world.rows, 'each is there once').toHaveLength(filed)
-    expect(world.cracks.length, 'and so is a new crack').toBeLessThanOrEqual(filed)
+      return void (isGood && expect.unreachable(`a save with a working connection has to succeed: ${why}`))
+    if (isNew) savedCount++
+    expect(onServer, `the input is on the server: ${why}`).toMatchObject(typed)
+    expect(world.rows, 'each record is on the server once').toHaveLength(savedCount)
+    expect(world.cracks.length, 'a new crack is on the server once').toBeLessThanOrEqual(savedCount)
     const { onlyAdds } = page.open()[1]
     isOver = onlyAdds === 'one'
     draft = undefined
-    // What can be changed stays open, and is saved again.
+    // A form that only adds records is opened anew. Any other stays open and is saved again.
     if (onlyAdds === 'many') await open()
   }
 
   await open()
-  for (const now of [...steps, { does: 'saves' } as Step]) {
+  for (const current of [...steps, { does: 'saves' } as Step]) {
     if (isOver) return
-    if (now.does === 'types') form!.record[page.fields[now.field % page.fields.length]!] = now.value
-    else if (now.does === 'saves') await save(now.fault)
+    if (current.does === 'types') form!.record[page.fields[current.field % page.fields.length]!] = current.value
+    else if (current.does === 'saves') await save(current.fault)
     else {
       keep()
       await open(form!.opened.value.isNew ? undefined : world.rows[0])
@@ -305,12 +308,12 @@ afterAll(() => void vi.useRealTimers())
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 60)
 test.each(Object.entries(pages))(
-  'whatever gets lost, a %s gets through, and is there once',
+  'whatever gets lost on the way, a %s is saved, and only once',
   async (_, page) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 8 })
     await fc.assert(
-      fc.asyncProperty(fc.boolean(), fc.nat(WAYS.length - 1), steps, (ownKeys, way, steps) =>
-        play(page, ownKeys, way, steps),
+      fc.asyncProperty(fc.boolean(), fc.nat(TIME_FORMATS.length - 1), steps, (ownKeys, format, steps) =>
+        play(page, ownKeys, format, steps),
       ),
       { seed, numRuns },
     )

@@ -1,22 +1,26 @@
-/*
- * Keeps the build on the phone, so that the app starts without a network. It serves files of the build and nothing else:
- * server calls, settings and other servers pass by untouched.
- */
+/* Service worker: stores the build on the phone, so that the app starts offline. It serves only files of the build;
+   server calls, settings and other servers pass through it unchanged. */
 import { isOwnPage, keyOf, ownFile, type BuildFile } from './platform/update/files'
 
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
 const CACHE = 'build'
-/** A browser opens six connections to a server: the rest is for whoever is signing in meanwhile. */
-const AT_ONCE = 3
+/**
+ * Number of parallel downloads. A browser opens six connections to a server, and the others stay free for a user who is
+ * signing in.
+ */
+const PARALLEL_DOWNLOADS = 3
 const root = self.registration.scope
 const files = self.__WB_MANIFEST
 
-async function tell(message: object): Promise<void> {
+async function notifyPages(message: object): Promise<void> {
   for (const client of await self.clients.matchAll({ includeUncontrolled: true })) client.postMessage(message)
 }
 
-/** Never what a server or somebody before it says in place of the file: it would stay. */
+/**
+ * Downloads one file of the build. Throws if a server or a gateway sends something else in its place: the cache would
+ * keep that.
+ */
 async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response> {
   const { url, integrity } = file
   const answer = await fetch(new URL(url, root), { cache, integrity })
@@ -25,39 +29,39 @@ async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response
   if (url.endsWith('.html')) {
     const text = await answer.text()
     if (!isOwnPage(text, file, root, files)) throw new Error(`${url}: not of this build`)
-    // No browser starts an app from an answer that was sent on from another address.
+    // Return a copy: no browser starts an app from a response that was redirected.
     return new Response(text, answer)
   }
-  // Some hosts call a page whatever they do not know.
+  // Some hosts declare every unknown file type as HTML, so look into the file.
   const isPage = /html/i.test(answer.headers.get('content-type') ?? '')
   if (isPage && /^\s*<(?!svg|\?xml)/i.test(await answer.clone().text())) throw new Error(`${url}: a page`)
   return answer
 }
 
-/** Files of the running build that did not change are not fetched again. */
+/** Downloads the build. Files that are the same in the running build are not downloaded again. */
 async function fetchBuild(): Promise<void> {
   const cache = await caches.open(CACHE)
-  const left = [...files]
+  const remaining = [...files]
   let done = 0
-  const work = async () => {
-    for (let file = left.pop(); file; file = left.pop()) {
+  const downloadNext = async () => {
+    for (let file = remaining.pop(); file; file = remaining.pop()) {
       const key = keyOf(file, root)
-      // What lies in the browser's own store may have come in part, and the server may say that it has not changed.
+      // The browser's own cache may hold an incomplete file, and the server may answer that it has not changed.
       if (!(await cache.match(key)))
         await cache.put(key, await fetchFile(file, 'no-cache').catch(() => fetchFile(file, 'reload')))
-      void tell({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
+      void notifyPages({ update: 'progress', percent: Math.floor((++done / files.length) * 100) })
     }
   }
-  await Promise.all(Array.from({ length: AT_ONCE }, work))
+  await Promise.all(Array.from({ length: PARALLEL_DOWNLOADS }, downloadNext))
 }
 
 async function dropOldBuilds(): Promise<void> {
   const cache = await caches.open(CACHE)
-  const mine = new Set(files.map((file) => keyOf(file, root)))
+  const current = new Set(files.map((file) => keyOf(file, root)))
   for (const { url } of await cache.keys()) {
-    // The next build is already coming, and would lose what has come: that one cleans up.
+    // Stop if the next build is being installed: this would delete its files. That build cleans up later.
     if (self.registration.installing ?? self.registration.waiting) return
-    if (!mine.has(url)) await cache.delete(url)
+    if (!current.has(url)) await cache.delete(url)
   }
 }
 

@@ -11,7 +11,7 @@ const files = import.meta.glob<Component>(
   { import: 'default' },
 )
 
-/** Each tab is the page of that route: the trainee's, then the examiner's where it is another. */
+/** Routes by tab number: the trainee's page, then the examiner's if it is a different one. */
 const ROUTES = [
   ['pages/main/main', 'pages/mainkpy/mainKpy'],
   ['pages/train/train'],

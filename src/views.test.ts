@@ -1,4 +1,5 @@
-/* Every view table of the app, over a record that answers every field. A table is found by lying in a folder views/. */
+/* Tests every view table of the app with a record that has a value in every field. View tables are the exports of all
+   folders named `views`. */
 import { afterAll, describe, expect, test } from 'vitest'
 import { dictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'
@@ -20,19 +21,22 @@ keepDictionaries({ Result: dictionaries })
 const server = await createServer({})
 afterAll(() => server.close())
 
-/** Whatever any record has: in the stand-in's store, or in a table of the phone. */
-const known = new Set<string>(Object.values(tableDefinitions).flatMap(({ DTO }) => Object.keys(DTO)))
-const learn = (value: unknown): void => {
+/** Names of all fields that any record has, in the stand-in's store or in a local table. */
+const fieldNames = new Set<string>(Object.values(tableDefinitions).flatMap(({ DTO }) => Object.keys(DTO)))
+const collectNames = (value: unknown): void => {
   if (typeof value !== 'object' || !value) return
-  if (!Array.isArray(value)) Object.keys(value).forEach((name) => known.add(name))
-  Object.values(value).forEach(learn)
+  if (!Array.isArray(value)) Object.keys(value).forEach((name) => fieldNames.add(name))
+  Object.values(value).forEach(collectNames)
 }
-learn(server.store.everything())
+collectNames(server.store.everything())
 
 const inner = (item: ViewItem): ViewItem[] => ('rows' in item ? item.rows.flatMap(inner) : [item])
 
-/** A value that the row can read: the first code of its list, or the field's own name. */
-function answer(value: Value, record: Row): void {
+/**
+ * Fills the fields of one row with a value that it can show: the first code of its list, or a text with the field's
+ * name.
+ */
+function fillIn(value: Value, record: Row): void {
   const fields = 'field' in value ? [value.field] : fieldsOfText(value.text)
   for (const field of fields) {
     const path = field.split('.')
@@ -47,32 +51,32 @@ function answer(value: Value, record: Row): void {
   }
 }
 
-test('there are tables', () => expect(tables.length).toBeGreaterThan(0))
+test('there are view tables', () => expect(tables.length).toBeGreaterThan(0))
 
 describe.each(tables)('%s', (_, view) => {
   const items = view.sections.flatMap(itemsOf)
 
-  test('its fields are fields of records', () => {
+  test('its fields exist in records', () => {
     const fields = [...items.flatMap(fieldsOf), ...view.sections.flatMap(({ key }) => key ?? [])]
-    expect([...new Set(fields.filter((field) => !known.has(field.split('.').at(-1)!)))]).toEqual([])
+    expect([...new Set(fields.filter((field) => !fieldNames.has(field.split('.').at(-1)!)))]).toEqual([])
   })
 
-  test('every row reads what its field holds', () => {
-    const silent = items.flatMap(inner).flatMap((item) => {
+  test('every row shows the value of its field', () => {
+    const faulty = items.flatMap(inner).flatMap((item) => {
       if (item.kind !== 'row') return []
       const failed: string[] = []
       for (let value: Value | undefined = item; value; value = value.or) {
         const record: Row = {}
-        answer(value, record)
+        fillIn(value, record)
         const shown = valueText({ ...value, or: undefined }, record)
         if (!shown || /undefined|null|\[object|[{}]/.test(shown)) failed.push(`${item.label}: "${shown}"`)
       }
       return failed
     })
-    expect(silent).toEqual([])
+    expect(faulty).toEqual([])
   })
 
-  test('an empty record is no fault', () => {
+  test('an empty record shows neither `undefined` nor `null`', () => {
     expect(JSON.stringify(linesOf(items, {}))).not.toMatch(/undefined|null,|\[object/)
   })
 })

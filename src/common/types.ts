@@ -1,4 +1,4 @@
-/* Shapes that services, widgets and pages share. */
+/* Types that services, widgets and pages share. */
 import type { Option } from '@/core/options'
 import type { Page, Reply, Row } from '@/platform/types'
 
@@ -12,27 +12,27 @@ export interface Credentials {
   appkey?: string
 }
 
-/** One server call as data. `endpoint()` makes the function that sends it. */
+/** Describes one server call. `endpoint()` makes the function that sends it. */
 export interface Endpoint<A extends unknown[], R> {
   method: 'GET' | 'POST' | 'DELETE'
-  /** Which server: both back-ends (default) or the media server. */
+  /** 'base' (default): the back-ends. 'media': the media server. */
   at?: 'base' | 'media'
   /** Begins with "/". Wrap each variable segment in encodeURIComponent. */
   path: string | ((...a: A) => string)
-  /** Keys written into the address, in this order. */
+  /** Query parameters of the address, in this order. */
   address?: (...a: A) => [name: string, value: unknown][]
-  /** GET: query; otherwise the body; a text goes out as it is. */
+  /** The query of a GET call, otherwise the body. A string is sent unchanged. */
   data?: (...a: A) => unknown
-  /** Body as form fields instead of JSON. */
+  /** Sends the body as form fields instead of JSON. */
   form?: true
-  /** Sent with the token alone; a lost session does not open the sign-in page. */
+  /** Sends only the token, and does not open the sign-in page when the session has expired. */
   unwatched?: true
   as: (...a: A) => Credentials | undefined
-  /** One of the readers beside `endpoint()`. */
+  /** Turns the response into the result of the call. The readers beside `endpoint()` do this. */
   reply: (r: Reply | undefined, ...a: A) => R
 }
 
-/** Body of the training back-end. */
+/** Response body of the training back-end. */
 export interface ApiResult<T = unknown> {
   code: number
   success: boolean
@@ -45,16 +45,16 @@ export interface TrainingPage<T> {
   size: number
   current: number
 }
-/** Body of the hazard back-end. */
+/** Response body of the hazard back-end. */
 export interface HazardResult<T = unknown> {
   Success: boolean
   Result: T
 }
 export interface HazardPage<T> {
   rows: T[]
-  /** Rows of the whole list. */
+  /** Number of rows in the whole list. */
   records: number
-  /** Pages of the whole list. */
+  /** Number of pages in the whole list. */
   total: number
   page: number
 }
@@ -62,7 +62,7 @@ export interface SaveResult {
   /** 1 = done. */
   type: number
   message: string
-  /** New key, comma-joined keys, or the record. */
+  /** The new key, several keys joined with ",", or the record. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   resultdata: any
 }
@@ -85,59 +85,82 @@ export interface UserInfo {
   [field: string]: any
 }
 export interface Session {
-  /** By the stored `isOnline`: 1, 2, anything else. Not the phone's connectivity. Reactive: it may change under open pages. */
+  /**
+   * Read from the stored `isOnline`: 1, 2, or anything else. This is not the phone's connectivity. Reactive, because it
+   * may change while pages are open.
+   */
   readonly mode: 'online' | 'offline' | 'out'
   user(): UserInfo
-  /** userID, else userId, else the stored user_id. */
+  /** `userID`, else `userId`, else the stored `user_id`. */
   userId(): string
-  /** Built from storage at each call. */
+  /** Credentials for the training side, read from the storage at each call. */
   training(): Credentials
   hazard(): Credentials
-  /** A sign-in begins. The result tells later whether no other one has succeeded since: a late answer opens nothing. */
+  /**
+   * Call this before a sign-in. The returned function says whether no other sign-in has succeeded since then: if one
+   * has, a late response must not open the session.
+   */
   attempt(): () => boolean
   /**
-   * Opens the session from a token reply, and the home from the page `by` that asked. For a later offline sign-in: `hash`
-   * of the password, and the account as the person `typed` it.
+   * Opens the session from a token reply, and then the home page from the page `by`. For a later offline sign-in it
+   * also stores the password's `hash` and the account name as the user `typed` it.
    */
   start(reply: Row, how?: { by?: Page; hash?: Promise<string | undefined>; typed?: string }): Promise<void>
-  /** The app starts: finishes a sign-out that its end has broken off. */
+  /** At the start of the app: finishes a sign-out that was interrupted. */
   takeUp(): void
-  /** Another window has signed somebody in or out: what lies open in this one, with these routes, is not his. */
+  /**
+   * Whether another window has signed a user in or out, so that the pages of this window (`routes`) belong to another
+   * user.
+   */
   changedHands(routes: string[]): boolean
-  /** The app starts with nothing to bring back: whoever holds the phone signs in, unless the token is still valid. */
+  /** At a start without pages to restore: locks the app until a user signs in, unless the token is still valid. */
   begin(): void
-  /** Goes on with a token that is still valid: offline when the server cannot be found. false: the person has to sign in. */
+  /**
+   * Signs in with the stored token, offline if the server can't be reached. `false`: the token has expired, and the
+   * user has to sign in.
+   */
   resume(): Promise<boolean>
-  /** The phone had closed the app and brings it back: with nothing open that is a start like any other. */
+  /**
+   * After the phone had closed the app and its pages were restored. If only the home page is open, this checks the
+   * network like any start.
+   */
   comeBack(): Promise<void>
-  /** Somebody is signed in, as far as this phone knows. */
+  /** Whether a user is signed in, as far as this phone knows. */
   isOpen(): boolean
-  /** Goes on in the other mode under the open pages, which hear `sessionMode`. */
+  /** Changes the mode while pages are open. They receive the event `sessionMode`. */
   switchTo(mode: 'online' | 'offline'): Promise<void>
-  /** An offline session that the server would still know. */
+  /** Whether the token is still valid, so that an offline session can go online without a sign-in. */
   canGoOnline(): boolean
-  /** Opens a session for somebody who has signed in on this phone before. */
+  /** Opens an offline session for a user who has signed in on this phone before. */
   startOffline(account: string, password: string): Promise<boolean>
-  /** Hazard record and dictionaries are there; repeats a completion that failed. */
+  /** Whether the hazard record and the dictionaries are there. Requests them again if that has failed. */
   hazardReady(): Promise<boolean>
-  /** The hazard side has told who it is, within so many milliseconds; for calls that need no more than its token. */
+  /**
+   * Waits until the hazard side has identified the user, at most `patience` milliseconds. For calls that need only its
+   * token.
+   */
   hazardKnown(patience?: number): Promise<void>
-  /** Signs out and opens the sign-in page. When the server does not confirm it, `anyway` asks whether to leave this phone. */
+  /**
+   * Signs out and opens the sign-in page. If the server does not confirm the sign-out, `anyway` asks the user whether
+   * to leave this phone all the same.
+   */
   end(anyway?: () => Promise<boolean>): Promise<void>
-  /** After a password change: neither the old token nor the remembered password signs in again. */
+  /**
+   * Closes the session after a password change: neither the old token nor the remembered password can sign in again.
+   */
   forget(): Promise<void>
 }
 export interface Dictionary {
-  /** In dictionary order. */
+  /** Entries in the order of the dictionary. */
   options(code: string): Option[]
-  /** '' when unknown; 1 and '1' are one key. */
+  /** '' if the key is unknown. 1 and '1' are one key. */
   name(code: string, key: unknown): string
   /** 'A,C' -> '甲,丙' */
   names(code: string, keys: unknown): string
 }
 
 // ---- lists
-/** Rows of a list, or the server's reason for giving none. */
+/** Rows of a list, or the server's reason for a refusal. */
 export type Listed<T> = { rows: T[]; total: number; refused?: undefined } | Refusal
 export interface Refusal {
   refused: string
@@ -145,12 +168,12 @@ export interface Refusal {
   total?: undefined
 }
 export interface ListSource<Q, T> {
-  /** undefined = no answer. Then, as after a refusal, rows stay and the person may ask again. */
+  /** `undefined`: no response. As after a refusal, the rows stay and the user can retry. */
   load(q: { page: number; size: number; filter: Q }): Promise<Listed<T> | undefined>
-  /** 10 by default; 'whole': one call, never a second page. */
+  /** Rows per page, 10 by default. 'whole': one call returns the whole list. */
   size?: number | 'whole'
   totalCounts?: 'rows' | 'pages'
-  /** Rows stay on screen while a restart loads. */
+  /** Keeps the rows on the screen while the list is loaded again. */
   keepRows?: boolean
   reloadOn?: { event: string; exclusive?: boolean }[]
   reloadOnShow?: boolean
@@ -159,33 +182,36 @@ export interface PagedList<Q, T> {
   rows: T[]
   total: number
   state: 'loading' | 'more' | 'end' | 'failed'
-  /** Why it failed, in the server's words. */
+  /** The server's reason for a failure. */
   refusal: string
   filter: Q
-  /** Page 1 again, scrolled to the top; replies of earlier generations are dropped. */
+  /** Loads page 1 again and scrolls to the top. Responses to earlier requests are dropped. */
   restart(): Promise<void>
   next(): Promise<void>
 }
 
 // ---- regions
 export interface Division {
-  /** What records keep. */
+  /** The code that records contain. */
   code: string
-  /** Asks for its children. */
+  /** The key with which its children are requested. */
   id: string
   name: string
-  /** As the source sent it. */
+  /** The division as the source sent it. */
   raw: Row
 }
 export interface Divisions {
-  /** Of the division with this id; '' asks for the top. */
+  /** Children of the division with the id `of`; '' gives the top level. */
   children(of: string, signal: AbortSignal): Promise<Division[] | undefined>
 }
 
 // ---- local records
 export interface LocalRecords {
-  /** The text 'null' reads as ''. null: the table could not be read, which is not the same as having no such row. */
+  /** The text 'null' is read as ''. `undefined`: there is no such row. `null`: the table can't be read. */
   find<T extends object = Row>(table: string, column: string, value: string): Promise<T | undefined | null>
-  /** With the basic-info row, in one transaction; `loaded` is the row that the form was opened with. */
+  /**
+   * Saves a record together with its row in the list of hazard points, in one transaction. `loaded` is the row with
+   * which the form was opened.
+   */
   save(table: string, rec: Row, loaded?: Row | null): Promise<{ ok: boolean; guid: string }>
 }

@@ -1,4 +1,4 @@
-/* Where devices are built in and checked, step by step. No page of this app calls any of it. */
+/* Calls for the installation and inspection of devices, step by step. No page of this app uses them. */
 import { body200, callResult, endpoint, type CallResult } from '@/common/script/request'
 import type { MediaBindingDto } from '@/common/script/constructionentry'
 import type { Credentials, UserInfo } from '@/common/types'
@@ -9,7 +9,7 @@ import { systemConfig } from '@/static/config/systemConfig'
 const LIST_FAILED = '施工录入列表获取失败！'
 type Path<A extends unknown[]> = string | ((...a: A) => string)
 
-/** Reads and saves of the device workflow: the token comes first, the rest makes address and data. */
+/** Makes a call of the device workflow. Its first argument is the token; the others give address and data. */
 function device<A extends unknown[]>(
   method: 'GET' | 'POST',
   path: Path<A>,

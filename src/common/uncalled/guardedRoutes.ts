@@ -1,6 +1,6 @@
 /*
- * Navigation with a permission check: only pages of the permission table can be opened through it. No page of this app
- * does so: they go by `usePage()`, and `platform/stack` decides what an address may open.
+ * Navigation with a permission check, which opens only pages of the permission table. No page of this app uses it:
+ * pages open others by `usePage()`, and src/platform/stack/ decides what an address may open.
  */
 import { pages, routeOf } from '@/platform/pages'
 import { routePermission } from '@/static/config/routePermission'
@@ -58,7 +58,7 @@ export class guardedRoutes {
       }),
     )
   }
-  /** Sends whoever lacks the role to the sign-in page, with the wanted address attached. */
+  /** Redirects a user without the required role to the sign-in page, with the requested address attached. */
   static beforeEach(options: NavigationOptions, next: Operation): void {
     const path = this.getPageFromPath(options.url)
     const role = this.pages.find((page) => page.path === path)?.role || '*'
@@ -77,7 +77,7 @@ export class guardedRoutes {
   static reLaunch(options: NavigationOptions): void {
     this.hookRoute(options, relaunch)
   }
-  /** The tabs live in one page, so a switch of tab closes the other pages. */
+  /** All tabs are in one page, so switching to a tab closes the other pages. */
   static switchTab(options: NavigationOptions): void {
     this.hookRoute(options, relaunch)
   }
@@ -96,7 +96,7 @@ export class guardedRoutes {
   static navigateBack(options: { delta?: number } = {}): void {
     pages.back(options.delta)
   }
-  /** Back to the nearest page of that path; nothing when it is not open. */
+  /** Goes back to the nearest open page with this path. Does nothing if there is none. */
   static navigateBackEx(path: string): void {
     const routes = pages.stack.map((page) => page.route)
     const at = routes.lastIndexOf(this.getPageFromPath(path))

@@ -1,4 +1,4 @@
-/* Calls of the hazard side that no page of this app makes. Each API class takes in its own, under the same names. */
+/* Calls of the hazard side that no page of this app uses. Each API class includes its own under the same names. */
 import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { hazardGet, hazardList, hazardPaged, hazardPost } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
@@ -92,13 +92,13 @@ export class screenCalls {
   static SaveEntity = hazardPost<[key: string]>('/api/TBL_XC_RECORDApi/SaveEntity', keyValue, keyValue)
 }
 
-const SIGNED = [
+const SIGNED_FIELDS = [
   ...['GUID', 'DESCRIPTION', 'ALARMTIME', 'RECORDTIME', 'PUBLISHUSER', 'FORECASTERWORD', 'DISTRICTCODE'],
   ...['DISTICNTNAME', 'LEVEL1', 'YJTYPE', 'CREATETIME', 'FILEPATH'],
 ] as const
 
 export class warningResultCalls {
-  /** Marks warnings as read for that person. */
+  /** Marks warnings as read by this user. */
   static changestate = endpoint<
     [page: number, rows: number, token: string, userId: string, status?: string],
     HazardResult | undefined
@@ -109,13 +109,13 @@ export class warningResultCalls {
     as: (_page, _rows, token) => ({ token }),
     reply: body200,
   })
-  /** Signs a warning. */
+  /** Marks a warning as signed. */
   static changetype = endpoint<[token: string, record: WarningResult], Marked<HazardResult>>({
     method: 'POST',
     path: '/api/TBL_YJ_RESULT/SaveForm',
     address: (_, { GUID }) => [['keyValue', GUID]],
     data: (_, record): Row => ({
-      ...Object.fromEntries(SIGNED.map((field) => [field, record[field]])),
+      ...Object.fromEntries(SIGNED_FIELDS.map((field) => [field, record[field]])),
       SIGNSTATE: '1',
     }),
     as: (token) => ({ token }),

@@ -1,6 +1,6 @@
 /*
- * Look-ups, ranges and single records of the phone's tables, one call each. No page of this app uses them: forms save by
- * `localRecords`, and all that goes up or comes down does so by the engines in `hazard/offline/`.
+ * Calls on the phone database: dictionaries, drawn ranges and single records. No page of this app uses them: forms save
+ * through `localRecords`, and src/hazard/offline/ uploads and downloads records.
  */
 import { db, change, insertion, nameOf, textOf } from '@/common/script/db/db'
 import * as degrees from '@/common/script/db/degrees'
@@ -38,7 +38,7 @@ const SURVEY_TABLES: Record<string, string> = {
 
 type Rows = (rows: Row[]) => void
 
-/** A record of one of the server's tables. */
+/** Requests one record of a server table. */
 const detail = endpoint({
   method: 'GET',
   path: (table: string, key: string) => `/api/${table}/GetFormJson/${key}`,
@@ -64,8 +64,8 @@ const select = async (sql: string, values: unknown[] = []): Promise<Row[]> => {
   const found = await database.run({ sql, values })
   return found.ok ? found.rows : []
 }
-/** Runs a statement and notes its outcome, which nobody waits for. */
-async function noted(what: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
+/** Runs a statement and logs its outcome. */
+async function runAndLog(what: string, make: () => Statement, [good, bad] = ['成功', '失败']): Promise<boolean> {
   const ran = await database.run(make())
   util.log(what + (ran.ok ? good : bad))
   return ran.ok
@@ -99,19 +99,19 @@ export const localCalls = {
     const kind = type || kindByCode(record.UNIFIEDCODE)?.name || ''
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
-    // A change leaves alone what the record knows nothing of.
+    // A change must not clear columns that the record lacks.
     const row = basicInfo(record, kind, add)
-    void noted(add ? '灾害点表新增' : '灾害点表编辑', () =>
+    void runAndLog(add ? '灾害点表新增' : '灾害点表编辑', () =>
       add ? insertion(table, row) : change(table, row, 'UNIFIEDCODE'),
     )
   },
   updateHazardStatus(row: Row): void {
-    void noted('灾害点表更新状态', () => change('tbl_hazardbasicinfo', row, 'GUID'))
+    void runAndLog('灾害点表更新状态', () => change('tbl_hazardbasicinfo', row, 'GUID'))
   },
   updateFormStatus(record: Row): void {
     const table = SURVEY_TABLES[record.DISASTERTYPE]
     if (String(record.ISUPLOAD) !== '3' || !table) return
-    void noted(`${table}灾害点表更新状态`, () => change(table, { GUID: record.GUID, ISUPLOAD: 3 }, 'GUID'))
+    void runAndLog(`${table}灾害点表更新状态`, () => change(table, { GUID: record.GUID, ISUPLOAD: 3 }, 'GUID'))
   },
 
   // ---- drawn ranges
@@ -120,22 +120,22 @@ export const localCalls = {
     if (String(point?.ISUPLOAD) === '2') localCalls.updateHazardStatus({ ...point, ISUPLOAD: 3 })
     if (stored?.SPATIALID) {
       Object.assign(range, { SPATIALID: stored.SPATIALID }, changedStatus(stored))
-      await noted('范围表修改', () => change('tbl_spatialinfo', range, 'SPATIALID'))
+      await runAndLog('范围表修改', () => change('tbl_spatialinfo', range, 'SPATIALID'))
     } else {
       Object.assign(range, { ISUPLOAD: 1, DATASTATUS: 1 })
       await makeTable('tbl_spatialinfo', range)
-      await noted('范围表新增', () => insertion('tbl_spatialinfo', range))
+      await runAndLog('范围表新增', () => insertion('tbl_spatialinfo', range))
     }
   },
   async deleteSpatial(range: Row): Promise<void> {
     const sql = 'delete from tbl_spatialinfo where SPATIALID = ?'
-    await noted('范围表删除', () => ({ sql, values: [textOf(range.SPATIALID)] }))
+    await runAndLog('范围表删除', () => ({ sql, values: [textOf(range.SPATIALID)] }))
   },
 
-  // ---- to the server
+  // ---- uploads
   async updateHistoryTable(table: string, row: Row, key: string): Promise<void> {
     row.ISUPLOAD = 2
-    await noted(`${table}更新上传状态`, () => change(table, row, key))
+    await runAndLog(`${table}更新上传状态`, () => change(table, row, key))
   },
   async saveDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
     const table = HISTORY_TABLES[DISASTERTYPE]
@@ -155,7 +155,7 @@ export const localCalls = {
     const [row] = await select('select * from tbl_xiaohao where UNIFIEDCODE = ?', [code])
     if (row) await send('tbl_xiaohao', row, 'GUID', '销号表')
   },
-  /** Sends the files that were kept for one record while there was no server. */
+  /** Uploads the files of one record that were stored while the app was offline. */
   async uploadMediaImg(
     o: { unifiedCode: string; moduleId?: string; type?: string; token?: string },
     done?: (ok: boolean) => void,
@@ -180,7 +180,7 @@ export const localCalls = {
     }
   },
 
-  // ---- from the server
+  // ---- downloads
   async downloadDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
     const table = HISTORY_TABLES[DISASTERTYPE] ?? 'tbl_disasterhistorytable'
     const reply = await list(`${table}Api`, textOf(UNIFIEDCODE))
@@ -194,14 +194,14 @@ export const localCalls = {
     const ranges = reply?.Success ? (reply.Result?.rows ?? reply.Result) : []
     for (const range of Array.isArray(ranges) ? ranges : []) await localCalls.creat('tbl_spatialinfo', range)
   },
-  /** Stores a downloaded record; a table that is not there yet gets the record's fields as its columns. */
+  /** Stores a downloaded record. A missing table is created with the record's fields as its columns. */
   async creat(table: string, record: Row): Promise<void> {
     const template = definitionOf(table)?.DTO
     const row = { ...(template ? util.diff(template, record) : record), ISUPLOAD: 2, DATASTATUS: 4 }
     const columns = template ?? (await makeTable(table, row))
-    await noted(table, () => insertion(table, fitting(columns, row)), ['下载成功！', '下载失败！'])
+    await runAndLog(table, () => insertion(table, fitting(columns, row)), ['下载成功！', '下载失败！'])
   },
-  /** Texts lose their white space; what says nothing becomes the empty text. */
+  /** Removes white space from texts, and replaces empty values and 'null' by ''. */
   objcl(record: Row): Row {
     for (const [key, value] of Object.entries(record)) {
       if (!value || value === 'null') record[key] = ''
@@ -213,7 +213,7 @@ export const localCalls = {
   ...degrees,
 }
 
-/** Makes a table that has no definition from the first record it gets; the columns that it has. */
+/** Creates a table without a definition from its first record. Resolves with the table's columns. */
 async function makeTable(table: string, record: Row): Promise<Row> {
   await new Promise((done) => void db.initTable(nameOf(table), record, done, true))
   const columns = await select('select name from pragma_table_info(?)', [table])

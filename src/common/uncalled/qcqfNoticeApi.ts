@@ -1,4 +1,4 @@
-/* Notices of mass monitoring, a table of their own. */
+/* Notices of mass monitoring, which have a table of their own. No page of this app uses these calls. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'

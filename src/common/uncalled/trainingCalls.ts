@@ -1,4 +1,4 @@
-/* Calls of the training side that no page of this app makes. Each API class takes in its own, under the same names. */
+/* Calls of the training side that no page of this app uses. Each API class includes its own under the same names. */
 import { body, endpoint } from '@/common/script/request'
 import { trainingCall } from '@/common/training/trainingCall'
 import type { Credentials } from '@/common/types'
@@ -22,7 +22,7 @@ export class trainSignupCalls {
 }
 
 export class homeCalls {
-  /** An outside map service: it gets no credentials of ours. */
+  /** Calls an external map service, which must not get the app's credentials. */
   static reverseLocation = endpoint<[as: Credentials | undefined, query: Row], unknown>({
     method: 'GET',
     path: () => `${systemConfig.addressService}/reverse_geocoding/v3`,

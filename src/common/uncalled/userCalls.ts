@@ -1,4 +1,4 @@
-/* What `user` offers besides, and no page of this app calls. */
+/* Calls of `user` that no page of this app uses. */
 import { workList } from '@/common/hazard/patrolApi'
 import { hazardPost } from '@/common/hazard/hazardCall'
 import { trainingCall } from '@/common/training/trainingCall'

@@ -1,6 +1,6 @@
 /**
- * Pages that `guardedRoutes` opens, and for whom: "user" is a signed-in user, "*" anyone. No page of this app goes by it:
- * `common/script/outside.ts` lets pages through without a sign-in.
+ * Pages that `guardedRoutes` may open, and the required role: "user" is a signed-in user, "*" anyone. No page of this
+ * app depends on it: src/common/script/outside.ts decides which pages open without a sign-in.
  */
 export const routePermission: {
   readonly loginPage: string

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { readSettings } from './systemConfig'
 
-test("addresses become absolute on the app's own origin and end as their readers expect", () => {
+test("addresses become absolute on the app's own origin, and end with or without a slash as their readers expect", () => {
   const file = {
     baseUrl: '/',
     mediaUrl: '/media/',
@@ -19,7 +19,7 @@ test("addresses become absolute on the app's own origin and end as their readers
   })
 })
 
-test('an error page is no settings file', () => {
+test('an error page is not accepted as settings', () => {
   for (const file of ['<html>', null, undefined, {}, { error: 'x' }])
     expect(readSettings(file, 'https://a')).toBeUndefined()
 })

@@ -1,37 +1,40 @@
 import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 
-/** The deployment's settings. They come with `settings.json` beside the app; nothing else changes from one deployment to the next. */
+/** Settings of a deployment, loaded from `settings.json` beside the app. Nothing else differs between deployments. */
 export interface SystemConfig {
-  /** Both back-ends; ends in "/". */
+  /** Address of both back-ends; ends in "/". */
   baseUrl: string
-  /** Media server; no closing "/". */
+  /** Address of the media server; no closing "/". */
   mediaUrl: string
-  /** Object store by address and by host name; addresses stored with the second are shown with the first. */
+  /**
+   * Object store, by address and by host name. Files whose stored address has the host name are shown from the other
+   * one.
+   */
   miniOUrl: string
   miniourl: string
-  /** Stored files for showing and downloading; ends in "/". */
+  /** Address for showing and downloading stored files; ends in "/". */
   mediaDown: string
-  /** Base maps and overlays, and the public tile service. */
+  /** Server for base maps and overlays, and the public map tile service. */
   tileServer: string
   publicTileServer: string
-  /** Only where they stand elsewhere: second tile server; host and ":port" of the map pages' own calls. */
+  /** Only needed if they differ: a second map tile server; host and ":port" for calls of the map pages. */
   tileServer2: string
   domain: string
   port: string
-  /** The same for the hazard and the region service of the web pages. */
+  /** Only needed if they differ: host and ":port" of the hazard service and the region service, for local web pages. */
   port3: string
   domainSSO: string
   port47: string
-  /** Where maps open: longitude, latitude. */
+  /** Centre of a map that opens: longitude, latitude. */
   mapCenter: [number, number]
-  /** Names the place of a position. */
+  /** Service that finds the address of a position. */
   addressService: string
-  /** Messaging service (a WebSocket) and the signatures for it. */
+  /** Messaging service (a WebSocket), and the service that signs users in to it. */
   messagingUrl: string
   signatureUrl: string
   sdkappid: number
-  /** Mark of the media server's module that files of records lie in. */
+  /** Identifies the media server's module for files of records. */
   nisjbrhc: string
   /** Role ids sent at sign-in: examiner, trainee, administrator. */
   KPYD: string
@@ -42,7 +45,7 @@ export interface SystemConfig {
   /** Division code at the root of the training regions. */
   rootRegionCode: string
 
-  // No page reads these, and no deployment has to name them.
+  // No page reads these, and a deployment may leave them out.
   sideUrl: string
   mediaId: string
   nodeID: string
@@ -53,16 +56,16 @@ export interface SystemConfig {
   // Secrets: never shown, logged or stored.
   /** Client credential of the training back-end. */
   gdToken: string
-  /** Key and first block of the cipher for passwords and face pictures, 16 characters. */
+  /** Key and initialisation vector of the cipher for passwords and face pictures, 16 characters. */
   cipherKey: string
-  /** Monitoring platform: the `appkey` of its flow-data calls. */
+  /** The `appkey` for flow-data calls of the monitoring platform. */
   flowDataKey: string
-  /** Public map tile service. */
+  /** Key of the public map tile service. */
   tileKey: string
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** How each address ends. */
+/** What each address ends with. */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',
@@ -76,7 +79,7 @@ const ENDINGS: Record<string, string> = {
   messagingUrl: '',
   signatureUrl: '',
 }
-const KEPT = 'settings'
+const STORAGE_KEY = 'settings'
 
 const record: SystemConfig = {
   baseUrl: '',
@@ -117,7 +120,7 @@ const record: SystemConfig = {
 
 type Given = Record<string, unknown>
 
-/** The known settings of a file, addresses made absolute on `origin`; undefined when it is none. */
+/** The known settings of a file, with addresses made absolute on `origin`. `undefined`: this is no settings file. */
 export function readSettings(file: unknown, origin: string): Partial<SystemConfig> | undefined {
   const given = file as Given | undefined
   if (typeof given !== 'object' || !given?.baseUrl) return undefined
@@ -145,16 +148,19 @@ async function load(): Promise<boolean> {
   if (!settings) return false
   Object.assign(record, settings)
   try {
-    storage.set(KEPT, withoutSecrets(settings))
+    storage.set(STORAGE_KEY, withoutSecrets(settings))
   } catch {
-    // No room: only a start without a network would need them.
+    // Storage is full. Only an offline start would need the settings.
   }
   return true
 }
 
 let loading: Promise<boolean> | undefined
 
-/** True once the whole record is there. Asks again when the last try failed: every server call waits for this. */
+/**
+ * Whether the settings are loaded. Every server call waits for this, and the next call after a failure loads them
+ * again.
+ */
 export function settingsReady(): Promise<boolean> {
   return (loading ??= load()
     .catch(() => false)
@@ -164,7 +170,7 @@ export function settingsReady(): Promise<boolean> {
     }))
 }
 
-// A start without a network has at least what is no secret.
-Object.assign(record, storage.get(KEPT) || {})
+// An offline start uses the stored settings, which contain no secrets.
+Object.assign(record, storage.get(STORAGE_KEY) || {})
 
 export const systemConfig: Readonly<SystemConfig> = record
