@@ -11,14 +11,15 @@ import {
 import { kindFacts, type KindFacts, type KindPages } from '@/core/kinds'
 import { routeOf } from '@/platform/pages'
 
-/** A hazard kind with what the pages of the hazard side need of it. */
+/** A hazard kind, with what pages of the hazard side need to know of it. */
 export interface HazardKind extends KindFacts {
-  /** Current survey record of a point. */
+  /** Calls for the current survey record of a point. */
   api: SurveyApi
-  /** Names its survey form for the pages that the form opens. */
+  /** Name of its survey form. The views of its surveys are named after it. */
   component: string
-  /** Survey form; read-only record. */
+  /** Route of the survey form. */
   formRoute: keyof KindPages<'dataCollection'>
+  /** Route of the read-only survey. */
   viewRoute: keyof KindPages<'AuditList'>
 }
 
@@ -32,7 +33,7 @@ const apis: Record<string, SurveyApi> = {
   SLOPE: slopeApi,
 }
 
-/** In the order in which they are offered. */
+/** All hazard kinds, in the order in which users choose from them. */
 export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
   const { directory, tableCode } = facts
   return {
@@ -45,8 +46,8 @@ export const hazardKinds: readonly HazardKind[] = kindFacts.map((facts) => {
 })
 
 export const kindOf = (name: unknown): HazardKind | undefined => hazardKinds.find((k) => k.name === name)
-/** The kind whose pages show a record: an unknown one is shown as a slope. */
+/** Like `kindOf`, but a record of an unknown kind is shown as a slope. */
 export const kindOrSlope = (name: unknown): HazardKind => kindOf(name) ?? hazardKinds.at(-1)!
 
-/** Icon of a kind in lists. */
+/** Icon of a kind in lists. An unknown kind has that of the first one. */
 export const flagSrc = (name: unknown): string => (kindOf(name) ?? hazardKinds[0]!).icon

@@ -1,7 +1,7 @@
-/* Levels of a disaster, coloured by their name. */
+/* The severity level of a disaster, as lists show it. */
 import { dictionary } from '@/common/script/dictionary'
 
-/** By the name of the level. */
+/** Colour of a level, by the name of the level. */
 export const levelColours: Record<string, string | undefined> = {
   特大型: 'red',
   大型: '#f60',

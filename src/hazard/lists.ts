@@ -1,9 +1,9 @@
-/* Options that several kinds offer and that no dictionary of the server holds for their forms. */
+/* Options that the survey forms of several hazard kinds share, and for which the server has no dictionary. */
 import { digits, letters } from '@/core/options'
 
 export const zones = digits('3度分带 6度分带')
 export const coordinateSystems = digits('北京54坐标系 西安80坐标系')
-/** Slopes and fissures number them differently. */
+/** Slopes and ground fissures use letters as the codes of these options. */
 export const zonesByLetter = letters('3度分带 6度分带')
 export const coordinateSystemsByLetter = letters('北京54坐标系 西安80坐标系')
 
@@ -13,7 +13,7 @@ export const riversides = letters('左岸 右岸 凹岸 凸岸')
 export const landUse = letters('旱地 草地 水田 灌木 森林 裸露 建筑')
 export const waterSupply = letters('降雨 地表水 融雪 人工')
 export const triggers = letters('降雨 地震 人工加载 开挖坡脚 坡脚冲刷 坡脚浸润 坡体切割 风化 卸荷 动水压力 爆破振动')
-/** What a hazard harms or threatens. */
+/** Objects that a hazard harms or threatens. */
 export const objects = letters(
   '县城 村镇 居民点 学校 矿山 工厂 水库 电站 农田 饮灌渠道 森林 公路 大江大河 铁路 输电线路 通讯设施 国防设施 其他',
 )

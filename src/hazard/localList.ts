@@ -1,32 +1,35 @@
-/* Lists of what lies on the phone. */
+/* Queries for lists of records in the phone database. */
 import { textOf } from '@/common/script/db/db'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
 
-/** A condition with its value; an empty value sets none. */
+/** An SQL condition with its value. A condition with an empty value is ignored. */
 export type Condition = [sql: string, value: unknown]
 
 export const contains = (column: string, text: unknown): Condition => [`instr(${column}, ?)`, text]
 export const equals = (column: string, value: unknown): Condition => [`${column} = ?`, value]
 
-/** The lowest area that was chosen, by the columns that hold the areas of a row. */
+/** Condition for the smallest area that the user chose. */
 export function inArea({ PROVINC, CITY, COUNTY }: Row): Condition {
   if (COUNTY) return equals('COUNTY', COUNTY)
   return CITY ? equals('CITY', CITY) : equals('PROVINCE', PROVINC)
 }
 
-/** One page of a table, the newest by the order column first. */
+/**
+ * Reads one page of a local table. The rows with the highest value in the column `order` come first. `undefined`: the
+ * phone database can't be read.
+ */
 export async function localPage(
   table: string,
   conditions: Condition[],
   order: string,
   { page, size }: { page: number; size: number },
 ): Promise<{ rows: Row[]; total: number } | undefined> {
-  const set = conditions.filter(([, value]) => textOf(value))
-  const where = set.length ? `where ${set.map(([sql]) => sql).join(' and ')}` : ''
-  const values = set.map(([, value]) => textOf(value))
+  const active = conditions.filter(([, value]) => textOf(value))
+  const where = active.length ? `where ${active.map(([sql]) => sql).join(' and ')}` : ''
+  const values = active.map(([, value]) => textOf(value))
   const found = await database.run({
-    // Sorted by the key alone: the rows are wide.
+    // The inner query sorts only the ids, because the rows are wide.
     sql: `select * from ${table} where id in
       (select id from ${table} ${where} order by ${order} desc, id desc limit ? offset ?)
       order by ${order} desc, id desc`,

@@ -1,4 +1,4 @@
-/* What lies on the phone of hazard points, tasks and checks, and how it goes. */
+/* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
 import { isOpenToChanges } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR } from '@/common/script/db/localRecords'
@@ -11,31 +11,40 @@ import { kindOf } from './kinds'
 import { notInStep } from './offline/beside'
 import { watchChanges } from './offline/downloaded'
 
-const drop = (from: string, column: string, value: unknown): Statement => ({
-  sql: `delete from ${from} where ${column} = ?`,
+const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
+  sql: `delete from ${table} where ${column} = ?`,
   values: [textOf(value)],
 })
 
-/** Drops rows with all that is noted beside the records of these keys, and their files. */
-async function dropWith(records: string[], rows: Statement[]): Promise<boolean> {
-  const done = await database.batch([...rows, ...records.map((guid) => drop('local_extra', 'guid', guid))])
-  if (done.ok) for (const guid of records) await dropLocalMedia(guid)
+/** Runs the statements that delete rows. Also deletes the metadata and the files of the records with these keys. */
+async function deleteWithFiles(keys: string[], statements: Statement[]): Promise<boolean> {
+  const done = await database.batch([
+    ...statements,
+    ...keys.map((guid) => deleteStatement('local_extra', 'guid', guid)),
+  ])
+  if (done.ok) for (const guid of keys) await dropLocalMedia(guid)
   return done.ok
 }
 
-/** Keys of the records that a condition finds; nothing: the table cannot be read. */
+/** Keys of the records with this value in a column. `undefined`: the phone database can't be read. */
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
   const found = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
   return found.ok ? found.rows.map((row) => row.GUID) : undefined
 }
 
-/** Whether somebody edits a listed point of the phone, though the upload refuses what is under approval. */
+/**
+ * Warns the user if a point is under approval, because the server will refuse the upload. Returns whether they want to
+ * edit it.
+ */
 export async function goesOnEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
-  const text = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
-  return isOpenToChanges(point) || (await page.dialog({ title: '提示', text })) === 'ok'
+  const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
+  return isOpenToChanges(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
 }
 
-/** The survey of a point that the server has never got, or that somebody else has changed since. */
+/**
+ * Finds a pending survey that would be lost if its point was deleted: one that exists only on this phone, or that
+ * another user changed. `author`: name of that user. `undefined`: nothing would be lost.
+ */
 export async function unsentPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<{ author?: string } | undefined> {
   const table = kindOf(DISASTERTYPE)?.localTable
   if (!table) return undefined
@@ -52,34 +61,43 @@ export async function unsentPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
   return survey && (isOthers || !survey.known) ? { author: isOthers ? name : undefined } : undefined
 }
 
-/** The point with its survey record, its ranges and its files, or nothing of it. */
+/**
+ * Deletes a point from the phone, with its survey, ranges and files. Returns whether that worked; otherwise nothing is
+ * deleted.
+ */
 export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<boolean> {
-  // A point without a code shares nothing but its key.
+  // Only the code connects a point with its ranges and its survey. Without one, find the rows by their key.
   const [column, value] = UNIFIEDCODE ? ['UNIFIEDCODE', UNIFIEDCODE] : ['GUID', GUID]
   const table = kindOf(DISASTERTYPE)?.localTable
-  const records = table ? await keysOf(table, column, value) : []
-  if (!records) return false
-  return dropWith(records, [
-    drop('tbl_hazardbasicinfo_history', column, value),
-    ...(UNIFIEDCODE ? [drop('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
-    ...(table ? [drop(table, column, value)] : []),
+  const keys = table ? await keysOf(table, column, value) : []
+  if (!keys) return false
+  return deleteWithFiles(keys, [
+    deleteStatement('tbl_hazardbasicinfo_history', column, value),
+    ...(UNIFIEDCODE ? [deleteStatement('tbl_spatialinfo_history', 'SUBCODE', UNIFIEDCODE)] : []),
+    ...(table ? [deleteStatement(table, column, value)] : []),
   ])
 }
 
-/** The server has it no more, so the phone's copy goes too, unless something of it was never sent. */
+/**
+ * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
+ */
 export async function forgetPoint(point: Row): Promise<void> {
   const { findWaiting } = await import('./offline/waiting')
   if (!(await findWaiting()).has(point.UNIFIEDCODE)) await deletePoint(point)
 }
 
-/** A task with the patrol that was written for it, or a check. */
+/** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
 export async function deleteWork(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
   const { isUnsent } = await import('./offline/waiting')
   const unsent = await isUnsent('tbl_xc_record', GUID)
-  const done = await dropWith([GUID, ...patrols], [drop(table, 'GUID', GUID), drop('tbl_xc_record', 'TASKGUID', GUID)])
-  // What it said of the survey goes with it. Once it is on the server, that still waits for its declaration.
+  const done = await deleteWithFiles(
+    [GUID, ...patrols],
+    [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
+  )
+  // Delete the drafts of a pending patrol with it, also its changes of the survey. If the patrol was uploaded, they
+  // stay: the user still has to file its declaration.
   if (done && unsent) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
   return done
 }

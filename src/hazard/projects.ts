@@ -1,4 +1,4 @@
-/* Survey projects. The last lists seen are kept, so that points can be collected without a network. */
+/* Lists of survey projects. The phone keeps the last ones that it read, so that users can collect points offline. */
 import { screenApi, type ProjectNode } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'
@@ -10,22 +10,22 @@ export interface ProjectQuery {
   PROJECTTYPE: string
   PROJECTNAME: string
 }
-/** A person's own: others have other projects. */
-const keyOf = (type: string) => `projects:${session.userId()}:${type}`
+/** Storage key of a list. Each user has their own projects. */
+const storageKeyOf = (type: string) => `projects:${session.userId()}:${type}`
 
-const whole = (rows: ProjectNode[]) => ({ rows, total: rows.length })
-/** Roots only head their lists. */
+const asList = (rows: ProjectNode[]) => ({ rows, total: rows.length })
+/** Removes the roots of the project tree, which are only headings. */
 const withoutRoots = (nodes: ProjectNode[]) => nodes.filter(({ parentId }) => parentId && String(parentId) !== '0')
 
 export async function findProjects(query: ProjectQuery): Promise<Listed<ProjectNode> | undefined> {
   const { PROJECTTYPE, PROJECTNAME } = query
   if (session.mode !== 'online') {
-    const known = (await kept.get<ProjectNode[]>(keyOf(PROJECTTYPE))) ?? []
-    return whole(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
+    const known = (await kept.get<ProjectNode[]>(storageKeyOf(PROJECTTYPE))) ?? []
+    return asList(known.filter(({ text }) => text.includes(PROJECTNAME.trim())))
   }
   const reply = await screenApi.GetProjectTree(hazardToken(), { ISYGJY: '0', ...query })
   if (!reply?.Success) return refusalIn(reply)
   const projects = withoutRoots(reply.Result?.resultdata?.TreeNodes ?? [])
-  if (!PROJECTNAME) void kept.set(keyOf(PROJECTTYPE), projects)
-  return whole(projects)
+  if (!PROJECTNAME) void kept.set(storageKeyOf(PROJECTTYPE), projects)
+  return asList(projects)
 }

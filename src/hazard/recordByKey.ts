@@ -6,7 +6,10 @@ import type { RecordStore } from '@/record/store'
 
 export type Read = (token: string, key: string) => Promise<HazardResult<Row | null> | undefined>
 
-/** What a page shows of one record: `read` is the call that finds it by its key. `filesOf`: the key of its files. */
+/**
+ * A store for a page that shows one record. `read`: the call that finds the record by its key. `onlySuccess`: ignore a
+ * record that comes with a refusal. `filesOf`: key of the record's files.
+ */
 export const recordByKey = (read: Read, id: string, { onlySuccess = true, filesOf = '' } = {}): RecordStore => ({
   async open() {
     const reply = await read(hazardToken(), id)

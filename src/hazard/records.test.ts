@@ -18,14 +18,40 @@ const { findMade } = await import('./records')
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }
 it.each<[string, Row, boolean]>([
-  ['as it was sent', { ...sent, F_DCXMID: 'k' }, true],
-  ['with a key of its own, and a word of the office', { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' }, true],
-  ['renamed there', { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 }, true],
-  ['moved there', { ...sent, ...keys, LONGITUDE: '103.7' }, true],
-  ['renamed and written in minutes', { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 }, true],
-  ["a colleague's of the same name", { ...sent, ...keys, CREATORUSERID: '77' }, false],
-  ['another one of his own', { ...keys, CREATORUSERID: '12', DISASTERUNITNAME: '东坡', LONGITUDE: '103.9' }, false],
-])('knows a new survey again whose answer was lost: %s', async (_, there, isOwn) => {
-  server.there = there
-  expect(await findMade(kindOf('滑坡')!, sent)).toEqual(isOwn ? { key: 'k', record: there } : { key: '', taken: true })
+  ['a new survey that got no response is recognised by its key', { ...sent, F_DCXMID: 'k' }, true],
+  [
+    'a new survey that got no response is recognised if the server gave it another key and a colleague added to it',
+    { ...sent, ...keys, CREATORUSERID: '12', TEAM: '九组' },
+    true,
+  ],
+  [
+    'a new survey that got no response is recognised if a colleague has renamed it',
+    { ...sent, ...keys, DISASTERUNITNAME: '青龙嘴滑坡', LONGITUDE: 103.6, LATITUDE: 31 },
+    true,
+  ],
+  [
+    'a new survey that got no response is recognised if a colleague has moved it',
+    { ...sent, ...keys, LONGITUDE: '103.7' },
+    true,
+  ],
+  [
+    'a new survey that got no response is recognised if it was renamed and its position is in minutes',
+    { ...keys, DISASTERUNITNAME: '东坡', LONGITUDE: '103°36′', LATITUDE: 31 },
+    true,
+  ],
+  [
+    "a colleague's survey of the same name is not taken for the one that was sent",
+    { ...sent, ...keys, CREATORUSERID: '77' },
+    false,
+  ],
+  [
+    'another survey of the same user is not taken for the one that was sent',
+    { ...keys, CREATORUSERID: '12', DISASTERUNITNAME: '东坡', LONGITUDE: '103.9' },
+    false,
+  ],
+])('%s', async (_, serverVersion, isSame) => {
+  server.there = serverVersion
+  expect(await findMade(kindOf('滑坡')!, sent)).toEqual(
+    isSame ? { key: 'k', record: serverVersion } : { key: '', taken: true },
+  )
 })

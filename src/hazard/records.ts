@@ -1,4 +1,7 @@
-/* Survey records where they are kept: on the server in a table by the record's source, or on the phone. */
+/*
+ * Reads and saves survey records: on the server, which has different tables for different data sources, or on the
+ * phone.
+ */
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { withRanges } from '@/common/hazard/newCode'
@@ -13,22 +16,25 @@ import type { Row } from '@/platform/types'
 import { answered, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
-/** Which record of a point: what it came from (`SJLY`), its id there, and the point. */
+/** Names a survey record of a point: its data source (`SJLY`), its key in that source, and the code of the point. */
 export interface RecordSource {
   sjly?: string
   sjlyid?: string
   UNIFIEDCODE?: string
 }
 export interface FoundRecord {
-  /** Nothing: the point has no such record yet. */
+  /** `undefined`: the point has no such record yet. */
   record?: SurveyHead
-  /** The files of the record are kept under it. */
+  /** Key of the record's files. */
   mediaKey: string
-  /** Why the server does not show it. */
+  /** Reason why the server refused to return the record. */
   refused?: string
 }
 
-/** Quick reports and patrols; survey projects; the point's own record, for all other sources. */
+/**
+ * The three families of survey tables on the server: 'history' for quick reports and patrols, 'project' for survey
+ * projects, 'base' for a point's own record, which serves all other sources.
+ */
 export type Family = 'history' | 'project' | 'base'
 export const familyOf = (sjly: unknown): Family =>
   (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
@@ -70,18 +76,18 @@ const families: {
     save: (kind, token, key, record) => kind.api.saveDisaster(token, record, key),
   },
 }
-/** Field that names a record within its family. */
+/** Name of the field that holds the key of a record in this family. */
 export const keyOf = (family: Family): string => families[family].key
 
 const text = (value: unknown) => String(value ?? '')
 
-/** What the server calls a record that it has. */
+/** Key under which the server has a record; '' if it has none. */
 export function keyIn(record: Row): string {
   const family = familyOf(record.SJLY)
   return text(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
 }
 
-/** Nothing: no answer. */
+/** Reads a survey record from the server. `undefined`: no response. */
 export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
   const { key, read } = families[familyOf(of.sjly)]
   const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
@@ -90,21 +96,27 @@ export async function readServerRecord(kind: HazardKind, of: RecordSource): Prom
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }
 }
 
-/** For comparing; nothing: it has no place. */
+/** Position of a point as text, to compare it with others. `undefined`: it has no valid position. */
 export const placeOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
-const isAt = (there: Row, sent: Row) => !!placeOf(sent) && placeOf(there) === placeOf(sent)
-/** Whether the point of that code is the one that was sent: the server may give the keys, and others may add to it. */
-function isSent(there: Row, sent: Row): boolean {
-  if (there.GUID === sent.GUID) return true
-  if (there.CREATORUSERID && ![sent.CREATORUSERID, session.userId()].map(text).includes(text(there.CREATORUSERID)))
+const hasPositionOf = (serverVersion: Row, sent: Row) => !!placeOf(sent) && placeOf(serverVersion) === placeOf(sent)
+/**
+ * Whether a record on the server is the one that this phone sent. The server may have given it another key, and
+ * colleagues may have edited it.
+ */
+function isSent(serverVersion: Row, sent: Row): boolean {
+  if (serverVersion.GUID === sent.GUID) return true
+  if (
+    serverVersion.CREATORUSERID &&
+    ![sent.CREATORUSERID, session.userId()].map(text).includes(text(serverVersion.CREATORUSERID))
+  )
     return false
   const { DISASTERUNITNAME: name } = sent
-  return (!!name && there.DISASTERUNITNAME === name) || isAt(there, sent)
+  return (!!name && serverVersion.DISASTERUNITNAME === name) || hasPositionOf(serverVersion, sent)
 }
 
 /**
- * A new record that the server may have made already: the answer to its save can be lost on the way. `key`: '' when it has
- * not; `taken`: another point has the code. Nothing: no answer.
+ * Looks for a new record whose save may have reached the server without a response. `key`: '' if the server doesn't
+ * have it. `taken`: another point has its code. `undefined`: no response.
  */
 export async function findMade(
   kind: HazardKind,
@@ -113,15 +125,15 @@ export async function findMade(
   const { UNIFIEDCODE } = record
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), UNIFIEDCODE)
   if (!reply) return undefined
-  const there = reply.Result?.resultdata
-  if (!there) return { key: '' }
-  const found = await readServerRecord(kind, { sjly: text(there.SJLY), sjlyid: text(there.SJLYID), UNIFIEDCODE })
+  const listed = reply.Result?.resultdata
+  if (!listed) return { key: '' }
+  const found = await readServerRecord(kind, { sjly: text(listed.SJLY), sjlyid: text(listed.SJLYID), UNIFIEDCODE })
   if (!found || found.refused) return undefined
-  const { record: made, mediaKey: key } = found
-  return made && isSent(made, record) ? { key, record: made } : { key: '', taken: true }
+  const { record: serverVersion, mediaKey: key } = found
+  return serverVersion && isSent(serverVersion, record) ? { key, record: serverVersion } : { key: '', taken: true }
 }
 
-/** Nothing: the phone's tables cannot be read. */
+/** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
   const record = UNIFIEDCODE
     ? await localRecords.find<SurveyHead>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
@@ -130,8 +142,8 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
 }
 
 /**
- * `key`: of the record to change; '' makes a new one. `code`: which the point has on the server. The keys are those of what
- * was saved.
+ * Saves a survey record on the server. `key`: of the record to change; '' for a new one. `code`: the code that the
+ * point has on the server. The keys in the outcome are those of the saved record.
  */
 export const saveOnServer = (
   kind: HazardKind,
@@ -148,7 +160,7 @@ export const saveOnServer = (
         .filter(Boolean),
     }))
     if (!outcome.ok || outcome.keys.length) return outcome
-    // It is new, and the server has kept its key to itself.
-    const made = await findMade(kind, record)
-    return { ...outcome, keys: [made?.key ?? ''] }
+    // The server did not return the key of the new record.
+    const newRecord = await findMade(kind, record)
+    return { ...outcome, keys: [newRecord?.key ?? ''] }
   })

@@ -4,14 +4,14 @@ import { isWhole, nextSerial, serialOf } from './unifiedCode'
 it.each([
   [[], '0001'],
   [['510181010041', '510181010007'], '0042'],
-  // A serial with letters is no number and blocks none.
+  // A serial with letters doesn't count as a number.
   [['51018101000A', '510181010002'], '0003'],
-  // After the last number a gap is left to fill.
+  // Once the highest possible number is taken, the first gap is used.
   [['510181010001', '510181019999'], '0002'],
   [Array.from({ length: 9999 }, (_, n) => `51018101${serialOf(n + 1)}`), undefined],
-])('proposes the next free serial', (codes, next) => expect(nextSerial(codes as string[])).toBe(next))
+])('a new point gets the next free serial', (codes, next) => expect(nextSerial(codes as string[])).toBe(next))
 
-it('is whole with a county, a kind and four characters', () => {
+it('a code is complete with a county, a kind and a serial of four characters', () => {
   expect(serialOf(' 7')).toBe('0007')
   expect(serialOf('A12')).toBe('0A12')
   expect(isWhole('510181010007', '510181')).toBe(true)

@@ -4,7 +4,7 @@
  */
 const SERIAL = 4
 
-/** What was typed, with zeros before it. */
+/** Pads a typed serial with zeros at the start. */
 export const serialOf = (typed: unknown): string =>
   String(typed ?? '')
     .trim()
@@ -13,7 +13,10 @@ export const serialOf = (typed: unknown): string =>
 export const isWhole = (code: string, county: string): boolean =>
   county !== '' && code.startsWith(county) && code.length === county.length + 2 + SERIAL
 
-/** The serial after the highest one of the codes; a gap once the last number is taken; undefined when all are. */
+/**
+ * Returns the serial after the highest one in `codes`. Once the highest possible number is taken, returns the first
+ * gap; `undefined` if there is none.
+ */
 export function nextSerial(codes: string[]): string | undefined {
   const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))
   const last = 10 ** SERIAL - 1

@@ -1,4 +1,4 @@
-/* Readings as curves: each value under its own time, and a gap where there is none. */
+/* Converts sensor readings to curves: each value is at its own time, and a missing value is a gap. */
 import type { EChartsCoreOption } from 'echarts/core'
 import { noNumber } from '@/components/form/doubts'
 import { timeText } from '@/core/dates'
@@ -13,17 +13,17 @@ export interface Series {
 export interface Curve {
   categories: string[]
   series: Series[]
-  /** Otherwise the chart chooses them. */
+  /** Limits of the value axis. `undefined`: the chart chooses them. */
   bounds?: [min: number, max: number]
 }
-/** What a series says where it is touched; nothing: it is silent there. */
+/** Returns the tooltip text for a value of a series; `undefined`: the series has no text there. */
 export type Words = (time: string, series: string, value: number | null) => string | undefined
 
 const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
 const LIGHT = '#55ff7f'
 
-/** Type of a sensor by its two digits: what it measures, and in which unit. */
+/** What each type of sensor measures, and in which unit. The key is the code of the type. */
 const SENSORS: Record<string, [label: string, unit: string]> = {
   '01': ['雨量', 'mm/h'],
   '02': ['水位', 'm'],
@@ -47,17 +47,19 @@ const SENSORS: Record<string, [label: string, unit: string]> = {
   '30': ['加速度', 'mg'],
 }
 
-/** 0 is a reading; nothing and an empty text are none. */
+/**
+ * Returns the first value that is not empty, as a number. `null`: there is none, or it isn't a number. 0 is a reading.
+ */
 export function reading(...found: unknown[]): number | null {
   const value = found.find((v) => v !== undefined && v !== null && v !== '')
   const number = Number(value)
   return value === undefined || Number.isNaN(number) ? null : number
 }
 
-/** Said of a reading that was written and is none. */
+/** Warning for a typed reading that is not a number. */
 export const noReading = noNumber('曲线上不会显示')
 
-/** Over every series; a flat curve gets room around it. */
+/** Limits of the value axis, which include the values of all series. A flat curve gets some room. */
 export function boundsOf(series: Series[]): Curve['bounds'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
@@ -74,7 +76,7 @@ export const rainCurve = (list: Row[]): Curve => ({
   ],
 })
 
-/** Curves of a sensor. `other`: what a type is called that is not in the table. */
+/** Curves of a sensor. `other`: label for a type that is not in `SENSORS`. */
 export function sensorCurve(type: string, list: Row[], other = ''): Curve {
   const points = list.filter(({ time }) => time)
   const [label, unit] = SENSORS[type] ?? [other, '']
@@ -112,19 +114,19 @@ export function latestRain(list: Row[]): Curve {
   }
 }
 
-/** More than this many are moved under the finger, half of them in view. */
-const CROWD = 100
-const LABELS = 3
+/** A curve with more values can be scrolled, and half of them are visible at a time. */
+const MAX_VISIBLE = 100
+const VISIBLE_LABELS = 3
 
-const words: Words = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
+const defaultText: Words = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
 interface Drawing {
   decimals?: number
-  /** So many times are in view at first; two fingers bring more. */
+  /** Number of values that are visible at first. The user can zoom out. */
   inView?: number
   words?: Words
 }
 
-/** Height of the names over the curves, on the narrowest phone. */
+/** Height of the legend above the curves, on the narrowest phone. */
 function legendHeight(names: string[]): number {
   let [rows, used] = [1, 0]
   for (const name of names) {
@@ -135,32 +137,33 @@ function legendHeight(names: string[]): number {
   return 15 + 21 * rows
 }
 
-/** What the charting library draws. */
+/** Options of a chart, for the charting library. */
 export function drawing(
   { categories, series, bounds }: Curve,
-  { decimals = 2, inView: few, words: say = words }: Drawing = {},
+  { decimals = 2, inView: fixedCount, words: tooltipText = defaultText }: Drawing = {},
 ): EChartsCoreOption {
-  const moves = categories.length > (few ?? CROWD)
-  const inView = moves ? (few ?? categories.length / 2) : categories.length
-  const window = few ? { startValue: 0, endValue: few - 1 } : { start: 0, end: 50, zoomLock: true }
+  const isScrollable = categories.length > (fixedCount ?? MAX_VISIBLE)
+  const visibleCount = isScrollable ? (fixedCount ?? categories.length / 2) : categories.length
+  const window = fixedCount ? { startValue: 0, endValue: fixedCount - 1 } : { start: 0, end: 50, zoomLock: true }
   const [min, max] = bounds ?? []
   return {
     backgroundColor: '#fff',
     textStyle: { fontSize: 11 },
     legend: {},
-    grid: { top: legendHeight(series.map(({ name }) => name)), right: 24, bottom: moves ? 68 : 44, left: 52 },
+    grid: { top: legendHeight(series.map(({ name }) => name)), right: 24, bottom: isScrollable ? 68 : 44, left: 52 },
     tooltip: {
       trigger: 'axis',
-      // An element, since names come from the server and a text would be read as markup.
+      // Return an element: the library would read a text as HTML, and the names come from the server.
       formatter(touched: { name: string; seriesName: string; value: number | null }[]) {
-        const words = document.createElement('div')
-        words.style.whiteSpace = 'pre-line'
-        words.textContent = touched
+        const element = document.createElement('div')
+        element.style.whiteSpace = 'pre-line'
+        element.textContent = touched
           .flatMap(
-            ({ name, seriesName, value }) => say(name, seriesName, typeof value === 'number' ? value : null) ?? [],
+            ({ name, seriesName, value }) =>
+              tooltipText(name, seriesName, typeof value === 'number' ? value : null) ?? [],
           )
           .join('\n')
-        return words
+        return element
       },
     },
     xAxis: {
@@ -171,8 +174,8 @@ export function drawing(
       axisLabel: {
         fontSize: 11,
         hideOverlap: true,
-        interval: Math.max(0, Math.ceil(inView / LABELS) - 1),
-        // The hour under its day.
+        interval: Math.max(0, Math.ceil(visibleCount / VISIBLE_LABELS) - 1),
+        // Puts the hour below the date.
         formatter: (name: string) => name.replace(' ', '\n'),
       },
     },
@@ -185,7 +188,7 @@ export function drawing(
       axisLabel: { fontSize: 11, formatter: (value: number) => value.toFixed(decimals) },
       splitLine: { lineStyle: { type: [15, 15], color: '#CCCCCC' } },
     },
-    dataZoom: moves
+    dataZoom: isScrollable
       ? [
           { type: 'inside', ...window },
           { type: 'slider', ...window, height: 18, bottom: 6, showDetail: false },

@@ -1,11 +1,11 @@
-/* The filters of the hazard lists, section by section. */
+/* Filter panels for the lists of the hazard side. */
 import { dictionary } from '@/common/script/dictionary'
 import { byName, names, type Option } from '@/core/options'
 import { orAll, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
 export const kindOptions = hazardKinds.map(({ name }): Option => ({ key: name, value: name }))
-/** How a point came to be as it is: codes of `MODIFYTYPE` and `UPDATETYPE`. */
+/** Options of `MODIFYTYPE` and `UPDATETYPE`: how a point was added, changed or written off. */
 export const changeOptions: Option[] = [
   { key: 'I', value: '批量导入' },
   { key: 'A', value: '新增' },
@@ -24,7 +24,7 @@ interface WorkLists {
   czlxList?: Option[]
   zhdList?: Option[]
 }
-/** A list of options that a host does not give has no section. */
+/** Sections for those lists of options that the page has. */
 const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
   (
     [
@@ -34,10 +34,10 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
     ] as const
   ).flatMap(([title, field, options]) => (options ? [{ title, kind: 'options', field, options }] : []))
 
-/** Lists of work, done or not. */
+/** Filters for lists of open or finished work. */
 export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [areas(depth), ...times, ...work(lists)]
 
-/** Declarations that wait for an approval or have had one. */
+/** Filters for declarations that are under approval or were decided. */
 export const AuditModal: FilterSection[] = [
   { title: '灾害点名称', kind: 'text', field: 'DISASTERUNITNAME', placeholder: '请输入...' },
   { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
@@ -46,10 +46,10 @@ export const AuditModal: FilterSection[] = [
   { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(names('待审批 已审批'), '全部') },
 ]
 
-/** Work and points to be downloaded. */
+/** Filters for work and points that can be downloaded. */
 export const downLoadft = (lists: WorkLists) => filtrate(lists, 3)
 
-/** Points with documents. */
+/** Filters for points with documents. */
 export const qcqfModal = (): FilterSection[] => [
   {
     title: '行政区划',
@@ -63,7 +63,7 @@ export const qcqfModal = (): FilterSection[] => [
     title: '灾害类型',
     kind: 'options',
     field: 'DISASTERTYPE',
-    // The server is asked by name.
+    // The server expects the name of a kind, not its code.
     options: orAll(byName(dictionary.options('HazardType')), '全部'),
   },
   { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
@@ -71,7 +71,7 @@ export const qcqfModal = (): FilterSection[] => [
   { title: '群测群防人员', kind: 'text', field: 'GROUPMONITORINGSTAFF', placeholder: '请输入...' },
 ]
 
-/** Lists of hazard points. */
+/** Filters for lists of hazard points. */
 export const filtrate_new = (): FilterSection[] => [
   areas(4),
   { title: '灾情等级', kind: 'options', field: 'DISASTERLEVEL', options: dictionary.options('DISASTERLEVEL') },

@@ -1,4 +1,4 @@
-/* What the signed-in person may do on the hazard side. */
+/* Reads the user's menu of the hazard side, and notes whether the user has the hub at all. */
 import { shallowReactive } from 'vue'
 import { session } from '@/common/script/session'
 import { userLogin } from '@/common/script/userLogin'
@@ -10,30 +10,33 @@ export interface HubMenu {
   state: 'loading' | 'ready' | 'failed'
 }
 
-/** Whether the person has the hub at all, as it was when it was last known. */
-const key = () => `hub:${session.userId()}`
+/** Storage key for whether this user has the hub, as it was last known. */
+const storageKey = () => `hub:${session.userId()}`
 export const hub = shallowReactive({ shown: false })
-/** `unanswered`: no menu comes now. Where none has ever come, whoever has an area on that side has work there. */
+/**
+ * Whether the user has the hub. `unanswered`: the menu can't be read now. If it was never read before, users with an
+ * area on the hazard side have the hub.
+ */
 export function hasHub(unanswered = session.mode !== 'online'): boolean {
-  const known = storage.get<boolean>(key())
+  const known = storage.get<boolean>(storageKey())
   return known === '' ? unanswered && Boolean(session.user().xzqhcode) : known
 }
 
-/** Chosen once, when the hub opens or a tab host does. */
+/** Reads the menu and updates `hub.shown`. Called when the hub opens, or a page that has the hub as a tab. */
 export async function readMenu(): Promise<HubMenu> {
   hub.shown = hasHub()
   if (session.mode !== 'online') return { tiles: menuOff, state: 'ready' }
-  const mine = key()
+  const startKey = storageKey()
   await session.hazardKnown()
   const { userId, token } = session.user()
   const menu = userId === 'System' ? undefined : token ? await userLogin.GetBusinessMenu() : null
-  // Another person has signed in meanwhile, or nothing is known: the entry stays as it was.
-  if (mine !== key() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
+  // Another user has signed in meanwhile, or there was no valid response: the hub stays shown or hidden as it was.
+  if (startKey !== storageKey() || menu === null || (userId !== 'System' && !Array.isArray(menu?.data))) {
     hub.shown = hasHub(true)
     return { tiles: [], state: 'failed' }
   }
   const tiles = menu ? tilesOf(menu.data as { F_FullName: string }[]) : applicList
   hub.shown = tiles.length > 0
-  storage.set(key(), hub.shown)
+  storage.set(storageKey(), hub.shown)
   return { tiles, state: 'ready' }
 }

@@ -1,4 +1,7 @@
-/* Whoever signs in by SMS code alone could not sign in without a network: the phone does not know his password. */
+/*
+ * Finds users who can't sign in offline: they have always signed in by SMS code, so the phone doesn't know their
+ * password.
+ */
 import { knowsPassword } from '@/common/script/localUser'
 import { session } from '@/common/script/session'
 import { within } from '@/core/within'
@@ -6,9 +9,9 @@ import { storage } from '@/platform/storage'
 
 export const NO_PASSWORD = '这部手机还不知道您的密码，没有网络时无法登录。请先用密码登录一次。'
 
-/** As far as it can be told within so many milliseconds. */
-export async function lacksPassword(patience: number): Promise<boolean> {
-  // Everybody else has typed his on this phone.
+/** Whether the phone doesn't know the user's password. `false` also if that takes longer than `timeoutMs`. */
+export async function lacksPassword(timeoutMs: number): Promise<boolean> {
+  // A user who signed in without a code has typed their password on this phone.
   if (session.mode !== 'online' || !storage.get('byCode')) return false
-  return (await within(patience, knowsPassword(storage.get('user_id')))) === false
+  return (await within(timeoutMs, knowsPassword(storage.get('user_id')))) === false
 }

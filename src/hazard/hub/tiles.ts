@@ -1,8 +1,8 @@
-/* The work pages of the hazard side, as the hub offers them. */
+/* Entries of the hub: tiles and rows that open pages of the hazard side. */
 import type { PlainRoute, Route } from '@/platform/types'
 
 export interface Tile {
-  /** Under the tile, and what the person's menu calls it. */
+  /** Text below the tile. The user's menu names the entry by the same text. */
   title: string
   imgSrc: string
   url: Route
@@ -34,19 +34,19 @@ export const menuOff: Tile[] = [
   tile('核查', 'yy_liuyan', 'pages/application/onCheck/onCheck'),
 ]
 
-/** In the order of the menu; a name that is no tile's adds nothing. */
+/** Tiles for the entries of a menu, in its order. Entries without a tile are ignored. */
 export const tilesOf = (menu: { F_FullName: string }[]): Tile[] =>
   menu.flatMap(({ F_FullName }) => applicList.filter(({ title }) => title === F_FullName))
 
-/** Pages without a tile, as plain rows under them. */
+/** A page without a tile, which the hub lists as a row below the tiles. */
 export interface HubRow {
   title: string
   route: PlainRoute
-  /** For whoever has one of these tiles. */
+  /** Titles of tiles. Only users with one of them see the row. */
   needs?: string[]
-  /** Also there without a network. */
+  /** Whether the row is also shown offline. */
   offline?: true
-  /** Tells how much is left to do there. */
+  /** Number that the row shows: open tasks, or pending uploads. */
   counts?: 'open' | 'waiting'
 }
 const REVIEW = ['审批', '核查', '巡排查']

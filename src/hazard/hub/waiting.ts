@@ -1,14 +1,14 @@
-/* How much of the work on this phone has not gone to the server yet, for the pages that say so. */
+/* The number of pending uploads, for the pages that show it. */
 import { ref } from 'vue'
 
 export const waiting = ref(0)
 
-let turn = 0
-/** Fetches much code the first time. */
+let lastCount = 0
+/** Counts the pending uploads. The first call loads much code. */
 export async function countAgain(): Promise<number> {
-  const mine = ++turn
-  const phone = await import('@/hazard/offline/waiting').catch(() => undefined)
-  const counted = (await phone?.countWaiting()) ?? waiting.value
-  if (mine === turn) waiting.value = counted
+  const thisCount = ++lastCount
+  const uploads = await import('@/hazard/offline/waiting').catch(() => undefined)
+  const counted = (await uploads?.countWaiting()) ?? waiting.value
+  if (thisCount === lastCount) waiting.value = counted
   return counted
 }

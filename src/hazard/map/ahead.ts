@@ -1,29 +1,32 @@
-/* The first map opens as fast as any other when its code is there, and compiled, before somebody asks for it. */
+/*
+ * Loads the code of the maps before the user needs one. The browser then has it downloaded and compiled, and the first
+ * map opens as fast as later ones.
+ */
 
-/** What the other maps need beyond these is little. */
+/** Web pages to preload. The other maps need little code beyond these. */
 const PAGES = ['mapSelect', 'mapDraw', 'mapView']
 
-/** Hidden, the page runs its code and stops there: no map is made. false: it did not come. */
-const runThrough = (name: string) =>
+/** Loads a map's web page in a hidden frame: its code runs but creates no map. Returns whether the page was loaded. */
+const loadHidden = (name: string) =>
   new Promise<boolean>((done) => {
-    // Out of reach of whoever looks for the app's web-views.
-    const place = document.createElement('div')
+    // A closed shadow root hides the frame from code that searches for the app's web-views.
+    const host = document.createElement('div')
     const src = new URL(`hybrid/html/views/${name}/page.html`, document.baseURI).href
     const frame = Object.assign(document.createElement('iframe'), { src, hidden: true })
     frame.onload = () => {
-      // An error page of the browser cannot be looked into.
+      // Scripts have no access to an error page of the browser.
       done(Boolean(frame.contentDocument))
-      place.remove()
+      host.remove()
     }
-    place.attachShadow({ mode: 'closed' }).append(frame)
-    document.body.append(place)
+    host.attachShadow({ mode: 'closed' }).append(frame)
+    document.body.append(host)
   })
 
-let begun = false
-/** Once; without a network the next page at rest tries again. */
+let isStarted = false
+/** Preloads the maps, once. If that fails, the next call tries again. */
 export async function fetchMapsAhead(): Promise<void> {
-  if (begun) return
-  begun = true
-  // One after the other: whoever asks the server something meanwhile comes first.
-  for (const name of PAGES) if (!(await runThrough(name))) return void (begun = false)
+  if (isStarted) return
+  isStarted = true
+  // Load one page after the other, so that requests of the user don't have to wait.
+  for (const name of PAGES) if (!(await loadHidden(name))) return void (isStarted = false)
 }

@@ -2,8 +2,8 @@ import { ref } from 'vue'
 import type { Webview } from '@/platform/types'
 
 /**
- * Shows a web page once its code has come. Until then, and when it does not come, the page around it says so in its
- * place, with <LoadState>.
+ * Opens a local web page and shows it as soon as its code is loaded. Until then, and after a failure, the host page
+ * shows `state` with `<LoadState>`. `isWanted`: whether the page is still to be shown when its code is loaded.
  */
 export function arrival(open: () => Webview, isWanted = () => true) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
@@ -15,9 +15,9 @@ export function arrival(open: () => Webview, isWanted = () => true) {
       failed?.close()
       failed = undefined
       const view = open()
-      view.loaded((came) => {
-        state.value = came ? 'ready' : 'failed'
-        if (!came) failed = view
+      view.loaded((isLoaded) => {
+        state.value = isLoaded ? 'ready' : 'failed'
+        if (!isLoaded) failed = view
         else if (isWanted()) view.show()
       })
     },

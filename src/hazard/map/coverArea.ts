@@ -1,17 +1,20 @@
 import { onBeforeUnmount, watch, type ShallowRef } from 'vue'
 import type { Webview } from '@/platform/types'
 
-/** Keeps a web-view exactly over an element of its page, whatever turns, grows or shrinks. */
+/**
+ * Keeps a web-view exactly over an element of its page, also when that is resized or the phone is turned. Returns a
+ * function that updates the position at once.
+ */
 export function coverArea(area: Readonly<ShallowRef<HTMLElement | null>>, view: () => Webview | undefined) {
-  function place() {
+  function updatePosition() {
     const page = area.value?.closest('.page')?.getBoundingClientRect()
-    // Nothing to measure while the page is covered by another one.
+    // A page that is covered by another one has no size.
     if (!page || !area.value!.offsetHeight) return
     const box = area.value!.getBoundingClientRect()
     view()?.style({ top: box.top - page.top, left: box.left - page.left, width: box.width, height: box.height })
   }
-  const watcher = new ResizeObserver(place)
-  watch(area, (element) => element && watcher.observe(element), { flush: 'post' })
-  onBeforeUnmount(() => watcher.disconnect())
-  return place
+  const observer = new ResizeObserver(updatePosition)
+  watch(area, (element) => element && observer.observe(element), { flush: 'post' })
+  onBeforeUnmount(() => observer.disconnect())
+  return updatePosition
 }

@@ -1,2 +1,2 @@
-/** Hands a place to a map program of the phone. */
+/** Opens a position in a map app of the phone, for navigation. */
 export { openBDMap as openNavigation } from '@/map/hazard/navigation'

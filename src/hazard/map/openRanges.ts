@@ -1,6 +1,6 @@
 import type { Page, Row } from '@/platform/types'
 
-/** The page on which the ranges of a point are drawn; `source`: the record that they belong to. */
+/** Opens the page where the user draws the ranges of a point. `source`: key of the record that the ranges belong to. */
 export const openRanges = (page: Pick<Page, 'push'>, row: Row, source: string = row.UNIFIEDCODE) =>
   page.push('pages/application/dataCollection/setRange', {
     sjly: source,

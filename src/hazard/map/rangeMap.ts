@@ -2,25 +2,26 @@ import type { RangeDrawing } from '@/core/ranges'
 import type { PageRef } from '@/platform/types'
 import { webviews } from '@/platform/webview'
 
-/** One map of ranges serves the whole app. */
+/** Id of the web-view with the range map. The whole app has only one. */
 export const RANGE_MAP = 'mapDrawId'
 
-/** The one that a page has open. */
+/** Returns the range map if this page has it open. */
 export function rangeMapOf(page: PageRef) {
   const view = webviews.byId(RANGE_MAP)
   return view?.extras.host === page.id ? view : undefined
 }
 
 /**
- * For a page that files something and then closes with its map. false: its person wants to go on drawing; otherwise what
- * to call once it is filed.
+ * For a page that saves a record and then closes together with its range map. Asks the user about ranges that are not
+ * saved. `false`: the user wants to go on drawing. Otherwise returns a function for after the save: it discards those
+ * ranges and closes the map.
  */
 export async function leaveRanges(page: PageRef): Promise<false | (() => Promise<void>)> {
   const view = rangeMapOf(page)
-  const giveUp = await (view?.options.drawing as RangeDrawing | undefined)?.leave()
-  if (giveUp === false) return false
+  const discard = await (view?.options.drawing as RangeDrawing | undefined)?.leave()
+  if (discard === false) return false
   return async () => {
-    await giveUp?.()
+    await discard?.()
     view?.close()
   }
 }

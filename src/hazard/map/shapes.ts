@@ -1,2 +1,2 @@
-/* What pages put on a NativeMap. */
+/* Types of what pages show on a `NativeMap`. */
 export type { Centre, Circle, Line, Marker, Place } from '@/map/native/nativeMap'

@@ -1,7 +1,10 @@
 import type { Row } from '@/platform/types'
 import { opens, type OpensRow } from '@/record/form/table'
 
-/** A form's row for a hazard point, chosen on a page of its own. `take`: what the record keeps of it. */
+/**
+ * A form row for a hazard point, which the user chooses on a page of its own. `take` returns the fields that the record
+ * gets from the point.
+ */
 export const pointRow = (
   label: string,
   field: string,

@@ -1,11 +1,11 @@
-/* The views of a hazard kind, fetched when they are first shown. */
+/* Finds the views of a hazard kind. A view is loaded when it is first shown. */
 import type { Component } from 'vue'
 import type { HazardKind } from '../kinds'
 
 const files = import.meta.glob<Component>('../views/*.vue', { import: 'default' })
 
-/** Its survey record, read-only: takes `sjly`, `sjlyid` and `UNIFIEDCODE`, tells `located`. */
+/** Component for the read-only survey of a kind. It takes `sjly`, `sjlyid` and `UNIFIEDCODE`, and emits `located`. */
 export const recordViewOf = ({ component }: HazardKind) => files[`../views/${component}XQ.vue`]!
-/** Its risk survey, by `sjlyid`; slopes have none. */
+/** Component for the risk survey of a kind. It takes `sjlyid`. `undefined`: slopes have no risk survey. */
 export const riskViewOf = ({ component }: HazardKind): (() => Promise<Component>) | undefined =>
   files[`../views/${component}Risk.vue`]

@@ -1,14 +1,14 @@
-/* Records that came from elsewhere and are only looked at: risk surveys, write-offs, quick reports. */
+/* Views of records that the app can't edit: risk surveys, write-offs, quick reports. */
 import type { Read } from '../recordByKey'
 import { dict } from '@/record/codes'
 import { named, type Settings, type ViewRow, type ViewTable } from '@/record/view/table'
 
 export interface RiskView extends ViewTable {
   read: Read
-  /** Some tables send a record with a refusal, which counts all the same; this one's does not. */
+  /** Ignores a record that comes with a refusal. Other tables send valid records in this way. */
   onlySuccess?: true
 }
 
-/** One code of the server's list; several show nothing. */
+/** A row that shows the name of a code from a dictionary of the server. A value with several codes shows nothing. */
 export const code = (label: string, field: string, list: string, more: Settings = {}): ViewRow =>
   named(label, field, dict(list), { whole: true, ...more })

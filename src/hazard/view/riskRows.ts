@@ -1,8 +1,8 @@
-/* Rows that the risk surveys of several kinds have letter for letter. */
+/* Rows that are the same in the risk surveys of several hazard kinds. */
 import { day, heading, plain, text } from '@/record/view/table'
 import { code } from './risk'
 
-/** What debris flows, collapses and subsidences expose. */
+/** People and property at risk from debris flows, collapses and subsidences. */
 export const exposed = [
   plain('居民户数', 'NUMBERHOUSEHOLDS'),
   plain('居民人', 'NUMBERRESIDENTS'),
@@ -29,7 +29,7 @@ export const exposed = [
   plain('其他设施', 'OTHERFACILITIES'),
 ]
 
-/** Landslides and fissures: from the activity to what is exposed. */
+/** Rows for landslides and ground fissures, from their activity to the people and property at risk. */
 export const slide = [
   code('活动状态', 'ACTIVITYSTATUS', 'DISTORTIONACTIVITIESPROGRESS'),
   code('扩展方式', 'EXPANSIONMODE', 'KUOZHANTYPE'),
@@ -94,7 +94,7 @@ export const slide = [
   plain('其他', 'OTHERFACILITIES'),
 ]
 
-/** Landslides and fissures: flags, texts and who wrote them. */
+/** The last rows for landslides and ground fissures: flags, descriptions and authors. */
 export const closing = [
   code('遥感解译点', 'ISYGJY', 'ISRSPNT'),
   code('勘察点', 'ISSURVEY', 'ISRSPNT'),

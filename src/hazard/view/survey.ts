@@ -1,4 +1,4 @@
-/* Survey records to look at: where they are read. */
+/* Decides where a read-only survey is read: on the server or on the phone. */
 import type { Query } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 import type { ViewTable } from '@/record/view/table'
@@ -9,19 +9,20 @@ export interface SurveyView extends ViewTable {
   kind: HazardKind
 }
 
-/** Where a record is read; nothing: an empty view. */
+/** Where a record is read. `undefined`: the view stays empty. */
 export type Reading = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
 
-const onPhone = (UNIFIEDCODE = ''): Reading => ({ from: 'phone', UNIFIEDCODE })
+const fromPhone = (UNIFIEDCODE = ''): Reading => ({ from: 'phone', UNIFIEDCODE })
 
-/** `loginStatus` given: the record lies on the phone, whatever the session. */
+/** For a view that is a page of its own. With `loginStatus` in its query it reads from the phone, also when online. */
 export function readByPage({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): Reading {
-  if (!online || loginStatus) return onPhone(UNIFIEDCODE)
+  if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
   return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
+/** For a view within another page. */
 export function readByHost(source: RecordSource, online: boolean): Reading {
-  if (!online) return onPhone(source.UNIFIEDCODE)
+  if (!online) return fromPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
 

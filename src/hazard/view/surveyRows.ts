@@ -1,4 +1,4 @@
-/* Rows that the survey records of several kinds have letter for letter. */
+/* Rows that are the same in the surveys of several hazard kinds. */
 import { dict } from '@/record/codes'
 import {
   attitude,
@@ -15,7 +15,7 @@ import {
 } from '@/record/view/table'
 import * as lists from '../lists'
 
-/** One sign of deformation. */
+/** Rows for one sign of deformation. A record has up to eight. */
 export const sign = (n: number): ViewItem[] => [
   named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   plain(`部位${n}`, `DISTORTIONPLACE${n}`),
@@ -23,10 +23,10 @@ export const sign = (n: number): ViewItem[] => [
   plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ]
 const eighth = sign(8)
-/** Seven, and an eighth that few records hold. */
+/** Rows for seven signs of deformation. The eighth is shown only if the record has one. */
 export const signs: ViewItem[] = [...each(7, sign), group(ifAny(...eighth.flatMap(fieldsOf)), eighth)]
 
-/** Name, project, map sheet, code. */
+/** Rows for the name, the project, the map sheet and the code. */
 export const titles: ViewItem[] = [
   plain('名称', 'DISASTERUNITNAME'),
   plain('项目名称', 'F_PROJECTNAME'),
@@ -35,7 +35,7 @@ export const titles: ViewItem[] = [
   plain('统一编号', 'UNIFIEDCODE'),
 ]
 
-/** From the province to the group of houses. */
+/** Rows for the administrative divisions, from the province to the group of houses. */
 export const divisions: ViewItem[] = [
   plain('省', 'PROVINCENAME'),
   plain('市', 'CITYNAME'),
@@ -44,10 +44,10 @@ export const divisions: ViewItem[] = [
   plain('村', 'VILLAGE'),
   plain('组', 'TEAM'),
 ]
-/** The same, and the spot. */
+/** Rows for the administrative divisions and the location. */
 export const region: ViewItem[] = [...divisions, plain('地理位置', 'LOCATION')]
 
-/** Degrees and the grid. */
+/** Rows for the position: degrees and grid coordinates. */
 const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewItem[] => [
   plain('经度', 'LONGITUDE'),
   plain('纬度', 'LATITUDE'),
@@ -60,7 +60,7 @@ const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewI
 export const positionByDigits = position(lists.zones, lists.coordinateSystems)
 export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
-/** Who wrote the record, when, and why. */
+/** Rows for the people who made the survey, its date, and the reason for a new point. */
 export const surveyed: ViewItem[] = [
   plain('调查负责人', 'SURVEYHEADER'),
   plain('填表人', 'FILLTABLEPEOPLE'),
@@ -70,7 +70,7 @@ export const surveyed: ViewItem[] = [
   plain('新增点原因', 'ZHDADDREASON'),
 ]
 
-/** Rock, structure, rain and water levels of a slope. */
+/** Rows for the surroundings of a slope: rock, structure, rain and water levels. */
 export const surroundings: ViewItem[] = [
   plain('时代', 'STRATIGRAPHICTIME'),
   plain('岩性', 'LITHOLOGY'),
@@ -88,7 +88,7 @@ export const surroundings: ViewItem[] = [
   plain('枯水位(m)', 'MINWATERLEVEL'),
 ]
 
-/** How the rock is built. */
+/** Rows for the structure of the rock. */
 export const rockMass: ViewItem[] = [
   heading('岩体结构'),
   plain('厚度', 'ROCKDEPTH'),
@@ -102,7 +102,7 @@ export const rockMass: ViewItem[] = [
   named('斜坡结构类型2', 'SLOPEASPECTARCHTYPE', dict('SLOPEASPECTARCHTYPE')),
 ]
 
-/** What lies on the rock, and the rock beneath it. */
+/** Rows for the soil and the rock beneath it. */
 export const ground: ViewItem[] = [
   plain('全风化带深度/m', 'WEATHEREDZONEDEPTH'),
   plain('卸荷裂缝深度/m', 'UNLOADCRACKDEPTH'),
@@ -116,10 +116,10 @@ export const ground: ViewItem[] = [
   attitude('产状', 'BEDROCKDIRECTION', 'BEDROCKANGLE'),
 ]
 
-/** Where older records hold the monitoring that is advised. The forms write a field of their own kind. */
+/** Field in which older records have the suggested monitoring. Today each survey form writes a field of its own. */
 export const olderMonitoring: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
-/** Who and what is in danger. */
+/** Rows for the people and property in danger. */
 export const threatened: ViewItem[] = [
   plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
   plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
@@ -130,7 +130,7 @@ export const threatened: ViewItem[] = [
   named('威胁对象', 'THREATENOBJECT', dict('DISASTERBEARINGTYPE')),
 ]
 
-/** What else it set off. */
+/** Rows for other disasters that this one caused. */
 export const induced: ViewItem[] = [
   heading('诱发灾害'),
   plain('灾害类型', 'INDUCEDDAMAGETYPE'),

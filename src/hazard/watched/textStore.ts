@@ -7,7 +7,7 @@ import type { RecordStore } from '@/record/store'
 type Ask = (token: string, key: string) => Promise<CallOutcome<HazardResult<string>>>
 const FAILED = '详情请求失败！'
 
-/** What the server sends as JSON text, or why it did not come. */
+/** Reads a record that the server sends as JSON text. `refused`: why it could not be read. */
 export async function askText<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
   const { success, data } = await ask(hazardToken(), key)
   return success && data.Success !== false
@@ -15,7 +15,7 @@ export async function askText<T>(ask: Ask, key: string): Promise<{ found?: T; re
     : { refused: FAILED + reasonOf(data) }
 }
 
-/** A record that comes so. */
+/** A store for a record that the server sends as JSON text. */
 export const textStore = (ask: Ask, key: string): RecordStore => ({
   async open() {
     const { found, refused } = await askText<Record<string, unknown>>(ask, key)
