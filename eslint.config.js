@@ -4,59 +4,59 @@ import ts from 'typescript-eslint'
 
 const root = import.meta.dirname
 
-/** Which rooms each room may look into, besides itself. */
+/** The folders from which each folder may import, besides itself. */
 const shared = ['src/record', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static']
-const walls = {
+const importRules = {
   'src/platform': [],
   'src/core': ['src/platform'],
   'src/common': ['src/core', 'src/platform', 'src/static'],
   'src/static': ['src/platform'],
   'src/components': ['src/common', 'src/core', 'src/platform', 'src/static'],
   'src/record': shared.slice(1),
-  // Its maps bring the engine to the pages.
+  // The native map of the hazard side uses the map engine.
   'src/hazard': [...shared, 'src/map'],
   'src/training': shared,
-  // Puts a local web page together, as main.ts does the app.
+  // `src/map/frame.ts` starts a local web page, as `src/main.ts` starts the app.
   'src/map/frame.ts': ['src/webkit', 'src/map', 'src/core', 'src/platform'],
   'src/map': ['src/core', 'src/platform'],
   'src/webkit': ['src/map', 'src/components', 'src/common', 'src/core', 'src/platform', 'src/static'],
   'src/pages': ['src/hazard', 'src/training', ...shared],
   backend: [],
 }
-const rooms = Object.keys(walls)
+const folders = Object.keys(importRules)
 
-const roomOf = (path) => rooms.find((room) => path === room || path.startsWith(`${room}/`))
-/** Pages of one family may share; families never import each other. */
+const folderOf = (path) => folders.find((folder) => path === folder || path.startsWith(`${folder}/`))
+/** The family of a page. Pages of one family may share modules; families never import each other. */
 const familyOf = (path) => path.match(/^src\/pages\/(application\/[^/]+|[^/]+)/)?.[1]
 
-const keepWalls = {
+const checkImports = {
   meta: { type: 'problem', schema: [] },
   create(context) {
     const from = relative(root, context.filename)
-    const room = roomOf(from)
-    if (!room) return {}
+    const folder = folderOf(from)
+    if (!folder) return {}
     const check = (node) => {
       const source = node.source?.value
       if (typeof source !== 'string' || !/^(@\/|\.)/.test(source)) return
-      if (room === 'backend' && node.importKind === 'type') return
+      if (folder === 'backend' && node.importKind === 'type') return
       const to = relative(
         root,
         source.startsWith('@/') ? resolve(root, 'src', source.slice(2)) : resolve(dirname(context.filename), source),
       )
-      const target = roomOf(to)
-      // The stand-in's seeds say what the real server would.
+      const target = folderOf(to)
+      // Unit tests may use the seed data of the stand-in back-end.
       if (target === 'backend' && from.endsWith('.test.ts')) return
       if (!target && to.startsWith('src/')) {
-        // main.ts, App.vue and the page table put the rooms together; only they may.
-        if (room !== 'src/pages') context.report({ node, message: `${room} may not import ${to}` })
+        // Only `main.ts`, `App.vue` and the page table may import from all folders.
+        if (folder !== 'src/pages') context.report({ node, message: `${folder} may not import ${to}` })
         return
       }
-      if (target && target !== room && !walls[room].includes(target))
-        context.report({ node, message: `${room} may not import from ${target}` })
-      if (room === 'src/pages' && target === room && familyOf(from) !== familyOf(to))
+      if (target && target !== folder && !importRules[folder].includes(target))
+        context.report({ node, message: `${folder} may not import from ${target}` })
+      if (folder === 'src/pages' && target === folder && familyOf(from) !== familyOf(to))
         context.report({
           node,
-          message: 'Pages never import pages of another family: move what they share down a floor',
+          message: 'Pages never import pages of another family: move shared code to a folder that both may import',
         })
     }
     return {
@@ -68,9 +68,9 @@ const keepWalls = {
   },
 }
 
-const ofThePage = 'What a page does belongs to it, also after waiting: take it from `const page = usePage()`'
-/** Rooms whose code runs for a page. Only services act on whatever page is on top. */
-const pageRooms = ['src/components', 'src/record', 'src/hazard', 'src/training', 'src/pages']
+const pageHint = 'Actions of a page wait while it is covered and end when it closes: use `const page = usePage()`'
+/** Folders whose code runs for one page. Only services use the global `pages` and `messages`. */
+const pageFolders = ['src/components', 'src/record', 'src/hazard', 'src/training', 'src/pages']
 
 export default ts.config(
   { ignores: ['dist*/**', 'node_modules/**', 'public/**', 'test-results/**', 'playwright-report/**'] },
@@ -78,22 +78,22 @@ export default ts.config(
   ...vue.configs['flat/essential'],
   { files: ['**/*.vue'], languageOptions: { parserOptions: { parser: ts.parser } } },
   {
-    plugins: { house: { rules: { walls: keepWalls } } },
+    plugins: { house: { rules: { 'import-rules': checkImports } } },
     rules: {
-      'house/walls': 'error',
+      'house/import-rules': 'error',
       'vue/multi-word-component-names': 'off',
       '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_' }],
     },
   },
   {
-    files: pageRooms.map((room) => `${room}/**`),
+    files: pageFolders.map((folder) => `${folder}/**`),
     rules: {
       'no-restricted-imports': [
         'error',
         {
           paths: [
-            { name: '@/platform/messages', message: `${ofThePage}, page.toast(...)` },
-            { name: '@/platform/pages', importNames: ['pages'], message: `${ofThePage}, page.push(...)` },
+            { name: '@/platform/messages', message: `${pageHint}, page.toast(...)` },
+            { name: '@/platform/pages', importNames: ['pages'], message: `${pageHint}, page.push(...)` },
           ],
         },
       ],

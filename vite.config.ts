@@ -11,21 +11,22 @@ import { defineConfig } from 'vitest/config'
 import { chunks } from './tools/chunks.ts'
 import { iconsInUse } from './tools/icons.ts'
 
-const at = (path: string) => fileURLToPath(new URL(path, import.meta.url))
+const fromRoot = (path: string) => fileURLToPath(new URL(path, import.meta.url))
 const outDir = process.env.QELVORA_DIST ?? 'dist'
-const { version } = JSON.parse(readFileSync(at('package.json'), 'utf8')) as { version: string }
+const { version } = JSON.parse(readFileSync(fromRoot('package.json'), 'utf8')) as { version: string }
 
-// Every hybrid/html/views/<name>/page.html is a page of its own, opened in a frame; so is the one above them.
-const views = at('hybrid/html/views')
+// Each hybrid/html/views/NAME/page.html is a web page of its own, which the app opens in a frame. So is
+// downloadMap.html.
+const views = fromRoot('hybrid/html/views')
 const frames = Object.fromEntries(
   (existsSync(views) ? readdirSync(views) : [])
     .map((name): [string, string] => [`frame-${name}`, `${views}/${name}/page.html`])
     .filter(([, page]) => existsSync(page)),
 )
-frames['frame-downloadMap'] = at('hybrid/html/downloadMap.html')
+frames['frame-downloadMap'] = fromRoot('hybrid/html/downloadMap.html')
 
 // Pages that only the browser tests open.
-const harness = at('tests/harness')
+const harness = fromRoot('tests/harness')
 const harnessPages =
   process.env.QELVORA_HARNESS && existsSync(harness)
     ? Object.fromEntries(
@@ -35,12 +36,12 @@ const harnessPages =
       )
     : {}
 
-// The database that the app ships is made here, not kept in the repository.
+// The shipped database is generated here and not kept in the repository.
 const shippedDatabase = {
   name: 'shipped-database',
   apply: () => !process.env.VITEST,
   buildStart() {
-    const madeOf = [
+    const sources = [
       'tools/shippedDatabase.ts',
       'src/common/script/db/tableDefinitions.ts',
       'backend/seed/dictionaries.ts',
@@ -48,34 +49,42 @@ const shippedDatabase = {
       'backend/seed/records.ts',
       'package-lock.json',
     ]
-    const made = statSync(at('public/static/res/uni_name.db'), { throwIfNoEntry: false })?.mtimeMs ?? 0
-    if (madeOf.every((source) => statSync(at(source)).mtimeMs < made)) return
-    execFileSync(process.execPath, ['--import', 'tsx', 'tools/shippedDatabase.ts'], { cwd: at('.'), stdio: 'inherit' })
+    const builtAt = statSync(fromRoot('public/static/res/uni_name.db'), { throwIfNoEntry: false })?.mtimeMs ?? 0
+    if (sources.every((source) => statSync(fromRoot(source)).mtimeMs < builtAt)) return
+    execFileSync(process.execPath, ['--import', 'tsx', 'tools/shippedDatabase.ts'], {
+      cwd: fromRoot('.'),
+      stdio: 'inherit',
+    })
   },
 }
 
-/** The app's picture stands in the page: browsers ask for its icon anew at each step of the history. */
-const ownPicture: Plugin = {
+/**
+ * Inserts the app icon into the page as a data URL: browsers request a linked icon again at each step of the history.
+ */
+const inlineIcon: Plugin = {
   name: 'own-picture',
   transformIndexHtml: {
     order: 'pre',
     handler: (page) =>
       page.replaceAll('/static/img/app.svg', () => {
-        const picture = readFileSync(at('public/static/img/app.svg'), 'utf8')
+        const picture = readFileSync(fromRoot('public/static/img/app.svg'), 'utf8')
         return `data:image/svg+xml,${encodeURIComponent(picture)}`
       }),
   },
 }
 
-/** The browser compiles the code of the start and of maps while it is fetched, not function by function as it first runs. */
-const compiledAhead: Plugin = {
+/**
+ * Makes the browser compile the code of the start and the maps while it loads, instead of each function at its first
+ * call.
+ */
+const compileAhead: Plugin = {
   name: 'compiled-ahead',
   enforce: 'post',
   generateBundle: {
     order: 'post',
     handler(_, files) {
       for (const file of Object.values(files))
-        // Heeded in the first line only.
+        // The comment works only in the first line of a file.
         if (file.type === 'chunk' && /^(frame|(maps?|base|start|main)$)/.test(file.name))
           file.code = `//# allFunctionsCalledOnLoad\n${file.code}`
     },
@@ -83,8 +92,8 @@ const compiledAhead: Plugin = {
 }
 
 /**
- * Vite writes down the licences of what it bundles. Here come those that it can't know: of the worker, the pictures and
- * the database, and of packages that bring no text.
+ * Adds licences that Vite can't collect: those of the service worker, the pictures and the database, and of packages
+ * without a licence text.
  */
 const LICENCES = 'licences.txt'
 const moreLicences: Plugin = {
@@ -96,8 +105,8 @@ const moreLicences: Plugin = {
     handler(_, files) {
       const found = files[LICENCES]
       if (found?.type !== 'asset') return this.error('Vite has written no licences.')
-      const all = `${String(found.source)}\n${readFileSync(at(`tools/${LICENCES}`), 'utf8')}`
-      // A title with nothing below it: "## jsts - 2.12.1 (EDL-1.0)".
+      const all = `${String(found.source)}\n${readFileSync(fromRoot(`tools/${LICENCES}`), 'utf8')}`
+      // Finds titles without a text below, such as "## jsts - 2.12.1 (EDL-1.0)".
       for (const [, name] of all.matchAll(/^## (\S+) - .+\n+(?=## )/gm))
         if (!all.includes(`\n## ${name} (`)) this.error(`tools/${LICENCES} lacks the licence of ${name}.`)
       found.source = all
@@ -107,17 +116,17 @@ const moreLicences: Plugin = {
 
 export default defineConfig({
   base: './',
-  // No component is written with options: the framework leaves out what they need.
+  // No component uses the Options API, so Vue leaves out the code for it.
   define: { __VERSION__: JSON.stringify(version), __VUE_OPTIONS_API__: false },
-  resolve: { alias: { '@': at('src') } },
-  // Finds its .wasm beside itself.
+  resolve: { alias: { '@': fromRoot('src') } },
+  // SQLite loads its .wasm file from its own folder.
   optimizeDeps: { exclude: ['@sqlite.org/sqlite-wasm'] },
   plugins: [
     shippedDatabase,
-    ownPicture,
-    compiledAhead,
+    inlineIcon,
+    compileAhead,
     moreLicences,
-    iconsInUse([at('src'), at('node_modules/vant/es')]),
+    iconsInUse([fromRoot('src'), fromRoot('node_modules/vant/es')]),
     vue(),
     Components({ dirs: [], dts: false, resolvers: [VantResolver()] }),
     VitePWA({
@@ -127,15 +136,16 @@ export default defineConfig({
       injectRegister: false,
       injectManifest: {
         globPatterns: ['**/*.{js,css,html,wasm,json,png,svg,webp,ico}'],
-        // The database is fetched once and lives on in its own file.
+        // The database is not precached: the phone downloads it once, and then uses its own file.
         globIgnores: ['tests/**', 'sw.js'],
         maximumFileSizeToCacheInBytes: 20_000_000,
-        // A name that stands for its content has no revision: the browser takes nothing else in place of such a file.
+        // A file whose name contains a hash has no revision. Add a checksum, so that the browser accepts no other
+        // content for it.
         manifestTransforms: [
           (files) => ({
             manifest: files.map((file) => {
               if (file.revision) return file
-              const sum = createHash('sha256').update(readFileSync(at(`${outDir}/${file.url}`)))
+              const sum = createHash('sha256').update(readFileSync(fromRoot(`${outDir}/${file.url}`)))
               return { ...file, integrity: `sha256-${sum.digest('base64')}` }
             }),
           }),
@@ -167,16 +177,16 @@ export default defineConfig({
     license: { fileName: LICENCES },
     rolldownOptions: {
       preserveEntrySignatures: false,
-      input: { main: at('index.html'), ...frames, ...harnessPages },
-      output: { codeSplitting: { groups: chunks(at, Object.values(frames)) } },
+      input: { main: fromRoot('index.html'), ...frames, ...harnessPages },
+      output: { codeSplitting: { groups: chunks(fromRoot, Object.values(frames)) } },
     },
   },
   test: {
     include: ['{src,backend,tools}/**/*.test.ts'],
     environment: 'node',
-    // Its parts import their styles.
+    // Vant's modules import their styles, which only Vite can handle.
     server: { deps: { inline: ['vant'] } },
-    // Slow machines load the stand-in's modules for a while.
+    // Loading the modules of the stand-in back-end takes a while on slow machines.
     hookTimeout: 60_000,
     testTimeout: 20_000,
   },

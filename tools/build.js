@@ -1,4 +1,4 @@
-/* Builds the client when its sources have changed since the last build: `node tools/build.js [test | bench]`. */
+/* Builds the client if its sources have changed since the last build: `node tools/build.js [test | bench]`. */
 import { spawnSync } from 'node:child_process'
 import { createHash } from 'node:crypto'
 import { existsSync, readFileSync, readdirSync, statSync, writeFileSync } from 'node:fs'
@@ -21,7 +21,7 @@ const sources = [
 function* files(path) {
   if (!existsSync(path)) return
   if (statSync(path).isFile()) yield path
-  // The shipped database is made by the build itself.
+  // Leave out the shipped database, which the build itself generates.
   else for (const name of readdirSync(path).sort()) if (!name.endsWith('.db')) yield* files(join(path, name))
 }
 
@@ -33,7 +33,7 @@ function fingerprint(list) {
 }
 
 /**
- * 'test' and 'bench' hold the test pages too; the test build runs the framework's own checks.
+ * Builds the app; 'test' and 'bench' add the test pages, and 'test' enables Vue's development checks.
  * @param {string} [purpose]
  */
 export function build(purpose) {
@@ -41,7 +41,8 @@ export function build(purpose) {
   const mark = join(root, dist, '.sources')
   const now = fingerprint(purpose ? [...sources, 'tests/harness'] : sources)
   if (existsSync(mark) && readFileSync(mark, 'utf8') === now) return true
-  // Hints of the bundler help nobody who only wants to start the app: `npm run build` shows them.
+  // Hide the bundler's hints, which don't matter to someone who only wants to start the app. `npm run build` shows
+  // them.
   const { status, stdout, stderr } = spawnSync(
     process.execPath,
     ['node_modules/vite/bin/vite.js', 'build', '--logLevel', 'warn'],

@@ -1,84 +1,88 @@
 /*
- * Which code shares a file of the build. On a slow line each file costs a round trip, so what is needed together comes
- * together. A new build should change few files, so each family of pages stands apart from what many of them import.
+ * Decides which modules share a file of the build. On a slow connection each file costs a round trip, so modules that
+ * are needed together are in one file. A new build should change few files, so each family of pages is separate from
+ * the modules that many families import.
  */
 import type { Rolldown } from 'vite'
 
 type Info = (id: string) => Rolldown.ModuleInfo | null
 
-/** The table of all pages changes with each of them: nothing else may lie beside it. */
-const TABLE = /\/src\/(main|tabs|pages)\.ts$|\/index\.html$/
-const FAMILY = /\/src\/pages\/(?:application\/)?([^/.]+)/
-const ROOM = /\/src\/(?:hazard\/(?=forms|views))?(\w+)\//
-/** What only web pages fetch. */
-const FRAMED = /\/src\/(map|webkit)\//
+/** The page table changes with every page, so these files share a chunk with nothing else. */
+const ENTRY_FILES = /\/src\/(main|tabs|pages)\.ts$|\/index\.html$/
+const PAGE_FAMILY = /\/src\/pages\/(?:application\/)?([^/.]+)/
+const FOLDER = /\/src\/(?:hazard\/(?=forms|views))?(\w+)\//
+/** Code that only local web pages load. */
+const WEB_PAGE_CODE = /\/src\/(map|webkit)\//
 
-/** The index of the UI library names all its components: the style beside it tells which one is meant. */
-function imports(id: string, info: Info): readonly string[] {
+/**
+ * The modules that a module imports. Vant's index imports all components, so it is ignored: the import of a component's
+ * style shows which component is used.
+ */
+function importsOf(id: string, info: Info): readonly string[] {
   if (id.endsWith('/vant/es/index.mjs')) return []
   const component = /^(.*\/vant\/es\/[\w-]+\/)style\/index\.mjs$/.exec(id)?.[1]
-  const own = info(id)?.importedIds ?? []
-  return component ? [...own, `${component}index.mjs`] : own
+  const ownImports = info(id)?.importedIds ?? []
+  return component ? [...ownImports, `${component}index.mjs`] : ownImports
 }
 
-/** The modules with all that they need at once. */
-function reach(from: Iterable<string>, info: Info): Set<string> {
+/** The given modules with everything that they import statically. */
+function withImports(from: Iterable<string>, info: Info): Set<string> {
   const found = new Set(from)
-  for (const id of found) for (const next of imports(id, info)) found.add(next)
+  for (const id of found) for (const imported of importsOf(id, info)) found.add(imported)
   return found
 }
 
-/** The name of the file for each module; the others go where they are used. */
-function plan(at: (path: string) => string, frames: string[], info: Info): Map<string, string> {
+/** Assigns each module to a file of the build. '' leaves a module in the file that uses it. */
+function assignFiles(at: (path: string) => string, frames: string[], info: Info): Map<string, string> {
   const view = (name: string) => at(`hybrid/html/views/${name}/page.html`)
-  const start = reach([at('index.html')], info)
-  const home = reach(
+  const start = withImports([at('index.html')], info)
+  const home = withImports(
     ['index', 'main/main', 'mainkpy/mainKpy'].map((page) => at(`src/pages/${page}.vue`)),
     info,
   )
-  const frame = reach([view('upload')], info)
-  const map = reach([view('mapSelect'), view('mapDraw')], info)
+  const frame = withImports([view('upload')], info)
+  const map = withImports([view('mapSelect'), view('mapDraw')], info)
 
-  /** All that is fetched by itself, with the file for what nobody else needs. */
+  /** Everything that is loaded separately, with the file name for modules that only this entry needs. */
   const roots = new Map(frames.map((page) => [page, '']))
-  const all = reach([at('index.html'), ...frames], info)
+  const all = withImports([at('index.html'), ...frames], info)
   for (const id of all)
     for (const root of info(id)?.dynamicallyImportedIds ?? []) {
-      roots.set(root, `${FAMILY.exec(root)?.[1] ?? root.split('/').at(-2)}-own`)
-      reach([root], info).forEach((more) => all.add(more))
+      roots.set(root, `${PAGE_FAMILY.exec(root)?.[1] ?? root.split('/').at(-2)}-own`)
+      withImports([root], info).forEach((needed) => all.add(needed))
     }
   const users = new Map<string, Set<string>>()
   for (const [root, file] of roots)
-    for (const id of reach([root], info)) users.set(id, (users.get(id) ?? new Set()).add(file || root))
-  const framed = reach([...frames, ...[...roots.keys()].filter((id) => FRAMED.test(id))], info)
-  const paged = reach(
-    [...roots.keys()].filter((id) => !frames.includes(id) && !FRAMED.test(id)),
+    for (const id of withImports([root], info)) users.set(id, (users.get(id) ?? new Set()).add(file || root))
+  const usedByFrames = withImports([...frames, ...[...roots.keys()].filter((id) => WEB_PAGE_CODE.test(id))], info)
+  const usedByPages = withImports(
+    [...roots.keys()].filter((id) => !frames.includes(id) && !WEB_PAGE_CODE.test(id)),
     info,
   )
 
   const fileOf = (id: string): string => {
-    const shared = framed.has(id)
+    const shared = usedByFrames.has(id)
     if (start.has(id)) return shared ? 'base' : 'start'
     if (home.has(id)) return shared ? 'kit' : 'home'
-    if (map.has(id) && paged.has(id)) return 'kit'
-    const [own, ...others] = users.get(id) ?? []
-    if (own && !others.length) return roots.get(own) === '' ? '' : own
+    if (map.has(id) && usedByPages.has(id)) return 'kit'
+    const [onlyUser, ...others] = users.get(id) ?? []
+    if (onlyUser && !others.length) return roots.get(onlyUser) === '' ? '' : onlyUser
     if (frame.has(id)) return 'frame'
     if (map.has(id)) return 'map'
-    if (!paged.has(id)) return 'maps'
+    if (!usedByPages.has(id)) return 'maps'
     if (shared || id.includes('/node_modules/')) return 'widgets'
-    const room = ROOM.exec(id)?.[1] ?? 'common'
-    return { core: 'common', platform: 'common', components: 'record' }[room] ?? room
+    const folder = FOLDER.exec(id)?.[1] ?? 'common'
+    return { core: 'common', platform: 'common', components: 'record' }[folder] ?? folder
   }
-  return new Map([...all].filter((id) => !TABLE.test(id) && !frames.includes(id)).map((id) => [id, fileOf(id)]))
+  return new Map([...all].filter((id) => !ENTRY_FILES.test(id) && !frames.includes(id)).map((id) => [id, fileOf(id)]))
 }
 
-/** `at` finds a file of the project; `frames` are the web pages that the app opens. */
+/** The code-splitting rule for the build. `at` resolves a path of the project; `frames` are the local web pages. */
 export function chunks(at: (path: string) => string, frames: string[]): Rolldown.CodeSplittingGroup[] {
   let files: Map<string, string> | undefined
   return [
     {
-      name: (id, build) => (files ??= plan(at, frames, (id) => build.getModuleInfo(id))).get(id) || null,
+      name: (id, build) => (files ??= assignFiles(at, frames, (id) => build.getModuleInfo(id))).get(id) || null,
       includeDependenciesRecursively: false,
     },
   ]

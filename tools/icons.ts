@@ -1,35 +1,35 @@
-/* The UI library brings a font of 240 icons: the build keeps those that the app or the library's components name. */
+/* Reduces Vant's icon font of 240 icons to those that the app or Vant's components use. */
 import { readFileSync, readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import subsetFont from 'subset-font'
 import type { Plugin } from 'vite'
 
-const RULE = /\.van-icon-([\w-]+):before\{content:"\\([0-9a-f]+)"\}/g
-const NAME = /(?<=['"`]|van-icon-)[a-z][a-z\d-]*(?=['"`\s])/g
+const ICON_RULE = /\.van-icon-([\w-]+):before\{content:"\\([0-9a-f]+)"\}/g
+const POSSIBLE_NAME = /(?<=['"`]|van-icon-)[a-z][a-z\d-]*(?=['"`\s])/g
 
-/** All words of source files that could name an icon. */
+/** All words in the source files that could be the name of an icon. */
 export function words(folders: string[]): Set<string> {
   const found = new Set<string>()
   for (const folder of folders)
     for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
       if (/\.(vue|ts|mjs|css|html)$/.test(name) && !name.endsWith('.d.ts'))
-        for (const [word] of readFileSync(join(folder, name), 'utf8').matchAll(NAME)) found.add(word)
+        for (const [word] of readFileSync(join(folder, name), 'utf8').matchAll(POSSIBLE_NAME)) found.add(word)
   return found
 }
 
-/** The style sheet of the icons with nothing but the named ones. */
+/** Vant's style sheet and font with only the named icons. */
 export async function onlyIcons(sheet: string, names: ReadonlySet<string>): Promise<string> {
   const font = /url\("?data:font\/woff2[^,]*,([^)"]+)"?\)/.exec(sheet)?.[1]
   if (!font) throw new Error('The icon font is not where it was.')
-  let signs = ''
-  const rules = sheet.replace(RULE, (rule, name: string, code: string) => {
+  let characters = ''
+  const rules = sheet.replace(ICON_RULE, (rule, name: string, code: string) => {
     if (!names.has(name)) return ''
-    signs += String.fromCodePoint(parseInt(code, 16))
+    characters += String.fromCodePoint(parseInt(code, 16))
     return rule
   })
-  const small = await subsetFont(Buffer.from(font, 'base64'), signs, { targetFormat: 'woff2' })
-  // The library names a server of its makers as well, for browsers without this format.
-  return rules.replace(/src:[^}]+/, `src:url(data:font/woff2;base64,${small.toString('base64')}) format("woff2")`)
+  const subset = await subsetFont(Buffer.from(font, 'base64'), characters, { targetFormat: 'woff2' })
+  // Remove the font's fallback address, a server of Vant's makers for browsers without WOFF2.
+  return rules.replace(/src:[^}]+/, `src:url(data:font/woff2;base64,${subset.toString('base64')}) format("woff2")`)
 }
 
 export const iconsInUse = (folders: string[]): Plugin => ({

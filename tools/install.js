@@ -1,10 +1,10 @@
-/* Puts the packages of package-lock.json into node_modules when they are not there. Runs before anything is installed. */
+/* Installs the packages of package-lock.json if any is missing. Must not import any package itself. */
 import { spawnSync } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 
-// An old Node must get as far as the sentence that it is too old.
+// `import.meta.dirname` is missing in old versions of Node, which must get as far as the message that they are too old.
 export const root = fileURLToPath(new URL('..', import.meta.url))
 
 const packages = (file) => {

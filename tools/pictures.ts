@@ -1,6 +1,6 @@
 /*
- * Draws every icon and picture of the app: `npx tsx tools/pictures.ts`, then commit public/.
- * Names and places are addressed by pages and by the web pages of the map, so they stay as they are.
+ * Draws every icon and picture of the app: `npx tsx tools/pictures.ts`, then commit public/. Don't rename or move the
+ * files: pages and local web pages load them by path.
  */
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { dirname, resolve } from 'node:path'
@@ -11,7 +11,7 @@ import { findBrowser } from './browser.js'
 const root = resolve(import.meta.dirname, '..')
 
 const BLUE = '#0078ff'
-const DEEP = '#005fd0'
+const DARK_BLUE = '#005fd0'
 const GREEN = '#12965a'
 const ORANGE = '#d97706'
 const RED = '#d93a3a'
@@ -20,7 +20,7 @@ const TEAL = '#0b8590'
 const VIOLET = '#6f57c8'
 const BROWN = '#8a5a2b'
 
-// ---- glyphs: lines two wide in a square of 24
+// ---- glyphs
 const library = JSON.parse(readFileSync(resolve(root, 'node_modules/@iconify-json/lucide/icons.json'), 'utf8')) as {
   icons: Record<string, { body: string }>
   aliases: Record<string, { parent: string }>
@@ -29,8 +29,8 @@ const line = (d: string) =>
   `<path fill="none" stroke="currentColor" stroke-linecap="round" stroke-linejoin="round" stroke-width="2" d="${d}"/>`
 const solid = (d: string) => `<path fill="currentColor" d="${d}"/>`
 
-/** The kinds of hazard, which no icon library knows. */
-const own: Record<string, string> = {
+/** Glyphs for the kinds of hazard, which the icon library lacks. */
+const ownGlyphs: Record<string, string> = {
   landslide: line('M3 5c4 0 6 3 8 7s5 7 10 7') + line('M11 4.5l5 5M16.5 5v5h-5') + line('M3 21h18'),
   rockfall:
     line('M3 3h7l-1.5 5L11 13l-2 8H3') +
@@ -49,36 +49,36 @@ const own: Record<string, string> = {
   end: `<text x="12" y="16.6" font-size="13" font-weight="700" text-anchor="middle" fill="currentColor" font-family="Noto Sans CJK SC">终</text>`,
 }
 const glyph = (name: string): string => {
-  const body = own[name] ?? library.icons[name]?.body ?? library.icons[library.aliases[name]?.parent]?.body
+  const body = ownGlyphs[name] ?? library.icons[name]?.body ?? library.icons[library.aliases[name]?.parent]?.body
   if (!body) throw new Error(`no glyph ${name}`)
   return body
 }
-/** A glyph of the given size, its middle at x, y. */
-const place = (name: string, colour: string, x: number, y: number, size: number) =>
+/** Places a glyph with its centre at x, y. */
+const placeGlyph = (name: string, colour: string, x: number, y: number, size: number) =>
   `<g color="${colour}" transform="translate(${x - size / 2} ${y - size / 2}) scale(${size / 24})">${glyph(name)}</g>`
 const svg = (width: number, height: number, body: string) =>
   `<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 ${width} ${height}" width="${width}" height="${height}">${body}</svg>`
 
-// ---- the styles of icons
-const plain = (name: string, colour: string) => svg(24, 24, place(name, colour, 12, 12, 22))
-/** A chosen tab: the glyph over a light shape of itself. */
-const lit = (name: string) =>
+// ---- styles of icons
+const plain = (name: string, colour: string) => svg(24, 24, placeGlyph(name, colour, 12, 12, 22))
+/** The icon of the selected tab: the glyph over a light copy of itself. */
+const activeTab = (name: string) =>
   svg(
     24,
     24,
-    `<g opacity=".2" color="transparent">${glyph(name).replaceAll('fill="none"', `fill="${BLUE}"`)}</g>${place(name, BLUE, 12, 12, 22)}`,
+    `<g opacity=".2" color="transparent">${glyph(name).replaceAll('fill="none"', `fill="${BLUE}"`)}</g>${placeGlyph(name, BLUE, 12, 12, 22)}`,
   )
 const tile = (name: string, colour: string) =>
-  svg(48, 48, `<rect width="48" height="48" rx="12" fill="${colour}"/>${place(name, '#fff', 24, 24, 28)}`)
+  svg(48, 48, `<rect width="48" height="48" rx="12" fill="${colour}"/>${placeGlyph(name, '#fff', 24, 24, 28)}`)
 const badge = (name: string, colour: string) =>
-  svg(24, 24, `<circle cx="12" cy="12" r="12" fill="${colour}"/>${place(name, '#fff', 12, 12, 14)}`)
-/** On the map: a disc with a white rim; the selected one is dark with a yellow rim. */
+  svg(24, 24, `<circle cx="12" cy="12" r="12" fill="${colour}"/>${placeGlyph(name, '#fff', 12, 12, 14)}`)
+/** A map marker: a disc with a white rim. The selected marker is dark with a yellow rim. */
 const marker = (name: string, colour: string, selected = false) =>
   svg(
     40,
     40,
     `<circle cx="20" cy="20" r="19" fill="#1b2431" fill-opacity=".25"/><circle cx="20" cy="20" r="18" fill="${selected ? '#ffc400' : '#fff'}"/>` +
-      `<circle cx="20" cy="20" r="${selected ? 14.5 : 16}" fill="${selected ? '#1b2431' : colour}"/>${place(name, '#fff', 20, 20, 20)}`,
+      `<circle cx="20" cy="20" r="${selected ? 14.5 : 16}" fill="${selected ? '#1b2431' : colour}"/>${placeGlyph(name, '#fff', 20, 20, 20)}`,
   )
 
 // ---- pictures
@@ -109,9 +109,9 @@ const avatar = svg(
   96,
   96,
   `<rect width="96" height="96" fill="#dfe8f3"/><circle cx="48" cy="40" r="17" fill="#8ea3bd"/><path d="M14 96c0-21 14-33 34-33s34 12 34 33z" fill="#8ea3bd"/>` +
-    `<path d="M29 35c0-12 8-19 19-19s19 7 19 19z" fill="${BLUE}"/><rect x="25" y="33" width="46" height="5" rx="2.5" fill="${DEEP}"/><path d="M44 15h8v13h-8z" fill="${DEEP}"/>`,
+    `<path d="M29 35c0-12 8-19 19-19s19 7 19 19z" fill="${BLUE}"/><rect x="25" y="33" width="46" height="5" rx="2.5" fill="${DARK_BLUE}"/><path d="M44 15h8v13h-8z" fill="${DARK_BLUE}"/>`,
 )
-/** A shield with a mountain in it. */
+/** The app's emblem: a shield with a mountain. */
 const emblem = (size: number, share: number) => {
   const s = (size * share) / 10_000
   const at = (size - 100 * s) / 2
@@ -137,14 +137,14 @@ const satelliteMap = svg(
 const offlineMap = svg(
   160,
   100,
-  `<g opacity=".55">${roads('#dfe3ea', '#b9c6d6', '#fff', '#cdd5de')}</g><circle cx="80" cy="50" r="25" fill="#566174"/>${place('download', '#fff', 80, 50, 28)}`,
+  `<g opacity=".55">${roads('#dfe3ea', '#b9c6d6', '#fff', '#cdd5de')}</g><circle cx="80" cy="50" r="25" fill="#566174"/>${placeGlyph('download', '#fff', 80, 50, 28)}`,
 )
 const pin = svg(
   48,
   60,
   `<path d="M24 59C15 44 4 36 4 23a20 20 0 0 1 40 0c0 13-11 21-20 36z" fill="${RED}" stroke="#fff" stroke-width="3"/><circle cx="24" cy="23" r="8" fill="#fff"/>`,
 )
-/** Stands for many points; its count is written into the round part. */
+/** Marks several points on a map. The round part has room for their number. */
 const bubble = svg(
   44,
   52,
@@ -166,11 +166,11 @@ const file = (letters: string, colour: string) =>
     48,
     `<path d="M10 3h20l10 10v29a3 3 0 0 1-3 3H10a3 3 0 0 1-3-3V6a3 3 0 0 1 3-3z" fill="${colour}"/><path d="M30 3l10 10H30z" fill="#fff" fill-opacity=".45"/>` +
       (letters.length > 3
-        ? place(letters, '#fff', 23.5, 29, 22)
+        ? placeGlyph(letters, '#fff', 23.5, 29, 22)
         : `<text x="23.5" y="34" font-size="13" font-weight="700" text-anchor="middle" fill="#fff" font-family="sans-serif">${letters}</text>`),
   )
 
-// ---- what is drawn where: [file, picture, width in pixels when it is a PNG]
+// ---- files: [path, drawing, width in pixels if it is a PNG]
 type Picture = [path: string, drawing: string, width?: number]
 const img = (entries: Record<string, string>, width: number): Picture[] =>
   Object.entries(entries).map(([name, drawing]) => [`static/img/${name}.png`, drawing, width])
@@ -191,21 +191,21 @@ const markers = (folder: string, entries: Record<string, [glyph: string, colour:
   ])
 
 const pictures: Picture[] = [
-  // Tabs, idle and chosen
+  // Tabs, normal and selected
   ...img(
     {
       home: plain('house', GREY),
-      homeHL: lit('house'),
+      homeHL: activeTab('house'),
       grzl: plain('graduation-cap', GREY),
-      grzlHL: lit('graduation-cap'),
+      grzlHL: activeTab('graduation-cap'),
       yiny: plain('clipboard-list', GREY),
-      yinyHL: lit('clipboard-list'),
+      yinyHL: activeTab('clipboard-list'),
       kp: plain('clipboard-pen', GREY),
-      kpHL: lit('clipboard-pen'),
+      kpHL: activeTab('clipboard-pen'),
       yingyong: plain('layout-grid', GREY),
-      yingyongHL: lit('layout-grid'),
+      yingyongHL: activeTab('layout-grid'),
       user: plain('user-round', GREY),
-      userHL: lit('user-round'),
+      userHL: activeTab('user-round'),
     },
     84,
   ),
@@ -230,7 +230,7 @@ const pictures: Picture[] = [
   ),
   // Kinds of hazard in lists
   ...kinds.flatMap(([name, , g, colour]) => img({ [`zq_${name}`]: tile(g, colour), [name]: tile(g, colour) }, 96)),
-  // Tiles of the hazard work and icons of its lists
+  // Hub entries and list icons of the hazard side
   ...img(
     {
       yy_zaiqing: tile('siren', RED),
@@ -261,7 +261,7 @@ const pictures: Picture[] = [
       dt_jiance: tile('radio-tower', GREEN),
       dt_dingwei: tile('map-pin', BLUE),
       dis_dingwei: tile('map-pin', BLUE),
-      // The trainee's and the examiner's side
+      // Training side
       tile_exam: tile('clipboard-list', BLUE),
       tile_theory: tile('book-open', GREEN),
       tile_practice: tile('hard-hat', ORANGE),
@@ -281,7 +281,7 @@ const pictures: Picture[] = [
   ['static/img/file_video.svg', file('film', VIOLET)],
   ['static/img/file_audio.svg', file('music', TEAL)],
   ['static/img/file_other.svg', file('paperclip', GREY)],
-  // The app on the phone's home screen
+  // App icons
   ['static/img/app.svg', appIcon(112, 66)],
   ['static/img/app-192.png', appIcon(112, 66), 192],
   ['static/img/app-512.png', appIcon(112, 66), 512],
@@ -294,9 +294,9 @@ const pictures: Picture[] = [
   ['hybrid/html/js/ico/bubble-1.png', bubble, 44],
   ['hybrid/html/js/ol/img/ZHD_崩塌_16.png', marker('rockfall', RED), 160],
   ['hybrid/html/js/ol/img/ZHD_崩塌_32.png', marker('rockfall', RED, true), 160],
-  ['hybrid/html/js/ol/images/index/测量距离.png', svg(24, 24, place('ruler', BLUE, 12, 12, 22)), 48],
-  ['hybrid/html/js/ol/images/index/测量面积.png', svg(24, 24, place('square-dashed', BLUE, 12, 12, 22)), 48],
-  ['hybrid/html/js/ol/images/index/关闭.png', svg(24, 24, place('x', RED, 12, 12, 22)), 48],
+  ['hybrid/html/js/ol/images/index/测量距离.png', svg(24, 24, placeGlyph('ruler', BLUE, 12, 12, 22)), 48],
+  ['hybrid/html/js/ol/images/index/测量面积.png', svg(24, 24, placeGlyph('square-dashed', BLUE, 12, 12, 22)), 48],
+  ['hybrid/html/js/ol/images/index/关闭.png', svg(24, 24, placeGlyph('x', RED, 12, 12, 22)), 48],
   ['Content/map/arrow.png', svg(20, 16, '<path d="M2 1 19 8 2 15l4-7z" fill="#ffcc33" stroke="#b98a00"/>'), 20],
   ...markers('disaster', {
     ...Object.fromEntries(kinds.map(([, name, g, colour]) => [`${name}16`, [g, colour]])),
@@ -305,7 +305,7 @@ const pictures: Picture[] = [
   }),
   ...markers('monitoring', { 'Monitoring-point': ['radio-tower', GREEN] }),
   ...markers('weatherwarning', { 'precipitation-station2': ['cloud-rain', BLUE] }),
-  // The map shows them at three tenths, the others at two.
+  // The map draws these markers at 30 % of their size, all others at 20 %.
   ['hybrid/html/img/map-icons/disaster/fw_zh1.png', marker('mountain', ORANGE), 100],
   ['hybrid/html/img/map-icons/disaster/fw_jy1.png', marker('life-buoy', RED), 100],
   ['hybrid/html/img/map-icons/disaster/fw_zj1.png', marker('user-round', BLUE), 100],
@@ -313,7 +313,7 @@ const pictures: Picture[] = [
 ]
 
 // ---- drawing
-/** 64 colours are plenty for a flat drawing and make a third of the file. */
+/** Encodes a PNG with 64 colours, which is enough for a flat drawing and makes the file a third as large. */
 function png({ points, width, height }: { points: string; width: number; height: number }): Buffer {
   const raw = Uint8Array.from(Buffer.from(points, 'base64'))
   return Buffer.from(UPNG.encode([raw.buffer], width, height, 64))
@@ -353,7 +353,7 @@ try {
   }
   console.log(`${pictures.length} pictures, ${Math.round(bytes / 1024)} KB`)
 
-  // One sheet of all of them, to look at.
+  // Draws all pictures on one sheet, for a visual check.
   if (process.argv[2]) {
     await page.setViewportSize({ width: 1000, height: 800 })
     await page.setContent(

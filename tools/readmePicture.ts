@@ -1,6 +1,6 @@
 /*
- * Makes the picture of README.md, four pages of the running demo side by side: `npx tsx tools/readmePicture.ts`, then
- * look at README.webp and commit it. Needs what the browser tests need.
+ * Makes the picture in README.md, four pages of the running app side by side: `npx tsx tools/readmePicture.ts`. Check
+ * README.webp and commit it. Needs the browser of the browser tests.
  */
 import { execFileSync } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
@@ -20,14 +20,14 @@ const browser = await chromium.launch(launchOptions)
 const APP = 'pages/application'
 const [survey] = server.store.rows('DCXM_LANDSLIP')
 const inMap = (page: Page) => page.locator('.webview iframe').contentFrame()
-/** Who looks at which page, and what he taps there. */
+/** The pages to show: user name, route, and the elements to tap. */
 const pages: [who: string, route: string, ...taps: ((page: Page) => Locator)[]][] = [
   ['diaocha', 'pages/index?data=5'],
   [
     'diaocha',
     `${APP}/hazardMap/hazardMap`,
     (page) => inMap(page).getByText('请输入您的查询内容'),
-    // The map comes near, where points stand in place of their number.
+    // Zoom in until the map shows single points instead of their number.
     (page) => inMap(page).getByText('地理位置：').first(),
   ],
   [
@@ -38,17 +38,17 @@ const pages: [who: string, route: string, ...taps: ((page: Page) => Locator)[]][
   ['xueyuan', 'pages/index?data=2'],
 ]
 
-/** The page as soon as nothing is awaited, no message passes by, and nothing has moved for three seconds. */
-async function still(page: Page, awaited: Set<Request>): Promise<Buffer> {
+/** Takes a screenshot when no request is pending, no message is shown and nothing has moved for three seconds. */
+async function screenshotAtRest(page: Page, awaited: Set<Request>): Promise<Buffer> {
   let last: Buffer = Buffer.of()
-  let calm = 0
-  const passing = page.locator('.messages [role=status], .spinner, .van-loading')
-  for (let second = 0; calm < 3; second++) {
+  let stillSeconds = 0
+  const transient = page.locator('.messages [role=status], .spinner, .van-loading')
+  for (let second = 0; stillSeconds < 3; second++) {
     if (second > 180) throw new Error(`${page.url()} does not come to rest.`)
     await page.waitForTimeout(1000)
     const next = await page.screenshot({ animations: 'disabled' })
-    const isStill = !awaited.size && !(await passing.count()) && next.equals(last)
-    calm = isStill ? calm + 1 : 0
+    const isStill = !awaited.size && !(await transient.count()) && next.equals(last)
+    stillSeconds = isStill ? stillSeconds + 1 : 0
     last = next
   }
   return last
@@ -59,7 +59,7 @@ async function photograph([who, route, ...taps]: (typeof pages)[number]): Promis
   const page = await context.newPage()
   await page.goto(`${server.origin}/#/pages/login/login`)
   await signInAgain(page, who)
-  // Loaded afresh, the app says no more that he has signed in.
+  // Load the app again, without the message about the sign-in.
   await page.goto('about:blank')
   const awaited = new Set<Request>()
   page.on('request', (request) => awaited.add(request))
@@ -67,10 +67,10 @@ async function photograph([who, route, ...taps]: (typeof pages)[number]): Promis
   page.on('requestfailed', (request) => awaited.delete(request))
   await page.goto(`${server.origin}/#/${route}`)
   for (const tap of taps) {
-    await still(page, awaited)
+    await screenshotAtRest(page, awaited)
     await tap(page).click()
   }
-  const picture = await still(page, awaited)
+  const picture = await screenshotAtRest(page, awaited)
   await context.close()
   return picture
 }
@@ -78,23 +78,23 @@ async function photograph([who, route, ...taps]: (typeof pages)[number]): Promis
 const [EDGE, ROUND, GAP] = [8, 36, 28]
 try {
   const screens = []
-  for (const one of pages) screens.push(await loadImage(await photograph(one)))
+  for (const pageToShow of pages) screens.push(await loadImage(await photograph(pageToShow)))
   const { width, height } = screens[0]!
   const step = width + 2 * EDGE + GAP
   const sheet = createCanvas(step * screens.length - GAP, height + 2 * EDGE)
-  const pen = sheet.getContext('2d')
-  pen.fillStyle = '#1d2733'
+  const context = sheet.getContext('2d')
+  context.fillStyle = '#1d2733'
   for (const screen of screens) {
-    pen.save()
-    pen.beginPath()
-    pen.roundRect(0, 0, width + 2 * EDGE, height + 2 * EDGE, ROUND + EDGE)
-    pen.fill()
-    pen.beginPath()
-    pen.roundRect(EDGE, EDGE, width, height, ROUND)
-    pen.clip()
-    pen.drawImage(screen, EDGE, EDGE)
-    pen.restore()
-    pen.translate(step, 0)
+    context.save()
+    context.beginPath()
+    context.roundRect(0, 0, width + 2 * EDGE, height + 2 * EDGE, ROUND + EDGE)
+    context.fill()
+    context.beginPath()
+    context.roundRect(EDGE, EDGE, width, height, ROUND)
+    context.clip()
+    context.drawImage(screen, EDGE, EDGE)
+    context.restore()
+    context.translate(step, 0)
   }
   const picture = await sheet.encode('webp', 85)
   writeFileSync(join(root, 'README.webp'), picture)

@@ -4,24 +4,24 @@ import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { expect, test } from 'vitest'
 
-/** As it is made in that zone, so many days from now. */
-function madeAt(file: string, TZ: string, days: number): Buffer {
+/** Builds the database file in the given time zone, with the clock `days` ahead. */
+function buildDatabase(file: string, TZ: string, days: number): Buffer {
   const clock = `const { now } = Date
     globalThis.Date = class extends Date {
       constructor(...of) { super(...(of.length ? of : [Date.now()])) }
       static now = () => now() + ${days * 86_400_000}
     }`
-  const imports = [`data:text/javascript,${encodeURIComponent(clock)}`, 'tsx'].flatMap((one) => ['--import', one])
+  const imports = [`data:text/javascript,${encodeURIComponent(clock)}`, 'tsx'].flatMap((module) => ['--import', module])
   execFileSync(process.execPath, [...imports, 'tools/shippedDatabase.ts', file], { env: { ...process.env, TZ } })
   return readFileSync(file)
 }
 
-test('the same sources make the same file, wherever and whenever', () => {
+test('the same sources give the same database file in any time zone and on any day', () => {
   const folder = mkdtempSync(join(tmpdir(), 'shipped-'))
   try {
-    const here = madeAt(join(folder, 'here.db'), 'Asia/Shanghai', 0)
-    expect(here.length).toBeGreaterThan(1_000_000)
-    expect(madeAt(join(folder, 'there.db'), 'America/New_York', 400).equals(here)).toBe(true)
+    const reference = buildDatabase(join(folder, 'here.db'), 'Asia/Shanghai', 0)
+    expect(reference.length).toBeGreaterThan(1_000_000)
+    expect(buildDatabase(join(folder, 'there.db'), 'America/New_York', 400).equals(reference)).toBe(true)
   } finally {
     rmSync(folder, { recursive: true })
   }

@@ -1,6 +1,6 @@
 /*
- * Makes the database file that the app ships: divisions down to the town, the hazard side's code lists and the known
- * hazard points. The build runs it when the file is missing or older than what it is made of.
+ * Makes the database file that the app ships: divisions down to the towns, code lists of the hazard side, and the known
+ * hazard points. The build runs this script if the file is missing or older than its sources.
  */
 import { mkdirSync, renameSync, writeFileSync } from 'node:fs'
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
@@ -13,23 +13,24 @@ import { creationOf, indexesOf, tableDefinitions, workTables } from '../src/comm
 const sqlite3 = await sqlite3InitModule()
 const db = new sqlite3.oo1.DB(':memory:')
 
-function fill(table: string, rows: string[][]): void {
+function insertRows(table: string, rows: string[][]): void {
   const insert = db.prepare(`insert into ${table} values (${rows[0].map(() => '?').join()})`)
   for (const row of rows) insert.bind(row).stepReset()
   insert.finalize()
 }
 
-// Larger pages: fewer calls to the phone's storage when thousands of records arrive.
+// With larger pages, thousands of new records need fewer calls to the phone's storage.
 db.exec('pragma page_size = 8192; begin')
 
-// Stored by parent, which is how regions are asked for; the few above the town can be found by their own code.
+// Sorted by parent, because divisions are looked up by parent. The index finds the divisions above the towns by their
+// own code.
 db.exec(`create table lr_base_area (
     F_AREAID varchar(255), F_AREACODE varchar(255), F_AREANAME varchar(255), F_PARENTID varchar(255),
     primary key (F_PARENTID, F_AREAID)) without rowid;
   create index lr_base_area_code on lr_base_area (F_AREACODE) where length(F_AREACODE) = 6`)
 const below = (code: string): Area[] => areasBelow(code).flatMap((area) => [area, ...below(area.code)])
 const areas = below('0').sort((a, b) => (a.parent + a.code < b.parent + b.code ? -1 : 1))
-fill(
+insertRows(
   'lr_base_area',
   areas.map(({ code, name, parent }) => [code, code, name, parent]),
 )
@@ -37,17 +38,19 @@ fill(
 db.exec(`create table BASE_DATAITEM (F_ITEMID varchar(255) primary key, F_ITEMCODE varchar(255));
   create table BASE_DATAITEMDETAIL (F_ITEMID varchar(255), F_ITEMVALUE varchar(255), F_ITEMNAME varchar(255));
   create index BASE_DATAITEMDETAIL_ITEM on BASE_DATAITEMDETAIL (F_ITEMID)`)
-const heads = Object.keys(dictionaries)
-fill(
+const codeLists = Object.keys(dictionaries)
+insertRows(
   'BASE_DATAITEM',
-  heads.map((code, i) => [String(i + 1), code]),
+  codeLists.map((code, i) => [String(i + 1), code]),
 )
-fill(
+insertRows(
   'BASE_DATAITEMDETAIL',
-  heads.flatMap((code, i) => Object.entries(dictionaries[code]).map(([value, name]) => [String(i + 1), value, name])),
+  codeLists.flatMap((code, i) =>
+    Object.entries(dictionaries[code]).map(([value, name]) => [String(i + 1), value, name]),
+  ),
 )
 
-// Empty, so that the first start has nothing to make.
+// Empty work tables, so that the first start need not create any.
 for (const { name, DTO } of workTables) db.exec([creationOf(name, DTO, true), ...indexesOf(name, DTO)].join(';'))
 
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
@@ -55,7 +58,7 @@ db.exec(`${creationOf('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinf
   create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
 const store = new Store()
 seedHazards(store)
-fill(
+insertRows(
   'tbl_hazardbasicinfo',
   store.rows('HAZARDBASICINFO').map((point) => {
     const row = { ...point, ISUPLOAD: '2', DATASTATUS: '4' }
@@ -63,11 +66,11 @@ fill(
   }),
 )
 
-// Last: whoever finds this row has the whole file.
+// Must be the last table: its row shows that the file is complete.
 db.exec(`create table shipped_complete (whole); insert into shipped_complete values (1); commit`)
 
 const file = new URL(process.argv[2] ?? '../public/static/res/uni_name.db', import.meta.url)
-const part = new URL(`${file.href}.${process.pid}.part`)
+const partFile = new URL(`${file.href}.${process.pid}.part`)
 mkdirSync(new URL('.', file), { recursive: true })
-writeFileSync(part, sqlite3.capi.sqlite3_js_db_export(db.pointer!))
-renameSync(part, file)
+writeFileSync(partFile, sqlite3.capi.sqlite3_js_db_export(db.pointer!))
+renameSync(partFile, file)

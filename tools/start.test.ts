@@ -1,8 +1,8 @@
-/* What a newcomer reads when something is not as `npm start` needs it. */
+/* Tests the error messages of `npm start`. */
 import { spawnSync } from 'node:child_process'
 import { expect, test } from 'vitest'
 
-/** Gives itself out for another Node, and lacks what an old one lacks. */
+/** Makes Node report another version, and removes what old versions lack. */
 function asNode(version: string): string {
   const hooks = `export async function load(url, context, next) {
     const file = await next(url, context)
@@ -22,12 +22,12 @@ test.each([
   ['22.12.0', '', /^Node .* is needed/],
   ['24.0.0', '99999', /^PORT=99999 is no port/],
   ['24.0.0', 'abc', /^PORT=abc is no port/],
-])('with Node %s and PORT=%s it says what is wrong, before it builds', (version, PORT, told) => {
+])('with Node %s and PORT=%s, `npm start` reports what is wrong before it builds', (version, PORT, message) => {
   const env = { ...process.env, PORT }
   const { stdout, stderr, status } = spawnSync(process.execPath, [asNode(version), 'tools/start.js'], {
     env,
     encoding: 'utf8',
   })
   expect({ stdout, status }).toEqual({ stdout: '', status: 1 })
-  expect(stderr).toMatch(told)
+  expect(stderr).toMatch(message)
 })

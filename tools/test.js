@@ -1,4 +1,7 @@
-/* `npm test`: installs what is missing, then types, lint, unit tests and browser tests, and one line of result. */
+/*
+ * `npm test`: installs missing packages, checks formatting, types and lint, runs the unit and browser tests, and prints
+ * the total.
+ */
 import { spawnSync } from 'node:child_process'
 import { existsSync, mkdirSync, readFileSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
@@ -14,7 +17,7 @@ const run = (command, args, env = {}) =>
     .status === 0
 const output = (command, args) => spawnSync(command, args, { encoding: 'utf8' }).stdout?.trim() ?? ''
 
-/** Debian's browser and a Chinese font; a line that says what is missing where we may not install. */
+/** Installs Chromium and a Chinese font if they are missing, or prints the command where that is not possible. */
 function browser() {
   const font = output('sh', ['-c', 'fc-list :lang=zh family'])
   const missing = [
@@ -32,7 +35,7 @@ function browser() {
     }
     apt('update')
     apt('install', '-y', '--no-install-recommends', ...missing)
-    // An older Debian has no package of that name.
+    // Older Debian versions have no package chromium-headless-shell.
     if (!findBrowser()) apt('install', '-y', '--no-install-recommends', 'chromium', ...missing.slice(1))
   }
   if (findBrowser()) return true
@@ -40,7 +43,7 @@ function browser() {
   return false
 }
 
-/** A step without a count of its own counts as one failure when it fails. */
+/** Runs one step. A failed step counts as at least one failure. */
 function step(name, work, count) {
   const start = Date.now()
   console.log(`\n== ${name}`)
@@ -78,7 +81,7 @@ step(
       `--outputFile.json=${join(reports, 'unit.json')}`,
     ),
   read('unit.json', (r) => {
-    // A file that breaks before its tests has none to count.
+    // A test file that fails before its first test counts as one failure.
     const broken = r.testResults.filter(
       (f) => f.status === 'failed' && !f.assertionResults.some((t) => t.status === 'failed'),
     )

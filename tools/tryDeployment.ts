@@ -1,11 +1,11 @@
 /*
- * Runs deploy/nginx.conf in front of the stand-in with a certificate of its own, and signs in through it with the dummies
- * that a deployed app holds. Needs nginx, openssl, chromium (its headless shell shows no PDF) and a built client:
+ * Tests deploy/nginx.conf in front of the stand-in back-end: signs in through nginx with the placeholders that a
+ * deployed app has. Needs nginx, openssl, Chromium (the headless shell shows no PDF) and a built client:
  * node tools/build.js && npx tsx tools/tryDeployment.ts
  */
 import { execFileSync, spawn } from 'node:child_process'
 import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
-import { createServer as listen, type AddressInfo } from 'node:net'
+import { createServer as createTcpServer, type AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { chromium, expect } from '@playwright/test'
@@ -18,10 +18,10 @@ import { findBrowser } from './browser.js'
 
 const root = join(import.meta.dirname, '..')
 const folder = mkdtempSync(join(tmpdir(), 'qelvora-'))
-chmodSync(folder, 0o755) // nginx's workers read the settings as a user of their own
+chmodSync(folder, 0o755) // nginx's workers read the settings as another user
 const freePort = () =>
   new Promise<number>((done) => {
-    const probe = listen().listen(0, () => {
+    const probe = createTcpServer().listen(0, () => {
       const { port } = probe.address() as AddressInfo
       probe.close(() => done(port))
     })
@@ -29,7 +29,7 @@ const freePort = () =>
 
 const server = await createServer({ record: true })
 const [plain, secure] = [await freePort(), await freePort()]
-const put = (name: string, text: string) => writeFileSync(join(folder, name), text)
+const writeConfig = (name: string, text: string) => writeFileSync(join(folder, name), text)
 
 const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
   .replaceAll('127.0.0.1:8080', new URL(server.origin).host.replace('localhost', '127.0.0.1'))
@@ -40,8 +40,8 @@ const conf = readFileSync(join(root, 'deploy/nginx.conf'), 'utf8')
   .replace('/etc/qelvora', folder)
   .replaceAll('/var/log/nginx', folder)
 const secrets = readFileSync(join(root, 'deploy/secrets.example.conf'), 'utf8')
-put('settings.json', readFileSync(join(root, 'deploy/settings.example.json'), 'utf8'))
-put(
+writeConfig('settings.json', readFileSync(join(root, 'deploy/settings.example.json'), 'utf8'))
+writeConfig(
   'nginx.conf',
   `pid ${folder}/pid; error_log stderr; daemon off; events {} http { include /etc/nginx/mime.types; 
 client_body_temp_path ${folder}/body; proxy_temp_path ${folder}/proxy; ${secrets}\n${conf} }`,
@@ -63,7 +63,7 @@ try {
   await page.getByRole('button', { name: '登录', exact: true }).click()
   await expect(page.getByRole('button', { name: '我的', exact: true })).toBeVisible({ timeout: 20_000 })
 
-  // Scripts come from the build only, and browsers come back by HTTPS.
+  // Only scripts of the build run, and browsers must use HTTPS.
   expect((await page.request.get(origin)).headers()['strict-transport-security']).toMatch(/max-age=[1-9]/)
   const runs = (src: string) =>
     page.evaluate(
@@ -76,8 +76,8 @@ try {
         }),
       src,
     )
-  const own = await page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src)
-  expect([await runs(own), await runs(`${origin}/sw.js`), await runs('data:text/javascript,')]).toEqual([
+  const ownScript = await page.evaluate(() => document.querySelector<HTMLScriptElement>('script[src]')!.src)
+  expect([await runs(ownScript), await runs(`${origin}/sw.js`), await runs('data:text/javascript,')]).toEqual([
     true,
     false,
     false,
@@ -95,7 +95,7 @@ try {
   expect(await page.evaluate(socket, `${origin.replace('http', 'ws')}/im`)).toBe(true)
   expect(server.calls('/blade-auth/oauth/token').at(-1)?.headers.authorization).toBe(settings.gdToken)
 
-  // What people upload opens, but has no part in the app's session.
+  // Uploaded files open, but can't access the app's session.
   const token = await page.evaluate(() => JSON.parse(localStorage.getItem('app:access_token')!) as string)
   const media = `${origin}/media/api/Fileimageinfo`
   const headers = { token: `bearer ${token}` }
@@ -116,13 +116,13 @@ try {
     const reply = await other.goto(address)
     expect(reply?.headers()).toMatchObject({ 'content-type': type, 'x-content-type-options': 'nosniff' })
     if (name === 'a.pdf')
-      await expect.poll(() => other.frames()[1]?.url()).toMatch(/^chrome-extension:/) // its viewer
+      await expect.poll(() => other.frames()[1]?.url()).toMatch(/^chrome-extension:/) // the PDF viewer
     else expect(await other.evaluate(() => self.origin)).toBe('null')
     if (name === 'a.png') expect(await other.evaluate(() => document.images[0]!.naturalWidth)).toBe(192)
     await other.close()
   }
 
-  // A second type may be that of a page, and some servers take an address in any case.
+  // A second type may be HTML, and some servers ignore the case of an address.
   const { pathname } = new URL(await upload('b.pdf', 'application/pdf', Buffer.from('<script></script>')))
   server.store.rows('mediaFile').at(-1)!.type = 'application/pdf, text/html'
   for (const path of [pathname, pathname.replace(/^\/\w+/, (folder) => folder.toUpperCase())])
@@ -131,26 +131,26 @@ try {
       'content-security-policy': 'sandbox',
     })
 
-  // So does any page that the servers behind send.
+  // Every other page from the back-ends is sandboxed too.
   server.fail('/own/page', { status: 200, text: '<script></script>' })
   expect((await page.request.get(`${origin}/own/page`)).headers()).toMatchObject({
     'content-security-policy': 'sandbox',
     'x-content-type-options': 'nosniff',
   })
 
-  // Another site shows the app in a frame: it stays empty.
+  // Another site that shows the app in a frame gets an empty frame.
   await page.goto(`${server.origin}/settings.json`)
   await page.evaluate((origin) => {
     document.body.append(Object.assign(document.createElement('iframe'), { src: origin }))
   }, origin)
   await expect.poll(() => page.frames()[1]?.url()).toMatch(/^chrome-error:/)
 
-  // Nobody behind it: an error, which nginx would write down with the whole address.
+  // Without a back-end, nginx reports an error that could contain the whole address.
   await server.close()
   await page.request.get(`${origin}/late?password=sealed-text&token=own-token`)
   const log = () =>
     ['qelvora.log', 'qelvora-error.log'].map((name) => readFileSync(join(folder, name), 'utf8')).join('')
-  // nginx writes its line after it has answered.
+  // nginx writes its log line after the reply.
   await expect.poll(log).toContain('/late 502')
   for (const path of ['/blade-auth/oauth/token 200', 'MD5Helper/- 200']) expect(log()).toContain(path)
   for (const text of ['password=', 'sealed-text', 'own-token', token]) expect(log()).not.toContain(text)

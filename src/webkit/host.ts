@@ -1,4 +1,4 @@
-/* What the components reach of the app around their web page. */
+/* Functions that connect the web components with the app around their web page. */
 import { storage } from '@/platform/storage'
 import type { BridgeFrame, FrameBridge, HttpRequest } from '@/platform/types'
 import { http } from '@/platform/http'
@@ -8,24 +8,24 @@ import { mapSettings, pageAddress } from '@/map/web/settings'
 export const host = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
 export const notice = (text: string) => host().messages.toast(text)
 
-/** The division code of the signed-in person, six digits. */
+/** Six-digit code of the user's division. */
 export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?? '')
 
-/** The only cookie that a component asks for holds the leading digits of the person's division. */
+/** Imitates the only cookie that the components read: the leading digits of the user's division. */
 export const getCookie = (name: string): string => (name === 'userDistrictcode' ? userCode().replace(/(00)+$/, '') : '')
 
-/** Servers of the web pages besides the one of the maps. */
+/** Addresses on the hazard server and the region server. */
 export const hazardUrl = (path: string) => mapSettings.domain + mapSettings.port3 + path
 export const regionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
 
-/** A call as the signed-in person; the body of a good answer, or undefined. */
+/** Sends a request with the user's token. Returns the response body, or `undefined` after a failure. */
 export async function ask(request: HttpRequest): Promise<unknown> {
   const header = { Authorization: getStorage('MD5Token') ?? '', ...request.header }
   const reply = await http.request({ ...request, header })
   return reply && reply.statusCode >= 200 && reply.statusCode < 300 ? reply.data : undefined
 }
 
-/** Opens another of the local web pages over this one, named as from any of them. */
+/** Opens another local web page over this one. `page` is relative, as in any local web page. */
 export function jumptoWin(title: string, page: string, value: object = {}) {
   if (page) host().open(pageAddress(page), title, value)
   else void host().messages.dialog({ title: '提示', text: '没有页面跳转地址', cancel: false })

@@ -1,4 +1,4 @@
-/* Components that every local web page can use in its markup. The code of each comes when it is first drawn. */
+/* Components that every local web page can use in its markup. Each is loaded when it is first used. */
 import { defineAsyncComponent, type Component, type Plugin } from 'vue'
 
 const components: Record<string, () => Promise<{ default: Component }>> = {
@@ -28,7 +28,7 @@ export const webKit: Plugin = (app) => {
     )
 }
 
-/** What a script of further components gives to the page that imports it: `app.use(...)`. */
+/** A plugin that registers further components: pages import one of `src/webkit/scripts/` and call `app.use(...)`. */
 export const script =
   (given: Record<string, Component>): Plugin =>
   (app) => {

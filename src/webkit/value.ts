@@ -1,4 +1,6 @@
-/* A component of the web pages tells its value as the event `input`; `v-model:value` hears it as well. */
+/*
+ * Components of the web pages report their value with the event `input`, and with `update:value` for `v-model:value`.
+ */
 export interface ValueEvents<T> {
   input: [value: T]
   'update:value': [value: T]

@@ -3,13 +3,13 @@ import { filtered, itemsOf, nameItems } from './filtered'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
-test('a filter is an expression in any case; half an expression filters nothing yet', () => {
+test('the filter is a regular expression that ignores case, and an incomplete one gives undefined', () => {
   expect(filtered(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
   expect(filtered(fruits, '(')).toBeUndefined()
   expect(filtered(fruits, '')).toEqual(fruits)
 })
 
-test('selection entries find their dictionary items by code, as text or number', () => {
+test('selected entries are replaced by the dictionary items with the same code, as text or number', () => {
   const items = [
     { F_ItemName: '滑坡', F_ItemValue: 2 },
     { F_ItemName: '崩塌', F_ItemValue: 0 },

@@ -1,24 +1,24 @@
-/* What the selects with a filter box have in common. */
+/* Functions that the selects with a filter box share. */
 import { toRaw } from 'vue'
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type OptionRecord = Record<string, any>
 
-/** Two records are the same option when they are equal field by field. */
+/** The record as text. Options with equal text count as the same option. */
 export const serial = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
 
-/** Undefined: the filter is no valid expression (yet). */
+/** The options whose name matches the filter. `undefined`: the filter is no valid regular expression (yet). */
 export function filtered(options: OptionRecord[], filter: string): OptionRecord[] | undefined {
   if (!filter) return options
   try {
-    const wanted = new RegExp(filter, 'i')
-    return options.filter(({ name }) => wanted.test(String(name ?? '')))
+    const pattern = new RegExp(filter, 'i')
+    return options.filter(({ name }) => pattern.test(String(name ?? '')))
   } catch {
     return undefined
   }
 }
 
-/** Dictionary items are shown by the words they are kept with. */
+/** Copies name and value of dictionary items into the fields that the selects read. */
 export function nameItems(items: OptionRecord[]) {
   for (const item of items) {
     if (item.F_ItemName) item.name = item.F_ItemName
@@ -26,7 +26,7 @@ export function nameItems(items: OptionRecord[]) {
   }
 }
 
-/** Entries that name an item by its code become that item; undefined: one of them names none. */
+/** Replaces each entry by the item with its `subcode`. `undefined`: an entry has no `subcode`. */
 export function itemsOf(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
   if (entries.some(({ subcode }) => subcode === undefined || subcode === null || subcode === '')) return undefined
   return entries.map((entry) => items.find(({ value }) => String(value) === String(entry.subcode)) ?? entry)

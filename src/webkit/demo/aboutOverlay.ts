@@ -1,4 +1,4 @@
-/* Charts and a legend over the map of a page. */
+/* Charts and a legend on the demo map. */
 import type { EChartsCoreOption, EChartsType } from 'echarts/core'
 import type Map from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -8,7 +8,7 @@ const byId = (id: string) => document.getElementById(id)!
 const parts = () => [...document.querySelectorAll<HTMLElement>('.tuliCon *')]
 const titles = () => [...document.querySelectorAll<HTMLElement>('.tuliCon p')]
 
-/** Unfolds the legend. */
+/** Expands the legend. */
 export function pClick() {
   for (const part of parts()) part.style.display = ''
   for (const title of titles()) {
@@ -18,9 +18,9 @@ export function pClick() {
   Object.assign(byId('tuli').style, { height: 'auto', overflow: 'auto' })
 }
 
-/** `map`: the page's map at that moment. */
+/** `map` returns the page's current map. */
 export const aboutOverlay = (map: () => Map) => ({
-  /** The chart that was drawn last. */
+  /** The chart drawn last. */
   myChart: undefined as EChartsType | undefined,
 
   addChartPopup(element: HTMLElement, lonlat: [number, number], name: string) {
@@ -45,7 +45,7 @@ export const aboutOverlay = (map: () => Map) => ({
   async drawChart(elementId: string, option: EChartsCoreOption) {
     const { createChart } = await import('@/components/chart/drawn')
     const element = document.getElementById(elementId)
-    // The popup may have gone while the charts' code came.
+    // The popup may have been removed while the chart code was loading.
     if (!element) return
     this.myChart = createChart(element)
     this.myChart.setOption(option, { notMerge: true })
@@ -63,7 +63,7 @@ export const aboutOverlay = (map: () => Map) => ({
       }),
     )
   },
-  /** Only the legend's title stays. */
+  /** Collapses the legend to its title. */
   minSizeTuli() {
     for (const part of parts()) if (part.tagName !== 'P') part.style.display = 'none'
     for (const title of titles()) {

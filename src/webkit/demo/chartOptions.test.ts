@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { lineOption } from './chartOptions'
 
-test('every key of the records is a line, in the order in which it first appears', () => {
+test('a line chart has a line for every key of the records, in order of first appearance', () => {
   const { series } = lineOption(
     [
       { name: '一', login: 1 },
@@ -11,7 +11,7 @@ test('every key of the records is a line, in the order in which it first appears
   ) as { series: { name: string; data: number[]; itemStyle: { color: string } }[] }
   expect(series.map(({ name, data, itemStyle }) => [name, data, itemStyle.color])).toEqual([
     ['login', [1, 2], 'red'],
-    // Begins with the first record that has it, under the first category.
+    // The values start at the first category, although the first record has no such key.
     ['sign', [5], 'green'],
   ])
 })

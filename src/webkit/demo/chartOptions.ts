@@ -1,19 +1,19 @@
-/* The small charts that stand on a map. */
+/* Options of the small charts on the demo map. */
 import type { EChartsCoreOption } from 'echarts/core'
 
 type Named = { name: string }
 const coloured = (colours: string[]) => ({ color: ({ dataIndex }: { dataIndex: number }) => colours[dataIndex] })
-const whole = { left: 0, right: 0, top: 0, bottom: 0, show: false, borderWidth: 0 }
+const fullSize = { left: 0, right: 0, top: 0, bottom: 0, show: false, borderWidth: 0 }
 
 export const barOption = (data: (Named & { data: number })[], colorList: string[]): EChartsCoreOption => ({
   tooltip: { trigger: 'item' },
-  grid: whole,
+  grid: fullSize,
   xAxis: { type: 'category', data: data.map(({ name }) => name), show: false },
   yAxis: { type: 'value', show: false },
   series: [{ type: 'bar', data: data.map((one) => one.data), itemStyle: coloured(colorList) }],
 })
 
-/** Every key but the name is a line, in the order in which the keys first appear. */
+/** A line for every key except `name`, in order of first appearance. */
 export function lineOption(data: (Named & Record<string, unknown>)[], colorList: string[]): EChartsCoreOption {
   const lines = new Map<string, unknown[]>()
   for (const record of data)
@@ -21,7 +21,7 @@ export function lineOption(data: (Named & Record<string, unknown>)[], colorList:
       if (key !== 'name') lines.set(key, [...(lines.get(key) ?? []), value])
   return {
     tooltip: { trigger: 'item' },
-    grid: whole,
+    grid: fullSize,
     xAxis: { type: 'category', data: data.map(({ name }) => name), splitLine: { show: false } },
     yAxis: { type: 'log', name: 'y', splitLine: { show: false } },
     series: [...lines].map(([name, values], i) => ({

@@ -1,30 +1,30 @@
-/* Bars that a page of the map kit lays over its map. */
+/* Toolbars over the demo map. */
 import type { DrawKit } from '@/map/kit/aboutDraw'
 
-const box = (id: string) => document.getElementById(id)!
+const byId = (id: string) => document.getElementById(id)!
 
 function link(id: string, text: string, tap?: (link: HTMLElement) => void) {
-  const made = Object.assign(document.createElement('a'), { id, textContent: text, href: '#' })
-  made.addEventListener('click', (event) => {
+  const anchor = Object.assign(document.createElement('a'), { id, textContent: text, href: '#' })
+  anchor.addEventListener('click', (event) => {
     event.preventDefault()
-    tap?.(made)
+    tap?.(anchor)
   })
-  return made
+  return anchor
 }
 
 export const mapModule = {
   initMapBox(boxId: string, id: string) {
-    box(boxId).append(Object.assign(document.createElement('div'), { id, className: id }))
+    byId(boxId).append(Object.assign(document.createElement('div'), { id, className: id }))
   },
 
-  /** `change` is called with the link of the other base map. */
+  /** `change` is called with the link of the chosen base map. */
   changeBaseLayerTool(boxId: string, change: (link: HTMLElement) => void) {
     const bar = Object.assign(document.createElement('div'), { className: 'Map-Table-TopTd-layer' })
     const map = link('IndexLeft-Map', '地图', change)
     map.className = 'cRed'
     bar.append(map, '|', link('IndexLeft-Moom', '卫星', change), '|', link('IndexLeft-Gislayer', 'GIS图层'))
     bar.style.width = '160px'
-    box(boxId).append(bar)
+    byId(boxId).append(bar)
   },
 
   surveyTool(boxId: string, imgRootPath: string, draw: () => DrawKit) {
@@ -40,6 +40,6 @@ export const mapModule = {
       button.addEventListener('click', () => draw()[operation]())
       bar.append(button)
     }
-    box(boxId).append(bar)
+    byId(boxId).append(bar)
   },
 }

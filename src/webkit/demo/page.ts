@@ -1,6 +1,6 @@
 /*
- * How the map kit is put together on one page. The page brings the box `mapDiv`, the side menu, links for the three ways
- * of loading, the buttons and the legend; their handlers find the functions below on the window.
+ * The demo page of the map kit. The page must contain the box `mapDiv`, the side menu, links for the three load types,
+ * the buttons and the legend. Inline handlers of the page call the functions that are set on `window` below.
  */
 import 'ol/ol.css'
 import type Map from 'ol/Map.js'
@@ -21,26 +21,29 @@ type Marker = MapMarker & { popupHtml: string }
 type ChartKind = 'bar' | 'line' | 'pie'
 
 const byId = (id: string) => document.getElementById(id)!
-const here = (path: string) => new URL(path, document.baseURI).href
+const absoluteUrl = (path: string) => new URL(path, document.baseURI).href
 
-/** Tiles that lie in folders beside the page. */
-const beside = {
+/** Reads map tiles from folders next to the page. */
+const tileFolder = {
   async read(path: string) {
-    const reply = await fetch(here(path)).catch(() => undefined)
+    const reply = await fetch(absoluteUrl(path)).catch(() => undefined)
     return reply?.ok && reply.headers.get('content-type')?.startsWith('image/')
       ? ((await reply.blob()) as File)
       : undefined
   },
 }
 
-/** How each load type (0 offline, 1 intranet, 2 online) makes the map, and the layers of an entry. */
+/**
+ * For each load type (0 offline, 1 intranet, 2 online): its list of base maps, and how to create the map and its
+ * layers.
+ */
 const LOADING = [
   {
     list: 'baseMapOffline',
-    map: (r: LocalRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, beside),
+    map: (r: LocalRecord, at: HTMLElement) => aboutLayer.initMapOffline(r, at, tileFolder),
     layers: ({ zjlayer, ...base }: Labelled<LocalRecord>) =>
       [base, zjlayer].map((r) =>
-        aboutLayer.createLayerOffline(r.url, r.tilesize, r.zerolevelsize, r.layerName, r.imageType, beside),
+        aboutLayer.createLayerOffline(r.url, r.tilesize, r.zerolevelsize, r.layerName, r.imageType, tileFolder),
       ),
   },
   {
@@ -82,11 +85,11 @@ export async function startDemo() {
   const overlays = aboutOverlay(() => map)
   const loading = () => LOADING[loadType] as unknown as Loading
 
-  const put = (layer: BaseLayer, zIndex: number) => {
+  const addLayer = (layer: BaseLayer, zIndex: number) => {
     layer.setZIndex(zIndex)
     map.addLayer(layer)
   }
-  function mark(chosen: Element, name: string) {
+  function markLink(chosen: Element, name: string) {
     for (const link of chosen.parentElement!.querySelectorAll('a')) link.classList.toggle(name, link === chosen)
   }
 
@@ -95,11 +98,11 @@ export async function startDemo() {
     jsData.baseMap = jsData[loading().list]
     map?.setTarget(undefined)
     map = loading().map(jsData.baseMap[0], byId('map'))
-    map.on('singleclick', tell)
+    map.on('singleclick', showMarkerText)
     draw = aboutDraw(map)
     features = aboutFeature(map)
     const [, labels] = loading().layers(jsData.baseMap[0])
-    put(labels!, 8)
+    addLayer(labels!, 8)
     const tool = { ...mapTool, aboutLayer: layersOf(map), aboutDraw: draw, aboutFeature: features }
     tool.aboutLayer.addGisTree('map', jsData.GISData)
     Object.assign(window, { map, mapTool: tool })
@@ -108,19 +111,19 @@ export async function startDemo() {
 
   function MapClickFn(link: HTMLElement) {
     if (link.classList.contains('cRed')) return
-    mark(link, 'cRed')
+    markLink(link, 'cRed')
     for (const name of ['baseLayer', 'zjLayer']) aboutLayer.removeLayerByName(map, name)
     const [base, labels] = loading().layers(jsData.baseMap[link.id === 'IndexLeft-Map' ? 0 : 1])
-    put(base!, 0)
-    put(labels!, 8)
+    addLayer(base!, 0)
+    addLayer(labels!, 8)
   }
   function changaeLoadType(link: HTMLElement) {
     if (!link.classList.contains('occupied')) {
-      mark(link, 'occupied')
+      markLink(link, 'occupied')
       loadType = link.id === 'intranet' ? 1 : link.id === 'online' ? 2 : 0
       loadMap()
     }
-    mark(byId('IndexLeft-Map'), 'cRed')
+    markLink(byId('IndexLeft-Map'), 'cRed')
   }
 
   // ---- markers
@@ -140,8 +143,8 @@ export async function startDemo() {
     features.addMarkers(records)
     markerPopup = features.addPopupForMarker(popup())
   }
-  /** A tap on a sample marker shows its text there. */
-  function tell({ pixel, coordinate }: MapBrowserEvent) {
+  /** Shows the text of a sample marker that was tapped. */
+  function showMarkerText({ pixel, coordinate }: MapBrowserEvent) {
     const text = map.forEachFeatureAtPixel(pixel, (feature) => texts[String(feature.get('id'))])
     if (!text || !markerPopup?.getMap()) return
     const { container, content } = popup()
@@ -153,7 +156,7 @@ export async function startDemo() {
     addMarkers(
       points.map((lonlat, i) => ({
         lonlat,
-        icon: here(icon),
+        icon: absoluteUrl(icon),
         id: `feature${i}`,
         name: '',
         popupHtml: `<p>您点击了灾害点图标${lonlat.join(',')}&nbsp;&nbsp;&nbsp;&nbsp;<a href="#">${i}</a></p>`,
@@ -163,7 +166,7 @@ export async function startDemo() {
     const lonlat: [number, number] = [116.4736, 40.2145]
     map.getView().setCenter(lonlat)
     const popupHtml = '<p>您点击了灾害点定位图标</p>'
-    addMarkers([{ lonlat, icon: here('./img/ZHD_崩塌_32.png'), id: 'featureDW', name: '', popupHtml }])
+    addMarkers([{ lonlat, icon: absoluteUrl('./img/ZHD_崩塌_32.png'), id: 'featureDW', name: '', popupHtml }])
   }
 
   // ---- charts
@@ -184,7 +187,7 @@ export async function startDemo() {
     getOption(kind, jsData.colorList)
   }
 
-  function readOut() {
+  function showDrawnShape() {
     const found = draw.isCircle && draw.getCoordinateInfo()
     if (!found) return
     if ('point' in found) alert(`圆心:${found.point.join(',')}  ,  半径:${found.radius}`)
@@ -201,7 +204,7 @@ export async function startDemo() {
   const addTuli = () => overlays.addTuliForChart(jsData.chartData.barData, jsData.colorList)
   const buttons: Record<string, () => void> = {
     clearDraw: () => draw.clearDrawSource(),
-    getPoint: readOut,
+    getPoint: showDrawnShape,
     addMarker() {
       features.removeAllMarkers()
       changeData('./img/ZHD_崩塌_16.png', jsData.lonlatArr)

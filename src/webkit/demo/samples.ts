@@ -1,4 +1,4 @@
-/* Two small scripts for sample pages. */
+/* Scripts of the sample pages: a tree of links, and a page with a side menu. */
 import { reactive } from 'vue'
 
 const SLIDE_MS = 200
@@ -12,19 +12,19 @@ function slide(list: HTMLElement, open: boolean) {
     list.hidden = !open
   }
 }
-/** An arrow points right, and down (`down`) while the list below its node is open. */
+/** Opens or closes the list of a tree node. The class `down` turns the node's arrow. */
 function toggle(icon: Element) {
   const list = icon.closest('li')?.querySelector<HTMLElement>('.nav')
   if (list) slide(list, icon.classList.toggle('down'))
 }
 
-/** For an inline handler: the tap ends here. */
+/** For an inline `onclick`. The event does not reach the elements around the arrow. */
 export function iClickFn(icon: Element) {
   window.event?.stopPropagation()
   toggle(icon)
 }
 
-/** A page of two columns, of which one holds a tree of links. */
+/** Prepares a page with two columns, one of them with a tree of links. */
 export function referencePage() {
   const resize = () => {
     for (const column of document.querySelectorAll<HTMLElement>('.col-md-3, .col-md-9'))
@@ -38,7 +38,7 @@ export function referencePage() {
 
 const MENU = 260
 
-/** The state of a page whose content (`app`) makes room for a menu at its left. */
+/** State of a page whose content (`app`) moves right to show a menu. */
 export function sampleShell() {
   const shell = reactive({
     isBaseCtrl: true,

@@ -1,32 +1,32 @@
-/* One record of figures as a bar, a line or a pie chart. */
+/* Builds the options of a bar, line or pie chart from one data record. */
 import type { EChartsCoreOption } from 'echarts/core'
 import { isObj } from '@/map/web/common'
 
 export interface ChartRecord {
-  /** Of the series; bar and line charts list them in the legend. */
+  /** Names of the series, shown in the legend of bar and line charts. */
   name: string[]
-  /** Of the categories, or slices. */
+  /** Names of the categories, or of the pie's slices. */
   data: string[]
-  /** One list a series. */
+  /** One list of values for each series. */
   dataValue: number[][]
   color?: string[]
   title?: string
   titleX?: 'left' | 'center' | 'right'
   titleStyle?: object
   legend?: boolean
-  /** Bars stand on each other. */
+  /** Any value stacks the bars. */
   top?: unknown
   iscurve?: boolean
   ValueUnit?: string
   XaxleRotate?: number
-  /** Characters a line of a category's label. */
+  /** Characters per line in the labels of the categories. */
   XaxleArrange?: number | string
-  /** About so many labels are shown. */
+  /** Approximate number of labels shown. */
   XaxleInterval?: number
   YaxleBetween?: [unknown, unknown]
-  /** x, y, x2, y2: left, top, right, bottom. */
+  /** The margins as x (left), y (top), x2 (right) and y2 (bottom). */
   AxleGrid?: unknown
-  /** Category axis, value axis. */
+  /** Colours of the category axis and the value axis. */
   XYaxlecolor?: [string, string]
   XYcoordinatecolor?: [string, string]
 }
@@ -38,7 +38,9 @@ const PALETTE =
   )
 const TOTAL = '总体情况'
 
-/** In lines of so many characters; the closing line break keeps a label off the axis below it. */
+/**
+ * Breaks a label into lines of `width` characters. The line break at the end keeps the label clear of the axis below.
+ */
 export function brokenLabel(label: string, width: number): string {
   if (!(width > 0) || label.length <= width) return label
   return (label.match(new RegExp(`[^]{1,${width}}`, 'g')) ?? []).map((piece) => `${piece}\n`).join('')
@@ -50,25 +52,25 @@ function margins(grid: unknown) {
 }
 
 export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): EChartsCoreOption {
-  const complete = record.name && record.data && record.dataValue
-  const { name, data, dataValue } = complete ? (record as ChartRecord) : { name: [], data: [], dataValue: [] }
-  const pie = kind === 'pie'
-  const marks = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
+  const isComplete = record.name && record.data && record.dataValue
+  const { name, data, dataValue } = isComplete ? (record as ChartRecord) : { name: [], data: [], dataValue: [] }
+  const isPie = kind === 'pie'
+  const legendStyle = { itemWidth: 20, itemHeight: 12, itemGap: 4, top: 0, show: Boolean(record.legend) }
   const common = {
     color: record.color ?? PALETTE,
-    // A style that is there without a value hides the title.
+    // Leave `textStyle` out if there is none: an undefined one hides the title.
     title: {
       text: record.title ?? '',
       left: record.titleX || 'left',
       ...(record.titleStyle && { textStyle: record.titleStyle }),
     },
   }
-  if (pie)
+  if (isPie)
     return {
       ...common,
       tooltip: { trigger: 'item' },
-      legend: { ...marks, left: 'center', data },
-      series: complete && {
+      legend: { ...legendStyle, left: 'center', data },
+      series: isComplete && {
         type: 'pie',
         name: name[0] ?? TOTAL,
         radius: '40%',
@@ -89,7 +91,7 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
   return {
     ...common,
     tooltip: { trigger: 'axis', axisPointer: { type: 'shadow' } },
-    legend: { ...marks, left: '15%', icon: 'circle', data: name },
+    legend: { ...legendStyle, left: '15%', icon: 'circle', data: name },
     grid: margins(record.AxleGrid),
     xAxis: {
       type: 'category',
@@ -117,6 +119,6 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
   }
 }
 
-/** As written; a number below 10 in root-font units, else in pixels. */
+/** Converts a size to CSS: text stays unchanged, numbers below 10 are `rem`, others pixels. */
 export const sizeText = (size: string | number): string =>
   typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`

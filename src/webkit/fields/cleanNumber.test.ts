@@ -11,4 +11,4 @@ test.each([
   ['3.14159', 0, '3.14159'],
   ['1.23456789', 7, '1.23456789'],
   ['约3米', 0, '3'],
-])('%s with %i places becomes %s', (text, places, clean) => expect(cleanNumber(text, places)).toBe(clean))
+])('input %s with %i decimal places becomes %s', (text, places, clean) => expect(cleanNumber(text, places)).toBe(clean))

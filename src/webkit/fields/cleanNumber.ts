@@ -1,4 +1,4 @@
-/** Digits with at most one point; `places`, 1 to 6, cuts the fraction. */
+/** Keeps only digits and one decimal point. `places` from 1 to 6 limits the decimals; other values don't. */
 export function cleanNumber(text: string, places: number): string {
   const [whole, ...rest] = text
     .replace(/^\./, '0.')

@@ -1,4 +1,4 @@
-/* The write-off form of a hazard point, from top to bottom. */
+/* The fields of the write-off form for a hazard point, from top to bottom. */
 export type Kind = 'shown' | 'text' | 'date' | 'heading'
 export interface Line {
   label: string
@@ -18,7 +18,7 @@ export const BASICS: Line[] = [
   line('text', '坐标（纬度）', 'LATITUDE'),
   line('date', '批准销号时间', 'XHSJ'),
 ]
-/** Ticking a box opens its lines, unticking empties and closes them. */
+/** Each ground has a checkbox. Checking it enables the lines below; unchecking clears and disables them. */
 export const GROUNDS: { box: Ground; label: string; lines: Line[] }[] = [
   {
     box: 'ISZLGC',

@@ -1,4 +1,4 @@
-/* The categories that each kind of record keeps its files in. */
+/* The categories of attached files for each type of record. */
 import { pageAddress } from '@/map/web/settings'
 import { http } from '@/platform/http'
 import type { MediaItem } from './mediaUpload'
@@ -22,6 +22,6 @@ export async function loadCategories(): Promise<Module[] | undefined> {
   return reply?.statusCode === 200 && Array.isArray(reply.data) ? reply.data : undefined
 }
 
-/** Those of a module; a module that is not listed has those of the last but one, the general ones. */
+/** The categories of a module. An unknown module gets the general ones, which are next to last in the list. */
 export const categoriesOf = (modules: Module[], moduleId: string): Category[] =>
   (modules.find((one) => one.moduleId === moduleId) ?? modules.at(-2))?.item ?? []

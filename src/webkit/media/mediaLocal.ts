@@ -1,15 +1,15 @@
-/* The files of one record in the phone's own table, for pages that work without a network. */
+/* The files of one record in the phone database, for web pages that work offline. */
 import { drawnName } from '@/components/m-video/kinds'
 import { host } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
-/** False: the components read and delete on the phone. */
+/** Set `isOnline` to false to make the components read and delete files on the phone. */
 export const network = { isOnline: true }
 
 export const $mediaLocal = {
   async select(_module: unknown, key: string, _type: unknown, done: (items?: MediaItem[]) => void) {
     const found = await host().db.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [key] })
-    // Without a first file there is no table either.
+    // The table does not exist before the first file is stored.
     const rows = found.ok ? found.rows : []
     done(
       rows.map(({ id, typeCode, fileName, ext, path }) => ({
@@ -23,8 +23,8 @@ export const $mediaLocal = {
     )
   },
   async del({ FILEINFOGUID }: { FILEINFOGUID: string }, done: (gone: boolean) => void) {
-    const gone = await host().db.run({ sql: 'delete from mediaTable where id = ?', values: [FILEINFOGUID] })
-    done(gone.ok && gone.changes > 0)
+    const result = await host().db.run({ sql: 'delete from mediaTable where id = ?', values: [FILEINFOGUID] })
+    done(result.ok && result.changes > 0)
   },
 }
 

@@ -1,4 +1,4 @@
-/* The files of one record on the media server, as the web pages' attachment components speak of them. */
+/* The files of one record on the media server, for the attachment components of the web pages. */
 import { isObj } from '@/map/web/common'
 import { mapSettings } from '@/map/web/settings'
 import { uploadFile } from '@/components/m-video/mediaServer'
@@ -7,20 +7,20 @@ import type { LocalFile, Row } from '@/platform/types'
 import { ask, notice } from '../host'
 
 export interface MediaItem extends Row {
-  /** Its category. */
+  /** Code of the file's category. */
   pId?: string
   id: string
-  /** Of its link to the record; missing while there is none. */
+  /** Key of the link between file and record. Missing while there is no link. */
   businessID?: string
   name?: string
-  /** With its dot. */
+  /** Extension with its dot. */
   ExtName?: string
   FILENAME?: string
   PATH?: string
   Thumbnail?: string
 }
 type Progress = (percent?: number, phase?: 'start') => void
-/** 99: the person backed out. */
+/** `true`: success, `false`: failure, 99: the user cancelled. */
 type Done = (outcome: boolean | 99, item?: MediaItem) => void
 type Add = (
   moduleId: string,
@@ -29,14 +29,14 @@ type Add = (
   key: string,
   progress: Progress,
   done: Done,
-  /** The file waits for `saveChanges`. */
+  /** Don't link the file to the record yet; `saveChanges` does that. */
   later?: boolean,
 ) => Promise<void>
 
 export interface Changes {
-  /** "category#file," for each. */
+  /** New links as "category#file,", one after the other. */
   addData: string
-  /** Keys of links, each followed by ",". */
+  /** Keys of deleted links, each followed by a comma. */
   deleteData: string
   moduleID: string
   belongObjectGuid: string
@@ -47,22 +47,25 @@ export async function saveChanges(changes: Changes): Promise<boolean> {
   return reply !== undefined && reply !== false && !(isObj(reply) && reply.Success === false)
 }
 
-/** `leaving` says what backing out of the chooser tells. */
-const adding =
-  (choose: () => Promise<LocalFile[]>, leaving?: 99): Add =>
+/**
+ * Makes an operation that lets the user choose a file and uploads it. `cancelOutcome` is reported if the user cancels;
+ * without it nothing is.
+ */
+const makeAdd =
+  (choose: () => Promise<LocalFile[]>, cancelOutcome?: 99): Add =>
   async (moduleId, typeCode, _typeName, key, progress, done, later) => {
     const [file] = await choose()
-    if (!file) return leaving && done(leaving)
+    if (!file) return cancelOutcome && done(cancelOutcome)
     progress(0, 'start')
-    const sent = await uploadFile(file, typeCode, (percent) => progress(percent))
-    if (!sent.key) return done(false)
-    const link = { addData: `${typeCode}#${sent.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
+    const uploaded = await uploadFile(file, typeCode, (percent) => progress(percent))
+    if (!uploaded.key) return done(false)
+    const link = { addData: `${typeCode}#${uploaded.key},`, deleteData: '', moduleID: moduleId, belongObjectGuid: key }
     if (!later && !(await saveChanges(link))) return done(false)
     const ExtName = `.${file.ext}`
     const [SAVEPATH, Thumbnail] = await Promise.all([files.url(file.path), files.small(file.path)])
-    done(true, { id: sent.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })
+    done(true, { id: uploaded.key, pId: typeCode, name: file.name, ExtName, SAVEPATH, Thumbnail })
   }
-const picture = (from: 'album' | 'camera') => adding(() => files.images({ max: 1, compressed: true, from }), 99)
+const picture = (from: 'album' | 'camera') => makeAdd(() => files.images({ max: 1, compressed: true, from }), 99)
 
 export const $mediaUpload = {
   async getMultimediaList(moduleId: string, key: string, done: (items?: MediaItem[]) => void) {
@@ -73,7 +76,7 @@ export const $mediaUpload = {
     })
     done(Array.isArray(items) ? items : undefined)
   },
-  /** Told only once the link is gone. */
+  /** `done` is called only after the link was deleted. */
   async delMultimediaRelates([businessID]: string[], done: () => void) {
     const url = `${mapSettings.mediaUrl}/api/MultMedia/RemoveFileInfo?id=${encodeURIComponent(businessID!)}`
     if ((await ask({ url, method: 'POST', data: {} })) === 0) done()
@@ -81,12 +84,12 @@ export const $mediaUpload = {
   },
   getAlbumPic: picture('album'),
   getCameraPic: picture('camera'),
-  getAlbumVideo: adding(() => files.video(), 99),
-  getCameraVideo: adding(() => files.video('camera'), 99),
-  getFile: adding(() => files.any()),
+  getAlbumVideo: makeAdd(() => files.video(), 99),
+  getCameraVideo: makeAdd(() => files.video('camera'), 99),
+  getFile: makeAdd(() => files.any()),
 }
 
-/** What the add dialogs offer: name, operation, kind of file (2 picture, 3 video, 4 any other). */
+/** The sources that the add dialogs offer: name, operation and type of file (2 picture, 3 video, 4 other). */
 export const SOURCES = {
   相册: ['getAlbumPic', 2],
   拍照: ['getCameraPic', 2],
@@ -95,6 +98,8 @@ export const SOURCES = {
   文件: ['getFile', 4],
 } as const
 export type Source = keyof typeof SOURCES
-const ALL = Object.keys(SOURCES) as Source[]
+const ALL_SOURCES = Object.keys(SOURCES) as Source[]
 export const sourcesOf = (typestr: string): Source[] =>
-  ({ documentType: ALL.slice(4), imageType: ALL.slice(0, 2), media: ALL.slice(0, 4) })[typestr] ?? ALL
+  ({ documentType: ALL_SOURCES.slice(4), imageType: ALL_SOURCES.slice(0, 2), media: ALL_SOURCES.slice(0, 4) })[
+    typestr
+  ] ?? ALL_SOURCES

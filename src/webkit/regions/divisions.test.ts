@@ -6,16 +6,18 @@ test.each([
   ['510000', 1],
   ['511000', 2],
   ['510110', 3],
-] as const)('%s lies %i levels down', (code, level) => expect(levelOf(code)).toBe(level))
+] as const)('the level of %s is %i', (code, level) => expect(levelOf(code)).toBe(level))
 
 test.each([
-  // A person of a city: its counties, and no other city.
+  // The user belongs to a city: its counties match, other cities don't.
   ['510100', '5101', true],
   ['510181', '5101', true],
   ['510300', '5101', false],
-  // Of a county: its city and itself.
+  // The user belongs to a county: only this county and its city match.
   ['510100', '510181', true],
   ['510182', '510181', false],
-  // Of a province: no city is told apart.
+  // The user belongs to a province: no city matches.
   ['510100', '51', false],
-])('%s in district %s: %s', (code, district, within) => expect(inDistrict(code, district)).toBe(within))
+])("division %s is in the user's district %s: %s", (code, district, within) =>
+  expect(inDistrict(code, district)).toBe(within),
+)

@@ -1,4 +1,6 @@
-/* Where the region pickers find divisions: files that lie beside the web pages, or the region service. */
+/*
+ * Loads administrative divisions for the region pickers, from files next to the web pages or from the region service.
+ */
 import type { Division, Divisions } from '@/common/types'
 import type { Option } from '@/core/options'
 import { http } from '@/platform/http'
@@ -17,13 +19,16 @@ export const COUNTRY = '000000'
 export const provinceOf = (code: string) => `${code.slice(0, 2)}0000`
 export const cityOf = (code: string) => `${code.slice(0, 4)}00`
 export const countyOf = (code: string) => code.slice(0, 6)
-/** How many levels lie from the top down to this division: 0 the country, 3 a county. */
+/** Level of a division: 0 country, 1 province, 2 city, 3 county. */
 export function levelOf(code: string): 0 | 1 | 2 | 3 {
   if (code === COUNTRY) return 0
   return code.endsWith('0000') ? 1 : code.endsWith('00') ? 2 : 3
 }
 
-/** `district` and `custom` hold trees, a county's code its towns. Undefined: it could not be read. */
+/**
+ * Loads a division file. `district` and `custom` contain trees; a county's code names the file of its towns.
+ * `undefined`: the file could not be loaded.
+ */
 export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | undefined> {
   const url = pageAddress(`../../js/directive/outnumber/json/${encodeURIComponent(key)}.json`)
   const reply = await http.request({ url, method: 'GET' })
@@ -34,24 +39,24 @@ export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | u
 
 export const division = (raw: DistrictNode): Division => ({ id: raw.code, code: raw.code, name: raw.name, raw })
 
-/** A tree of divisions, and below its counties, where `towns` are asked for, their town files. */
+/** Divisions from a tree of nodes. `towns` loads the towns of a county from their own file. */
 export function treeDivisions(
   roots: () => Promise<DistrictNode[] | undefined>,
   { cut = (nodes) => nodes, towns }: { cut?: (nodes: DistrictNode[]) => DistrictNode[]; towns?: boolean } = {},
 ): Divisions {
-  const known = new Map<string, DistrictNode>()
+  const nodesByCode = new Map<string, DistrictNode>()
   return {
     async children(of) {
-      const node = known.get(of)
-      const below = node ? (node.children ?? (towns ? await loadDistrictsJson(of) : [])) : await roots()
-      const kept = node && below ? cut(below) : below
-      kept?.forEach((one) => known.set(one.code, one))
-      return kept?.map(division)
+      const node = nodesByCode.get(of)
+      const childNodes = node ? (node.children ?? (towns ? await loadDistrictsJson(of) : [])) : await roots()
+      const visibleNodes = node && childNodes ? cut(childNodes) : childNodes
+      visibleNodes?.forEach((one) => nodesByCode.set(one.code, one))
+      return visibleNodes?.map(division)
     },
   }
 }
 
-/** Divisions directly below one, as the region service lists them; undefined after a failed call. */
+/** The divisions directly below `parent`, from the region service. `undefined`: the request failed. */
 export async function areasBelow(parent: string): Promise<Division[] | undefined> {
   const reply = await ask({
     url: regionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
@@ -64,22 +69,22 @@ export async function areasBelow(parent: string): Promise<Division[] | undefined
 }
 
 /**
- * The region service for somebody whose rights begin at a level (`code`) and who belongs to a division (`user`): the
- * levels above hold that division alone.
+ * Divisions from the region service for one user. `code` is the division where the user's rights begin, `user` their
+ * own one. At the levels above `code`, only the user's own division is offered.
  */
 export function ownDivisions(code: string, user: string): Divisions {
-  const fixed = levelOf(code)
-  const own = [provinceOf(user), cityOf(user), countyOf(user)]
+  const fixedLevels = levelOf(code)
+  const userCodes = [provinceOf(user), cityOf(user), countyOf(user)]
   return {
     async children(of) {
       const level = of ? levelOf(of) : 0
       const all = await areasBelow(of || COUNTRY)
-      return level < fixed ? all?.filter((area) => area.code === own[level]) : all
+      return level < fixedLevels ? all?.filter((area) => area.code === userCodes[level]) : all
     },
   }
 }
 
-/** Whether a division lies within a district, given by its leading digits. */
+/** Whether a division is in a district. `district` holds the leading digits of its code. */
 export function inDistrict(code: string, district: string): boolean {
   const level = levelOf(code)
   if (level === 3) return code.slice(0, district.length) === district

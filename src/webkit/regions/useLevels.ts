@@ -1,4 +1,4 @@
-/* A cascade as rows of selects: province, city, county, town. */
+/* State of the selects for province, city, county and town. */
 import { watch } from 'vue'
 import type { Divisions } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
@@ -9,22 +9,24 @@ export interface Told {
   name: string
 }
 
-/** `tell` hears every change of a choice, whoever made it, from the top down; a lost choice has an empty code. */
-export function useLevels(source: () => Divisions, depth: 3 | 4, tell?: (choice: Told, level: number) => void) {
+/**
+ * `onChange` is called for each level whose choice changed, from the top down. If a choice was lost, its code is ''.
+ */
+export function useLevels(source: () => Divisions, depth: 3 | 4, onChange?: (choice: Told, level: number) => void) {
   const cascade = createCascade(source, depth)
-  const told = cascade.levels.map(() => '')
+  const reportedCodes = cascade.levels.map(() => '')
   watch(
     () => cascade.levels.map(({ chosen }) => chosen?.code ?? ''),
     (codes) =>
       codes.forEach((code, level) => {
-        if (code === told[level]) return
-        told[level] = code
-        tell?.({ code, name: cascade.levels[level]!.chosen?.name ?? '' }, level)
+        if (code === reportedCodes[level]) return
+        reportedCodes[level] = code
+        onChange?.({ code, name: cascade.levels[level]!.chosen?.name ?? '' }, level)
       }),
   )
   return {
     cascade,
-    /** For a select; with `none` the choice can be taken back. */
+    /** Options of a select. `none` adds an empty option. */
     options(level: number, none?: boolean): Option[] {
       const options = cascade.levels[level]!.options.map(({ code, name }) => ({ key: code, value: name }))
       return none && options.length ? [{ key: '', value: '请选择' }, ...options] : options
@@ -36,13 +38,13 @@ export function useLevels(source: () => Divisions, depth: 3 | 4, tell?: (choice:
         level,
         cascade.levels[level]!.options.find((one) => one.code === code),
       ),
-    /** Chooses down to this level what is the only choice there. */
+    /** Selects the first option of each of the top `levels` levels, where the user has only one. */
     async fix(levels: number) {
       for (let level = 0; level < levels; level++) {
         if (cascade.levels[level]!.chosen) continue
-        const [own] = cascade.levels[level]!.options
-        if (!own) return
-        await cascade.choose(level, own)
+        const [onlyOption] = cascade.levels[level]!.options
+        if (!onlyOption) return
+        await cascade.choose(level, onlyOption)
       }
     },
   }

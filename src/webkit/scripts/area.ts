@@ -1,4 +1,4 @@
-/* Never on one page with area0, which has another `area-select`. */
+/* Don't use this on the same page as `area0.ts`, which registers another `area-select`. */
 import { script } from '..'
 import AreaRange from '../regions/AreaRange.vue'
 import AreaWheels from '../regions/AreaWheels.vue'

@@ -1,4 +1,4 @@
-/* Never on one page with area, which has another `area-select`. */
+/* Don't use this on the same page as `area.ts`, which registers another `area-select`. */
 import { script } from '..'
 import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
 import AreaSelect from '../regions/AreaSelect.vue'
