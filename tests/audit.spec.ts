@@ -11,7 +11,7 @@ const tab = (page: Page, name: string) => top(page).getByRole('tab', { name, exa
 const title = (page: Page) => top(page).getByRole('heading', { level: 1 })
 const query = (call?: { body?: unknown }): Row => JSON.parse((call!.body as Row).queryJson)
 
-test('declarations are searched, filtered and set back', async ({ page, app, server }) => {
+test('the user searches and filters declarations, and resets the filter', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open(LIST)
   await expect(title(page)).toHaveText('审批（17）')
@@ -42,7 +42,10 @@ test('declarations are searched, filtered and set back', async ({ page, app, ser
   await expect(name).toBeHidden()
 })
 
-test("a menu's choice that is tapped twice is that choice", async ({ page, app }) => {
+test('a double tap on a menu option chooses that option, although another one has moved under the finger', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open(LIST)
   const menu = top(page).getByText('修改类型')
@@ -50,18 +53,22 @@ test("a menu's choice that is tapped twice is that choice", async ({ page, app }
   await slowDown(page)
   await menu.tap()
   const choice = page.getByRole('menuitem', { name: '变更' })
-  await choice.tap({ trial: true }) // it stands still
+  await choice.tap({ trial: true }) // it has stopped moving
   const { x, y, height } = (await choice.boundingBox())!
   const tapThere = () => page.touchscreen.tap(x + 100, y + height / 2)
   await tapThere()
-  // Another one is beneath the finger.
+  // Another option is now under the finger.
   await expect.poll(async () => (await choice.boundingBox())!.y, { intervals: [50] }).toBeLessThan(y - height)
   await tapThere()
   await expect(choice).toBeHidden()
   await expect(top(page).getByRole('button', { name: '变更', exact: true })).toBeVisible()
 })
 
-test('on a slow line the flow behind a state is said to be opening, and opens once', async ({ page, app, server }) => {
+test('on a slow network a tap on a status shows that the approval history is opening, and opens it once', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('county')
   await app.open(LIST)
   const state = top(page).getByRole('button', { name: '审批中', exact: true }).first()
@@ -76,7 +83,7 @@ test('on a slow line the flow behind a state is said to be opening, and opens on
   expect(server.calls('GetBuzinesGuid')).toHaveLength(1)
 })
 
-test('a declaration is judged by its records and decided once, also when the answer was lost', async ({
+test('an approver reads the records of a declaration and decides once, even if the response is lost', async ({
   page,
   app,
   server,
@@ -108,7 +115,7 @@ test('a declaration is judged by its records and decided once, also when the ans
   await top(page).getByRole('button', { name: '核查人' }).click()
   await cards(page).filter({ hasText: '陈志强' }).click()
 
-  // The server takes the decision, and its answer is lost on the way.
+  // The server stores the decision, but its response is lost.
   await page.route(/AuditComit/, async (route) => void (await route.fetch(), await route.abort()), { times: 1 })
   await button(page, '提交').click()
   await expect(page.getByText('提交失败！')).toBeVisible()
@@ -124,7 +131,7 @@ test('a declaration is judged by its records and decided once, also when the ans
     HCDATE: '',
   })
 
-  // The list below has heard of it.
+  // The list below the form is up to date.
   await expect(report.getByRole('button', { name: '核查中' })).toBeVisible()
   await expect(page.locator('.webview')).toHaveCount(0)
   await report.getByRole('button', { name: '审批', exact: true }).click()
@@ -135,7 +142,7 @@ test('a declaration is judged by its records and decided once, also when the ans
   )
   await expect(top(page).getByRole('listitem').first()).toContainText('何敏')
 
-  // Who was asked to check finds it among his work, and later among what he has done.
+  // The colleague who was asked to check finds the task in their list, and later among their processed tasks.
   const check = server.store.rows('HC').at(-1)!
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
@@ -157,7 +164,7 @@ test('a declaration is judged by its records and decided once, also when the ans
   await expect(top(page).getByText('处置意见：位置不符')).toBeVisible()
 })
 
-test('what is done today is found from today to today', async ({ page, app, server }) => {
+test('a filter from today to today finds what was done today', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/user/processed/processed')
   await expect(cards(page).first()).toBeVisible()
@@ -169,7 +176,7 @@ test('what is done today is found from today to today', async ({ page, app, serv
   await expect.poll(asked).toMatchObject({ STARTTIME: `${today} 00:00:00`, ENDTIME: `${today} 23:59:59` })
 })
 
-test('who corrects a decision that has arrived unheard reads that it stands, and finds it in the list', async ({
+test('an approver who changes a decision after a lost response is told that the first one counts, and finds the declaration decided', async ({
   page,
   app,
   server,
@@ -192,7 +199,11 @@ test('who corrects a decision that has arrived unheard reads that it stands, and
   expect(server.calls('AuditComit')).toHaveLength(1)
 })
 
-test('who comes back to a record reads it as it is now, and finds what he has typed', async ({ page, app, server }) => {
+test('an approver who returns to a tab sees the current record at the same scroll position, and their own typed input', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('county')
   await app.open(LIST)
   await cards(page).filter({ hasText: '速报' }).first().getByRole('button', { name: '详情' }).click()
@@ -216,7 +227,7 @@ test('who comes back to a record reads it as it is now, and finds what he has ty
   await expect(top(page).locator('textarea')).toHaveValue('情况属实')
 })
 
-test('who has declared a change reads that it was refused, and why', async ({ page, app, server }) => {
+test('a user who declared a change sees that it was refused, and why', async ({ page, app, server }) => {
   const task = server.store.find('TASK_ASSIGNMENT', 'STATUS', '已巡查')!
   const [item, step] = [
     server.store.rows('AUDITINFO').find(({ STATUS }) => STATUS === '2')!,
@@ -230,7 +241,7 @@ test('who has declared a change reads that it was refused, and why', async ({ pa
   await expect(top(page).getByText(step)).toBeVisible()
 })
 
-test('who decides reads on which point, from either list, also after the phone has closed the app', async ({
+test('the approval form names its hazard point, from both lists and after the phone has closed the app', async ({
   page,
   app,
 }) => {
@@ -241,7 +252,7 @@ test('who decides reads on which point, from either list, also after the phone h
   ] as const) {
     await app.open(list)
     const decide = rows.getByRole('button', { name: '审批', exact: true }).nth(1)
-    // Also while the list still comes into sight.
+    // `textContent` also works while the list is still sliding in.
     const name = (await decide.locator('xpath=ancestor::*[.//b][1]//b').first().textContent())!
     await decide.click()
     const point = top(page).getByRole('definition').first()

@@ -1,4 +1,4 @@
-/* One phone, several people. */
+/* Several users share one phone. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { keptValues, localRows, typeCode } from './forms'
@@ -22,7 +22,7 @@ async function signOut(page: Page) {
   await expect(button(page, '离线登录')).toBeVisible()
 }
 
-test('who signs in offline is shown and meant, not the last one online; signed out, nobody gets at the records', async ({
+test('the app belongs to the user who signed in offline, not to the last online user, and without a sign-in nobody can open the records', async ({
   page,
   app,
 }) => {
@@ -42,7 +42,8 @@ test('who signs in offline is shown and meant, not the last one online; signed o
     await expect(page).toHaveURL(/login\/login$/)
   }
 
-  // He typed his account before; his phone number is his as well. The app had gone before it knew his menu.
+  // The user signed in by account name before, and now uses their phone number. Their menu is not stored, as if the app
+  // had been closed too early.
   await button(page, '离线登录').click()
   await page.evaluate(() => {
     for (const key of Object.keys(localStorage)) if (key.startsWith('app:hub:')) localStorage.removeItem(key)
@@ -55,7 +56,7 @@ test('who signs in offline is shown and meant, not the last one online; signed o
   await expect(page.getByText('李晓雨')).toHaveCount(0)
 })
 
-test('who signed in by SMS code is told in time that this phone lacks his password, and makes it known on the way', async ({
+test('a user who signed in by SMS code is told before a download that offline use needs a password, and signs in with it', async ({
   page,
   app,
 }) => {
@@ -79,12 +80,12 @@ test('who signed in by SMS code is told in time that this phone lacks his passwo
   await field('请输入密码').fill('demo@2024')
   await typeCode(page)
   await button(page, '登录').click()
-  // What was chosen is still ticked.
+  // The chosen rows are still ticked.
   await download.click()
   await expect(top(page).getByText('下载完成')).toBeVisible()
 })
 
-test('a sign-in that is answered late leaves alone who went on without a network meanwhile', async ({
+test('a late response to a sign-in does not replace the user who has signed in offline meanwhile', async ({
   page,
   app,
   server,
@@ -103,13 +104,17 @@ test('a sign-in that is answered late leaves alone who went on without a network
   const work = 'pages/user/offlineData/offlineData'
   await page.evaluate((to) => void (location.hash = `#/${to}`), work)
   await answered
-  // What follows an answer has its time meanwhile.
+  // Gives the app time to react to the response.
   await localRows(page, 'select 1')
   await expect(page.locator('.page')).toHaveAttribute('data-route', work)
   expect(await page.evaluate(() => localStorage.getItem('app:account'))).toBe('"diaocha"')
 })
 
-test('whoever has to sign in again finds what he had typed, until he leaves it', async ({ page, app, server }) => {
+test('a user who has to sign in again finds their typed input, until they discard it', async ({
+  page,
+  app,
+  server,
+}) => {
   const route = 'pages/user/userInfo/userInfo'
   const address = page.getByLabel('详细地址')
   await app.signIn('trainee')
@@ -119,7 +124,7 @@ test('whoever has to sign in again finds what he had typed, until he leaves it',
   server.fail('/api/', { json: { code: 401 }, times: 1 })
   await button(page, '保存').click()
   await signIn(page, 'xueyuan', '登录')
-  // The hazard side was slow, and tells only now by which id it knows him.
+  // The hazard side responded late, and only now gives the user another id.
   await page.evaluate(() => {
     const user = JSON.parse(localStorage.getItem('app:userInfo')!)
     localStorage.setItem('app:userInfo', JSON.stringify({ ...user, userId: '9' }))
@@ -135,14 +140,14 @@ test('whoever has to sign in again finds what he had typed, until he leaves it',
   await expect(address).not.toHaveValue('新街 8 号')
 })
 
-test('when another window has signed in somebody else, this one is his, and what was typed here waits for its writer', async ({
+test('after another user signed in in a second window, the first window is theirs too, and a draft waits for its author', async ({
   page,
   app,
   server,
 }) => {
   const profile = 'pages/user/userInfo/userInfo'
   const address = page.getByLabel('详细地址')
-  const here = page.locator('.page')
+  const currentPage = page.locator('.page')
   await app.signIn('trainee')
   await app.open('pages/index')
   await page.evaluate((to) => void (location.hash = `#/${to}`), profile)
@@ -153,14 +158,14 @@ test('when another window has signed in somebody else, this one is his, and what
   await other.goto(`${server.origin}/#/pages/index`)
   await other.getByRole('button', { name: '在此使用' }).click()
   await signOut(other)
-  // Nothing of him is to be read here any more.
-  await expect(here).toHaveAttribute('data-route', 'pages/login/login')
+  // The first window shows nothing of the first user any more.
+  await expect(currentPage).toHaveAttribute('data-route', 'pages/login/login')
   await signIn(other, 'diaocha', '登录')
   await other.close()
-  await expect(here).toHaveAttribute('data-route', 'pages/index')
+  await expect(currentPage).toHaveAttribute('data-route', 'pages/index')
   await expect(page.locator('.menu-bar button')).toHaveCount(5)
   await page.reload()
-  await expect(here).toHaveAttribute('data-route', 'pages/index')
+  await expect(currentPage).toHaveAttribute('data-route', 'pages/index')
 
   await signOut(page)
   await signIn(page, 'xueyuan', '登录')
@@ -168,7 +173,10 @@ test('when another window has signed in somebody else, this one is his, and what
   await expect(address).toHaveValue('新街 8 号')
 })
 
-test('a registration broken off at the camera leaves nothing for the next person', async ({ page, app }) => {
+test('a registration that was interrupted at the face check leaves no data for the next user', async ({
+  page,
+  app,
+}) => {
   const identity = '51018120010203451X'
   await app.open('pages/register/register')
   const values = {
@@ -185,7 +193,7 @@ test('a registration broken off at the camera leaves nothing for the next person
   await button(page, '下一步，人脸识别').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await expect.poll(async () => JSON.stringify(await keptValues(page))).toContain(identity)
-  // The phone closes the app, and brings it back where it was.
+  // The phone closes the app and restores the page.
   await page.reload()
   await expect(button(page, '开始验证')).toBeEnabled()
   expect(JSON.stringify(await keptValues(page))).toContain(identity)

@@ -1,13 +1,13 @@
 import { drag, expect, test, way } from './fixture'
 
-test('a chart fits its box, tells touches and leaves the page to scroll', async ({ page }) => {
+test('a chart fits its box, reports taps and lets the user scroll the page', async ({ page }) => {
   await page.goto('/tests/harness/widgets.html#/w/chart')
   const chart = page.getByTestId('chart')
   const canvas = chart.locator('canvas')
   await expect(canvas).toBeVisible()
   // Half of the days are in view.
   const box = (await chart.boundingBox())!
-  // It stands before it has been drawn, and is deaf until then.
+  // The canvas exists before the chart is drawn, and ignores taps until then.
   await expect(async () => {
     await page.touchscreen.tap(box.x + box.width / 2, box.y + box.height / 2)
     await expect(page.getByTestId('touched')).not.toBeEmpty({ timeout: 1000 })
@@ -23,7 +23,7 @@ test('a chart fits its box, tells touches and leaves the page to scroll', async 
   await expect.poll(async () => (await chart.boundingBox())!.y).toBeLessThan(box.y - 50)
 })
 
-test('a chart whose code did not come is fetched again on request', async ({ page }) => {
+test('the user can retry after the code of a chart failed to load', async ({ page }) => {
   await page.route(/\/drawn-[^/]*\.js/, (route) => route.abort(), { times: 1 })
   await page.goto('/tests/harness/widgets.html#/w/chart')
   await page.getByRole('button', { name: '加载失败，点击重试' }).click()

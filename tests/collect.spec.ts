@@ -9,16 +9,16 @@ const LISTS = 'pages/application/dataCollection'
 const top = (page: Page): Locator => page.locator('.page:not([inert])')
 const rows = (page: Page) => top(page).getByRole('listitem')
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-/** Within a sheet that lies over the page; and beside it, in the page's own bar. */
+/** `tapSheet` taps a button in the sheet over the page, `tapBar` one in the page's own action bar. */
 const tapSheet = (page: Page, name: string) =>
   top(page).getByRole('dialog').getByRole('button', { name, exact: true }).click()
 const tapBar = (page: Page, name: string) =>
   top(page).locator('.action-bar').getByRole('button', { name, exact: true }).click()
 const openFilter = (page: Page) => top(page).getByRole('button', { name: '筛选' }).click()
-/** Answers the app's own question. */
+/** Answers the dialog that the app shows. */
 const answer = (page: Page, name: string) => page.getByRole('alertdialog').getByRole('button', { name }).click()
 
-// ---- the landslide form, as far as it must be filled in
+// ---- the required fields of the landslide form
 const row = (page: Page, field: string) => top(page).locator(`[data-field="${field}"]`)
 const fill = (page: Page, field: string, text: string) => row(page, field).locator('input, textarea').fill(text)
 async function newLandslide(page: Page, name: string, online = true) {
@@ -53,7 +53,7 @@ async function addPhoto(page: Page) {
   await expect(photos.getByRole('button', { name: '后缘.png' })).toBeVisible()
 }
 
-/** The map inside its frame is drawn and takes taps. */
+/** Waits until the map in the frame is drawn and accepts taps. */
 const mapReady = async (page: Page) => {
   const frame = await (await page.waitForSelector('iframe')).contentFrame()
   await frame!.waitForFunction(() => window.map?.isRendered())
@@ -66,7 +66,7 @@ test.describe('maps in pages', () => {
     await page.goto('/tests/harness/widgets.html#/w/maps')
   })
 
-  test('a position comes back from the map; the back key closes only the map', async ({ page }) => {
+  test('a map returns the chosen position to its page, and the back key closes only the map', async ({ page }) => {
     await page.getByRole('button', { name: '选点' }).click()
     await mapReady(page)
     await page.getByRole('button', { name: '确认' }).click()
@@ -84,7 +84,7 @@ test.describe('maps in pages', () => {
     await expect(page.getByRole('button', { name: '选点' })).toBeVisible()
   })
 
-  test('a drawing survives a change of tab, and never shows under another point', async ({ page }) => {
+  test('an unfinished drawing survives a change of tab, and never appears for another point', async ({ page }) => {
     const tab = (name: string) => page.getByRole('button', { name, exact: true }).click()
     await tab('灾害点范围')
     await mapReady(page)
@@ -104,14 +104,18 @@ test.describe('maps in pages', () => {
   })
 })
 
-test('on the server: a project, a new point, and all that can be done with it', async ({ page, app, server }) => {
+test('online, the user chooses a project, then adds, edits, finds and deletes a hazard point', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(`${LISTS}/selectXM`)
   await top(page).getByText('都江堰市10万调查项目').click()
   await expect(page.getByRole('heading', { name: '地灾数据采集（53）' })).toBeVisible()
 
   await newLandslide(page, '新测的滑坡')
-  // The phone closes the app and brings the form back, before the list beneath it.
+  // The phone closes the app and restores the form, before the list below it.
   await page.waitForTimeout(700)
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -121,7 +125,7 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await expect(page.getByRole('heading', { name: '地灾数据采集（54）' })).toBeVisible()
   await expect(rows(page).first()).toContainText('新测的滑坡')
 
-  // A form that saved nothing leaves the list where it was.
+  // The list doesn't reload after a form that saved nothing.
   const asks = () => server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').length
   const before = asks()
   await rows(page).first().getByRole('button', { name: '编辑' }).click()
@@ -135,7 +139,7 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await tap(page, '保存')
   await expect(rows(page).first()).toContainText('改名的滑坡')
 
-  // Filters: by name, by kind, by level; what was chosen in the drawer can be taken back.
+  // Filters by name, level and number of people. The choice in the drawer can be reset.
   const asked = () => JSON.parse(server.calls('DCXM_HAZARDBASICINFOApi/GetPageListJson').at(-1)!.body.queryJson)
   await top(page).getByPlaceholder('请输入灾情名称').fill('滑坡')
   await tap(page, '搜索')
@@ -166,12 +170,12 @@ test('on the server: a project, a new point, and all that can be done with it', 
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(rows(page).first()).not.toContainText('改名的滑坡')
   expect(server.store.find('DCXM_LANDSLIP', 'UNIFIEDCODE', point.UNIFIEDCODE)).toBeUndefined()
-  // Nor is it offered on the hill any more.
+  // The phone has deleted its copy too, so that the point isn't offered offline.
   const onPhone = () => localRows(page, 'select UNIFIEDCODE from tbl_hazardbasicinfo_history')
   await expect.poll(onPhone).toEqual([])
 })
 
-test('points under approval can only be looked at', async ({ page, app, server }) => {
+test('hazard points under approval are read-only', async ({ page, app, server }) => {
   const [first] = server.store.rows('HAZARDBASICINFO')
   Object.assign(first, { AUDITSTATUS: 3, MODIFYTIME: '2030-01-01 00:00:00' })
   await app.signIn('field')
@@ -185,7 +189,11 @@ test('points under approval can only be looked at', async ({ page, app, server }
   await expect(top(page)).toHaveAttribute('data-route', /AuditList/)
 })
 
-test('a code belongs to the county that is shown, whatever fails', async ({ page, app, server }) => {
+test('a new code always belongs to the county that is shown, even if a request fails', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(`${LISTS}/common/CreateCodeWaterIndex/CreateCodeWaterIndex`, { type: 'AvalancheForm' })
   const pick = async (...names: string[]) => {
@@ -207,7 +215,7 @@ test('a code belongs to the county that is shown, whatever fails', async ({ page
   await expect(page.getByText('统一编号重复！')).toBeVisible()
 })
 
-test('all rows of a list are downloaded but those that were unticked, and no part of them by itself', async ({
+test('"select all" downloads the whole list except the unticked rows, and never only a part of it', async ({
   page,
   app,
   server,
@@ -231,7 +239,7 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await rows(page).first().click()
   await expect(bar).toContainText(`已选 ${total - 1} / ${total}`)
 
-  // A second tap stops it, and so does another list, which says so.
+  // A second tap on "全选" stops the download, and so does another search, with a message.
   await all.click()
   server.fail('GetPageListJson', { delay: 4000, times: 1 })
   await download.click()
@@ -256,7 +264,7 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await answer(page, '重试')
   await expect.poll(() => server.calls('GetDataSet').length).toBe(total - 1)
 
-  // Whoever looks at the downloads meanwhile finds them there.
+  // The download also starts if the user switches to the tab of downloads meanwhile.
   await top(page).getByRole('tab', { name: '在线数据' }).click()
   await expect(rows(page).first()).toContainText('地面')
   await tap(page, '编辑')
@@ -268,7 +276,7 @@ test('all rows of a list are downloaded but those that were unticked, and no par
   await expect.poll(() => server.calls('GetDataSet').length).toBe(2 * total - 1)
 })
 
-test('points to download are filtered by what they have, and set back together with the tasks', async ({
+test('the filter for points offers only what points have, and a reset there also resets the filter of the tasks', async ({
   page,
   app,
   server,
@@ -292,7 +300,10 @@ test('points to download are filtered by what they have, and set back together w
   await expect.poll(asked).toBe('核查,巡排查')
 })
 
-test('the list of the phone: a day counts whole, and whoever deletes far down goes on there', async ({ page, app }) => {
+test('the list of offline data finds the points of a whole day, and keeps its scroll position after a deletion', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/user/offlineData/offlineData')
   await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -310,7 +321,7 @@ test('the list of the phone: a day counts whole, and whoever deletes far down go
   await rows(page).last().scrollIntoViewIfNeeded()
   await expect(rows(page)).toHaveCount(20)
 
-  // What is written and not searched for changes nothing.
+  // Text that was typed but not searched for changes nothing.
   await top(page).getByPlaceholder('请输入名称').fill('泥石流')
   for (const left of [19, 18]) {
     await rows(page).last().getByRole('button', { name: '删除' }).click()
@@ -320,7 +331,7 @@ test('the list of the phone: a day counts whole, and whoever deletes far down go
   }
 })
 
-/** On the page of downloads. */
+/** Ticks all fissures on the download page. */
 async function tickFissures(page: Page) {
   await top(page).getByRole('tab', { name: '在线数据' }).click()
   await top(page).getByPlaceholder('请输入灾情名称').fill('地裂缝')
@@ -330,7 +341,7 @@ async function tickFissures(page: Page) {
   await top(page).locator('.action-bar').getByRole('checkbox', { name: '全选' }).click()
 }
 
-test('whoever leaves before all is on the phone hears it, and the rest follows when the phone has closed the app', async ({
+test('a user who leaves during a download is warned, and the download continues after the phone has closed the app', async ({
   page,
   app,
   server,
@@ -357,7 +368,7 @@ test('whoever leaves before all is on the phone hears it, and the rest follows w
   await expect(top(page).getByText('下载完成').first()).toBeVisible()
   await page.waitForTimeout(700)
 
-  // It ended suddenly, and was opened by its icon.
+  // The app ended suddenly, and the user opens it by its icon.
   await app.open('pages/index')
   await expect(question).toContainText(/还有 \d+ 项没有下载到手机上/)
   server.fail('GetDataSet', {})
@@ -369,13 +380,13 @@ test('whoever leaves before all is on the phone hears it, and the rest follows w
   await page.goBack()
   await expect(top(page).getByText('通知公告', { exact: true })).toBeVisible()
 
-  // All is there: nobody is asked again.
+  // The download is complete, so the user is not asked again.
   await app.open('pages/application/application')
   await page.waitForTimeout(2000)
   await expect(question).toHaveCount(0)
 })
 
-test('a phone that runs full says so once and stops the download, whose rest follows when there is room', async ({
+test('a full phone stops the download with one message, and the download continues when there is space again', async ({
   page,
   context,
   app,
@@ -425,8 +436,8 @@ test.describe('upload', () => {
     return localRows(page, `insert into ${table} (${keys}) values (${keys.map(() => '?')})`, Object.values(row))
   }
 
-  /** A new point with a photo and a range, and a patrol, as the phone keeps them. */
-  async function collected(page: Page, task: Row) {
+  /** Stores a new point with a photo and a range, and a patrol, as the offline forms do. */
+  async function storeCollected(page: Page, task: Row) {
     await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
     await insert(page, 'tbl_spatialinfo_history', {
@@ -468,12 +479,16 @@ test.describe('upload', () => {
     await expect(page.getByText(/全部上传完成|部分数据没有上传|网络中断/)).toBeVisible()
   }
 
-  test('broken off at any call and run again, everything is on the server once', async ({ page, app, server }) => {
+  test('an upload that loses the response to any one call stores everything once after a retry', async ({
+    page,
+    app,
+    server,
+  }) => {
     test.slow()
     const { store } = server
     await app.signIn('field')
 
-    // One point comes from the server and is not touched; there it goes on changing.
+    // One point is downloaded and not edited on the phone. Its server version changes meanwhile.
     await app.open('pages/application/downLoad/downLoad')
     await top(page).getByRole('tab', { name: '在线数据' }).click()
     await expect(rows(page).first()).toBeVisible()
@@ -482,20 +497,20 @@ test.describe('upload', () => {
     await tapBar(page, '下载')
     await expect(top(page).getByText('下载完成')).toBeVisible()
     const [downloaded] = await localRows(page, 'select * from tbl_hazardbasicinfo_history')
-    const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', downloaded.UNIFIEDCODE)!
-    listed.LOCATION = '后来改的'
+    const listedPoint = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', downloaded.UNIFIEDCODE)!
+    listedPoint.LOCATION = '后来改的'
 
     await app.open('pages/user/offlineData/offlineData')
     await expect(rows(page)).toHaveText(/未上传/)
     const task = store.rows('TASK_ASSIGNMENT')[0]
-    await collected(page, task)
-    const fresh = async () => {
+    await storeCollected(page, task)
+    const resetData = async () => {
       for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
         await localRows(page, `update ${table} set ISUPLOAD = '1', SJLYID = '' where UNIFIEDCODE = ?`, [CODE])
       await localRows(page, `update tbl_spatialinfo_history set ISUPLOAD = '1', GUID = 'r1', SJLYID = ''`)
       await localRows(page, `update tbl_xc_record set ISUPLOAD = '1', GUID = 'x1'`)
       await localRows(page, 'update mediaTable set fileKey = null, sent = null')
-      // Of what was made here; the downloaded point and its record stay as they came.
+      // Deletes only the data of new records. The downloaded point and its record stay as they are.
       for (const table of ['local_extra', 'local_downloads'])
         await localRows(page, `delete from ${table} where guid in ('u1', 'r1', 'x1')`)
       for (const table of ['DCXM_LANDSLIP', 'HAZARDBASICINFO']) store.drop(table, 'UNIFIEDCODE', CODE)
@@ -504,43 +519,47 @@ test.describe('upload', () => {
     }
 
     let calls = 0
-    let broken = 0
+    let lostCall = 0
     await page.route(/\/(api|media)\//, async (route) => {
-      if (++calls !== broken) return route.continue()
-      // The server has done it, but nobody hears of it.
+      if (++calls !== lostCall) return route.continue()
+      // The server handles the request, but its response is lost.
       await route.fetch()
       await route.abort()
     })
-    for (let total = 1; broken <= total; broken++) {
-      await fresh()
+    for (let total = 1; lostCall <= total; lostCall++) {
+      await resetData()
       calls = 0
       await start(page)
-      if (!broken) total = calls
+      if (!lostCall) total = calls
       else {
         const goOn = top(page).getByRole('dialog').getByRole('button', { name: '继续上传', exact: true })
-        // Without some answers, as that of a background call, it goes on by itself.
+        // If only the response to a background call is lost, the upload continues by itself.
         await expect(goOn.or(page.getByText('全部上传完成。'))).toBeVisible()
         if (await goOn.isVisible()) await goOn.click()
         await expect(page.getByText('全部上传完成。')).toBeVisible()
       }
       const record = store.rows('DCXM_LANDSLIP').filter((r) => r.UNIFIEDCODE === CODE)
-      const where = `call ${broken} of ${total}`
-      expect(record, where).toMatchObject([{ GUID: 'u1', DISASTERUNITNAME: '离线滑坡' }])
-      expect(store.rows('mediaBinding'), where).toMatchObject([{ owner: record[0].F_DCXMID }])
-      expect(store.rows('SPATIALINFO_HISTORY'), where).toMatchObject([{ SUBCODE: CODE, LAYERID: 'l2', SJLY: '3' }])
+      const callNumber = `call ${lostCall} of ${total}`
+      expect(record, callNumber).toMatchObject([{ GUID: 'u1', DISASTERUNITNAME: '离线滑坡' }])
+      expect(store.rows('mediaBinding'), callNumber).toMatchObject([{ owner: record[0].F_DCXMID }])
+      expect(store.rows('SPATIALINFO_HISTORY'), callNumber).toMatchObject([{ SUBCODE: CODE, LAYERID: 'l2', SJLY: '3' }])
       const patrols = store.rows('XC_RECORD').filter((r) => r.TASKGUID === task.GUID)
-      expect(patrols, where).toMatchObject([{ XCINFO: '无变化' }])
+      expect(patrols, callNumber).toMatchObject([{ XCINFO: '无变化' }])
       await tapSheet(page, '关闭')
       await expect(rows(page).filter({ hasText: '已上传' })).toHaveCount(2)
     }
-    expect(broken).toBeGreaterThan(8)
-    expect(listed.LOCATION).toBe('后来改的')
+    expect(lostCall).toBeGreaterThan(8)
+    expect(listedPoint.LOCATION).toBe('后来改的')
   })
 
-  test('a downloaded record that was changed goes back to its own place, whole', async ({ page, app, server }) => {
+  test('a downloaded record that was edited offline updates its server record and keeps all other fields', async ({
+    page,
+    app,
+    server,
+  }) => {
     const record = server.store.rows('DCXM_LANDSLIP')[0]
     Object.assign(record, { OWN: [1], FD: '1' })
-    const came = structuredClone(record)
+    const original = structuredClone(record)
     await app.signIn('field')
     await download(page, app, record.UNIFIEDCODE)
     await localRows(page, `update tbl_landslip_history set LOCATION = '现场改的'`)
@@ -549,11 +568,11 @@ test.describe('upload', () => {
     await start(page)
     const [call, ...more] = server.calls('SaveBySH')
     expect(more).toEqual([])
-    expect(call.query.keyValue).toBe(came.F_DCXMID)
-    expect(record).toEqual({ ...came, LOCATION: '现场改的', UPDATETIME: expect.anything() })
+    expect(call.query.keyValue).toBe(original.F_DCXMID)
+    expect(record).toEqual({ ...original, LOCATION: '现场改的', UPDATETIME: expect.anything() })
   })
 
-  test('a colleague has changed the point meanwhile', async ({ page, app, server }) => {
+  test('an upload asks the user only about fields that a colleague has also changed', async ({ page, app, server }) => {
     const record = server.store.rows('DCXM_LANDSLIP')[0]
     Object.assign(record, { THREATENPEOPLE: '8', VILLAGE: '幸福村', TEAM: '1组', DISASTERLEVEL: 'D' })
     await app.signIn('field')
@@ -563,7 +582,7 @@ test.describe('upload', () => {
       await localRows(page, `update tbl_landslip_history set ${field} = ?`, [value])
     Object.assign(record, { THREATENPEOPLE: '30', SURVEYDEPT: '别的单位', TEAM: '3组', DISASTERLEVEL: 'B' })
 
-    // Under approval nothing of it goes.
+    // While the point is under approval, nothing of it is uploaded.
     const listed = server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)!
     listed.AUDITSTATUS = '3'
     await app.open('pages/user/offlineData/offlineData')
@@ -583,7 +602,7 @@ test.describe('upload', () => {
     await tapSheet(page, '以后再选')
     await tapSheet(page, '继续上传')
     await expect(top(page).getByRole('radio', { checked: true })).toHaveText([/2组/, /大型/])
-    // What was chosen is not asked again when the answer to the save is lost.
+    // The user is not asked again after a lost response to the save.
     server.fail('SaveBySH', { silent: true, times: 1 })
     // A tap within 0.4 seconds of the one before counts as a double tap.
     await page.waitForTimeout(500)
@@ -594,7 +613,7 @@ test.describe('upload', () => {
     await expect(page.getByText('全部上传完成。')).toBeVisible()
     const now = { VILLAGE: '红旗村', TEAM: '2组', DISASTERLEVEL: 'B', THREATENPEOPLE: '30', SURVEYDEPT: '别的单位' }
     expect(record).toMatchObject(now)
-    // The phone is in step with it, and has nothing more to say.
+    // The local copy equals the server version, and nothing is left to upload.
     expect(await localRows(page, 'select * from tbl_landslip_history')).toMatchObject([now])
     const saves = server.calls('SaveBySH').length
     await tapSheet(page, '关闭')
@@ -603,15 +622,15 @@ test.describe('upload', () => {
     expect(server.calls('SaveBySH')).toHaveLength(saves)
   })
 
-  test('without a network, too, whoever edits a point under approval hears first that it may not go up', async ({
+  test('offline, a user who edits a point under approval is warned that it may not be uploaded', async ({
     page,
     app,
     server,
   }) => {
-    const [held, open] = server.store.rows('DCXM_LANDSLIP')
-    server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', held.UNIFIEDCODE)!.AUDITSTATUS = '3'
+    const [underApproval, open] = server.store.rows('DCXM_LANDSLIP')
+    server.store.find('HAZARDBASICINFO', 'UNIFIEDCODE', underApproval.UNIFIEDCODE)!.AUDITSTATUS = '3'
     await app.signIn('field')
-    for (const { UNIFIEDCODE } of [held, open]) await download(page, app, UNIFIEDCODE)
+    for (const { UNIFIEDCODE } of [underApproval, open]) await download(page, app, UNIFIEDCODE)
     await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
     await page.route(/\/(api|settings)/, (route) => route.abort())
@@ -628,23 +647,27 @@ test.describe('upload', () => {
         await page.goBack()
       }
       const question = page.getByRole('alertdialog')
-      await edit(held.DISASTERUNITNAME)
+      await edit(underApproval.DISASTERUNITNAME)
       await expect(question).toHaveText(/此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？/)
       await answer(page, '取消')
       await expect(rows(page)).toHaveCount(3)
-      await edit(held.DISASTERUNITNAME)
+      await edit(underApproval.DISASTERUNITNAME)
       await answer(page, '确定')
-      await isOpen(held.DISASTERUNITNAME)
+      await isOpen(underApproval.DISASTERUNITNAME)
     }
   })
 
-  test('what somebody else has collected on this phone stays his', async ({ page, app, server }) => {
+  test('data that another user collected on this phone keeps its author', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
-    const his = { ...point, CREATORUSERID: '77' }
-    await insert(page, 'tbl_landslip_history', { ...his, DISASTERUNITNAME: '何敏的滑坡' })
-    await insert(page, 'tbl_hazardbasicinfo_history', { ...his, DISASTERNAME: '何敏的滑坡', DISASTERTYPE: '滑坡' })
+    const colleaguesPoint = { ...point, CREATORUSERID: '77' }
+    await insert(page, 'tbl_landslip_history', { ...colleaguesPoint, DISASTERUNITNAME: '何敏的滑坡' })
+    await insert(page, 'tbl_hazardbasicinfo_history', {
+      ...colleaguesPoint,
+      DISASTERNAME: '何敏的滑坡',
+      DISASTERTYPE: '滑坡',
+    })
     await insert(page, 'local_extra', { tbl: 'author', guid: 'u1', json: JSON.stringify({ id: '77', name: '何敏' }) })
 
     await tap(page, '上传')
@@ -661,7 +684,11 @@ test.describe('upload', () => {
     expect(server.store.find('DCXM_LANDSLIP', 'GUID', 'u1')).toMatchObject({ CREATORUSERID: '77', CREATEUSER: '何敏' })
   })
 
-  test('what the server refuses stays, with the reason; the rest goes', async ({ page, app, server }) => {
+  test('a record that the server refuses stays on the phone with the reason, and the others are uploaded', async ({
+    page,
+    app,
+    server,
+  }) => {
     const taken = server.store.find('HAZARDBASICINFO', 'DISASTERTYPE', '滑坡')!.UNIFIEDCODE
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
@@ -708,7 +735,7 @@ test.describe('upload', () => {
     expect(await localRows(page, 'select GUID from tbl_landslip_history')).toEqual([{ GUID: 'u2' }])
   })
 
-  test('photos that the server has are as small on the phone as those taken with a network; all else stays', async ({
+  test('the phone shrinks its copies of uploaded photos, and leaves all other files unchanged', async ({
     page,
     app,
     server,
@@ -727,7 +754,7 @@ test.describe('upload', () => {
         pen.fillRect((n * 7919) % 4000, (n * 104_729) % 3000, 40, 30)
       }
       const drawn = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.95 })
-      // As cameras write it: it lies on its side, and says so.
+      // Like a camera's file: the picture is stored sideways, with a note on how to turn it.
       const turned = [0xff, 0xe1, 0, 34, ...new TextEncoder().encode('Exif\0\0II*\0')]
       turned.push(8, 0, 0, 0, 1, 0, 0x12, 1, 3, 0, 1, 0, 0, 0, 6, 0, 0, 0, 0, 0, 0, 0)
       const photo = new Blob([drawn.slice(0, 2), new Uint8Array(turned), drawn.slice(2)])
@@ -745,7 +772,7 @@ test.describe('upload', () => {
     }, names)
     for (const name of names) {
       const file = { path: `_doc/media/${name}`, fileName: name, ext: name.split('.')[1], type: 'landslip' }
-      // An earlier build has sent that one and left it as it was.
+      // An earlier version of the app has uploaded this photo and not shrunk its copy.
       const of = name === 'old.jpg' ? { unifiedcode: 'u0', sent: '1' } : { unifiedcode: 'u1' }
       await insert(page, 'mediaTable', { ...file, ...of, name: '照片' })
     }
@@ -753,21 +780,21 @@ test.describe('upload', () => {
     await expect(page.getByText('全部上传完成。')).toBeVisible()
     await expect.poll(() => localRows(page, `select id from mediaTable where sent is not 'small'`)).toEqual([])
 
-    const there = server.store.rows('mediaFile').map(({ data }) => Buffer.from(data, 'base64').length)
-    expect(there, 'the server has them as they were').toEqual([sizes[0], sizes[2], sizes[3]])
-    const here = await page.evaluate(async (names) => {
+    const uploadedSizes = server.store.rows('mediaFile').map(({ data }) => Buffer.from(data, 'base64').length)
+    expect(uploadedSizes, 'the server has the original files').toEqual([sizes[0], sizes[2], sizes[3]])
+    const onPhone = await page.evaluate(async (names) => {
       const root = await navigator.storage.getDirectory()
       const folder = await (await root.getDirectoryHandle('_doc')).getDirectoryHandle('media')
       const files = await Promise.all(names.map(async (name) => (await folder.getFileHandle(name)).getFile()))
       const [{ width, height }] = [await createImageBitmap(files[0]!)]
       return { sizes: files.map(({ size }) => size), sides: [width, height] }
     }, names)
-    expect(here.sides, 'it stands upright').toEqual([1536, 2048])
-    expect(here.sizes[0]).toBeLessThan(sizes[0]! / 2)
-    expect(here.sizes).toEqual([here.sizes[0], here.sizes[0], sizes[2], sizes[3]])
+    expect(onPhone.sides, 'the photo is upright').toEqual([1536, 2048])
+    expect(onPhone.sizes[0]).toBeLessThan(sizes[0]! / 2)
+    expect(onPhone.sizes).toEqual([onPhone.sizes[0], onPhone.sizes[0], sizes[2], sizes[3]])
   })
 
-  test('an upload that is begun while another one ends sends nothing twice', async ({ page, app, server }) => {
+  test('an upload that starts while another one is ending sends nothing twice', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
@@ -783,7 +810,7 @@ test.describe('upload', () => {
     expect(server.calls('XC_RECORDApi/SaveEntity')).toHaveLength(1)
   })
 
-  test('one answer gives all new points another code, and the end of the upload names them', async ({
+  test('with one answer all new points get another code, and the final message lists these codes', async ({
     page,
     app,
     server,
@@ -797,7 +824,7 @@ test.describe('upload', () => {
       await insert(page, 'tbl_landslip_history', { ...own, DISASTERUNITNAME })
       await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: DISASTERUNITNAME })
     }
-    // The first one stays, and its new code with it.
+    // The server refuses the first point, which stays on the phone with its new code.
     server.fail('SaveBySH', { json: { Success: true, Result: { type: 0, message: '坐标不在县内' } }, times: 1 })
     await tap(page, '上传')
     await tapSheet(page, '全部改用新编号')
@@ -809,18 +836,19 @@ test.describe('upload', () => {
     expect(server.store.rows('DCXM_LANDSLIP').filter(({ GUID }) => /^u\d$/.test(GUID))).toHaveLength(2)
   })
 
-  test('a new point that the server has refused is corrected with a network, and goes', async ({
-    page,
-    app,
-    server,
-  }) => {
+  test('a new point that the server refused is corrected online and then uploaded', async ({ page, app, server }) => {
     await app.signIn('field')
     await app.open('pages/user/offlineData/offlineData')
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     const place = { PROVINCE: '51', CITY: '5101', TOWN: '510181001', TOWNNAME: '灌口街道', LOCATION: '灌口街道' }
-    const told = { LONGITUDE: '130.6', LATITUDE: '31', DISASTERLEVEL: 'C', THREATENPEOPLE: '3', THREATENASSETS: '5' }
-    const own = { ...point, ...place, LONGITUDE: told.LONGITUDE, LATITUDE: told.LATITUDE }
-    await insert(page, 'tbl_landslip_history', { ...own, ...told, COUNTYCODE: '510181', DISASTERUNITNAME: '离线滑坡' })
+    const survey = { LONGITUDE: '130.6', LATITUDE: '31', DISASTERLEVEL: 'C', THREATENPEOPLE: '3', THREATENASSETS: '5' }
+    const own = { ...point, ...place, LONGITUDE: survey.LONGITUDE, LATITUDE: survey.LATITUDE }
+    await insert(page, 'tbl_landslip_history', {
+      ...own,
+      ...survey,
+      COUNTYCODE: '510181',
+      DISASTERUNITNAME: '离线滑坡',
+    })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...own, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
     const refusal = { Success: true, Result: { type: 0, message: '经纬度不在本县范围内' } }
     server.fail('SaveBySH', { json: refusal, times: 1 })
@@ -842,7 +870,7 @@ test.describe('upload', () => {
   })
 })
 
-test.describe('without a network', () => {
+test.describe('offline', () => {
   test.use({ serviceWorkers: 'allow' })
 
   const signIn = async (page: Page, way: string) => {
@@ -853,13 +881,18 @@ test.describe('without a network', () => {
     await expect(page.locator('.menu-bar button').last()).toBeVisible()
   }
 
-  test('sign in, add, draw, change; then everything goes to the server', async ({ page, app, context, server }) => {
+  test('the user signs in, adds a point, draws its range and edits it, and later uploads everything', async ({
+    page,
+    app,
+    context,
+    server,
+  }) => {
     test.slow()
     await app.open('pages/login/login')
     await signIn(page, '登录')
     await page.evaluate(async () => void (await navigator.serviceWorker.ready))
     await expect.poll(async () => (await localRows(page, 'select * from user').catch(() => [])).length).toBe(1)
-    // The projects seen last stay on the phone.
+    // The projects that were listed last stay on the phone.
     await app.open(`${LISTS}/selectXM`)
     await expect(rows(page)).toHaveCount(2)
     await expect.poll(() => keptValues(page, 'projects:')).toHaveLength(1)
@@ -870,11 +903,11 @@ test.describe('without a network', () => {
       ['access_token', 'userInfo', 'isOnline'].forEach((k) => localStorage.removeItem(`app:${k}`)),
     )
     await app.open('pages/login/login')
-    // The page may have noticed by itself, and then offers it twice.
+    // If the page has already noticed that it is offline, it shows the button twice.
     await top(page).getByRole('button', { name: '离线登录' }).first().click()
     await signIn(page, '离 线 登 录')
 
-    // A fresh start would ask for the password.
+    // Change only the address: a restart would ask for the password.
     const go = (to: string) => page.evaluate((to) => void (location.hash = `#/${to}`), to)
     await go(`${LISTS}/selectXM`)
     const openList = () => top(page).getByText(project.name).click()
@@ -928,7 +961,7 @@ test.describe('without a network', () => {
       BOUNDARY: expect.stringContaining('POLYGON'),
     })
 
-    // Online the point stands in its project, range included.
+    // Online the project lists the point, with its range.
     await app.open(`${LISTS}/dataCollection`, { projectGUID: project.id })
     await rows(page).first().getByRole('button', { name: '范围' }).click()
     await mapReady(page)

@@ -1,8 +1,11 @@
-/* Colours that a map shows, beside those that the tiles have. */
+/* Compares the colours that a map shows with those of its map tiles. */
 import { expect } from '@playwright/test'
 
-/** One of the points has the colour, as far as it stays the same when a picture is compressed and enlarged. */
+/**
+ * Expects that one of the `points` has the colour `drawn`. Small differences are allowed, because pictures are
+ * compressed and enlarged.
+ */
 export function expectColour(points: number[][], drawn: number[], place = '') {
-  const away = points.map((shown) => Math.max(...drawn.map((value, n) => Math.abs(value - shown[n]!))))
-  expect(Math.min(...away), `${place} shows ${points[0]}, drawn is ${drawn}`).toBeLessThan(25)
+  const differences = points.map((shown) => Math.max(...drawn.map((value, n) => Math.abs(value - shown[n]!))))
+  expect(Math.min(...differences), `${place} shows ${points[0]}, drawn is ${drawn}`).toBeLessThan(25)
 }

@@ -10,7 +10,7 @@ const idOf = (account: string) => people.find((person) => person.account === acc
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 const input = (page: Page) => top(page).getByRole('textbox', { name: '消息' })
-const talk = (page: Page) => top(page).getByRole('log')
+const log = (page: Page) => top(page).getByRole('log')
 const demo = { id: '@TGS#demo1', hsId: '796a6873-0000-4000-8000-000000000001', hsname: '青龙嘴滑坡应急会商', STATUS: 0 }
 const CHAT = 'pages/application/consultation/conversationDetail'
 const addressOf = ({ origin }: StandIn) => `${origin}/#/${CHAT}?${new URLSearchParams({ ...demo, STATUS: '0' })}`
@@ -25,14 +25,17 @@ async function choosePicture(page: Page) {
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
 }
 
-/** From a call of the result on, what the phone says waits until the result of that call is called. */
-async function slowLine(page: Page) {
+/**
+ * Lets a test hold back the messages that the phone sends. A call of the returned function starts that, and a call of
+ * its result releases the messages.
+ */
+async function holdMessages(page: Page) {
   let held = Promise.resolve()
-  await page.routeWebSocket(/\/im$/, (line) => {
-    const there = line.connectToServer()
-    line.onMessage(async (message) => {
+  await page.routeWebSocket(/\/im$/, (socket) => {
+    const server = socket.connectToServer()
+    socket.onMessage(async (message) => {
       await held
-      there.send(message)
+      server.send(message)
     })
   })
   return () => {
@@ -42,8 +45,8 @@ async function slowLine(page: Page) {
   }
 }
 
-/** Another person with a phone of his own. */
-async function another(browser: Browser, { origin }: StandIn, account: string) {
+/** Opens the app for another user, on a phone of their own. */
+async function openAs(browser: Browser, { origin }: StandIn, account: string) {
   const session = await openSession(origin, account, demoPassword)
   const localStorage = Object.entries(session).map(([name, value]) => ({
     name: `app:${name}`,
@@ -53,7 +56,7 @@ async function another(browser: Browser, { origin }: StandIn, account: string) {
   return context.newPage()
 }
 
-test('a consultation is set up with its members, changed, and ended', async ({ page, app, server }) => {
+test('a user creates a consultation with members, changes it and ends it', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')
   await expect(page.getByText('技术会商（3）')).toBeVisible()
@@ -69,7 +72,7 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await top(page).getByRole('checkbox', { name: '刘芳' }).click()
   await button(page, '确定（1）').click()
   await expect(top(page).getByText('赵敏')).toBeVisible()
-  // The server has both, and its answer is lost: another try makes no second group and no second record.
+  // The server stores the group and the record, but its response is lost. A retry must not create them again.
   const loseAnswer = async (route: Route) => {
     await route.fetch()
     await route.abort()
@@ -86,7 +89,7 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   ])
 
   await top(page).getByText('银杏街道裂缝加宽会商').click()
-  await expect(talk(page).getByText('还没有人发言')).toBeVisible()
+  await expect(log(page).getByText('还没有人发言')).toBeVisible()
   await button(page, '详情').click()
   await top(page).getByText('赵敏').click()
   await button(page, '移除赵敏').click()
@@ -96,7 +99,7 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await button(page, '添加参会人员').click()
   await top(page).getByRole('checkbox', { name: '周伟' }).click()
   await button(page, '确定（1）').click()
-  // Another member writes the announcement meanwhile, and somebody is taken out.
+  // Meanwhile another member writes the announcement and removes a member.
   record.REMARKS = '七点在村口集合'
   groups[0]!.members = groups[0]!.members.filter((member: string) => member !== idOf('shiji'))
   await button(page, '保存').click()
@@ -105,7 +108,7 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
     .toEqual([idOf('diaocha'), idOf('shengji')])
   expect(server.store.find('YJHS', 'HSNAME', '银杏街道撤离会商')).toMatchObject({ REMARKS: '七点在村口集合' })
   await expect(form.row('HSNAME').locator('input')).toHaveValue('银杏街道撤离会商')
-  // What the server refuses has not ended.
+  // If the server refuses, the consultation has not ended.
   server.fail('SaveYJHSForm', { json: { Success: true, Result: { type: 0, message: '' } }, times: 1 })
   await button(page, '结束会商').click()
   await page.getByRole('button', { name: '确定' }).click()
@@ -117,7 +120,7 @@ test('a consultation is set up with its members, changed, and ended', async ({ p
   await expect(input(page)).toBeDisabled()
 })
 
-test('people who were ticked before another search are invited, too', async ({ page, app }) => {
+test('people who were ticked before another search are invited too', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/addConversation')
   await button(page, '添加参会人员').click()
@@ -135,15 +138,15 @@ test('people who were ticked before another search are invited, too', async ({ p
   for (const name of ['唐敏', '赵敏']) await expect(top(page).getByText(name)).toBeVisible()
 })
 
-test('two people see each other at once', async ({ page, app, server, browser }) => {
+test("two members see each other's messages at once", async ({ page, app, server, browser }) => {
   await app.signIn('field')
   await app.open(CHAT, demo)
-  const other = await another(browser, server, 'shiji')
+  const other = await openAs(browser, server, 'shiji')
   await other.goto(addressOf(server))
-  for (const one of [page, other]) await expect(talk(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  for (const one of [page, other]) await expect(log(one).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   await say(page, '裂缝<b>12</b>厘米')
-  // Whatever was missed is asked for every 25 seconds only.
-  await expect(talk(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
+  // The app fetches missed messages only every 25 seconds, so this one has arrived directly.
+  await expect(log(other).getByText('裂缝<b>12</b>厘米')).toBeVisible({ timeout: 10_000 })
   await expect(input(page)).toHaveValue('')
   await choosePicture(other)
   await expect(button(page, '查看图片')).toBeVisible()
@@ -153,7 +156,7 @@ test('two people see each other at once', async ({ page, app, server, browser })
   await other.context().close()
 })
 
-test('odd messages, and very many at once, do not stop the talk', async ({ page, app, server }) => {
+test('malformed messages, and very many at once, do not stop the consultation', async ({ page, app, server }) => {
   const time = Math.floor(Date.now() / 1000)
   const message = (ID: string, payload: object) => ({
     ID,
@@ -170,63 +173,67 @@ test('odd messages, and very many at once, do not stop the talk', async ({ page,
   const hear = (data: unknown) => line.send(JSON.stringify({ event: 'message', data }))
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByRole('button', { name: /5$/ })).toBeVisible()
-  // Drawn as it was sent it would end in "exe.pdf".
-  await expect(talk(page).getByRole('button', { name: /报告fdp\.exe$/ })).toBeVisible()
+  await expect(log(page).getByRole('button', { name: /5$/ })).toBeVisible()
+  // Shown as it was sent, the name would end in "exe.pdf".
+  await expect(log(page).getByRole('button', { name: /报告fdp\.exe$/ })).toBeVisible()
   line!.send('?')
   hear(null)
   hear([null, { ...message('bare', {}), payload: null }, message('list', { imageInfoArray: [null], text: {} })])
-  await expect(talk(page).getByText('图片无法显示')).toBeVisible()
+  await expect(log(page).getByText('图片无法显示')).toBeVisible()
 
-  const redrawn = await talk(page).evaluateHandle((box) => {
+  const redrawn = await log(page).evaluateHandle((box) => {
     const times = { count: 0 }
     new MutationObserver(() => times.count++).observe(box, { childList: true, subtree: true })
     return times
   })
   for (let n = 1; n <= 1500; n++) hear([message(`many ${n}`, { text: `读数${n}号` })])
   await say(page, '全部收到')
-  await expect(talk(page).getByText('全部收到')).toBeVisible()
-  const readings = talk(page).getByText(/^读数\d+号$/)
+  await expect(log(page).getByText('全部收到')).toBeVisible()
+  const readings = log(page).getByText(/^读数\d+号$/)
   await expect(readings.last()).toHaveText('读数1500号')
   expect(await readings.count()).toBeLessThan(100)
-  // Once for many of them: a slow phone would be busy for half a minute.
+  // The app draws many messages at once. One by one they would keep a slow phone busy for half a minute.
   expect((await redrawn.jsonValue()).count).toBeLessThan(300)
-  // The ones before them come while scrolling up.
+  // Earlier messages load while the user scrolls up.
   await expect(async () => {
-    await talk(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
-    await expect(talk(page).getByText('读数1300号')).toBeAttached({ timeout: 200 })
+    await log(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
+    await expect(log(page).getByText('读数1300号')).toBeAttached({ timeout: 200 })
   }).toPass()
 })
 
-test('whoever went on with another phone can come back', async ({ page, app, server, browser }) => {
+test('a user who continued on another phone can come back to the first one', async ({ page, app, server, browser }) => {
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
-  const twin = await another(browser, server, 'diaocha')
+  await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  const twin = await openAs(browser, server, 'diaocha')
   await twin.goto(addressOf(server))
   const comeBack = button(page, '会商已在别处登录，点击在这里继续')
   await expect(comeBack).toBeVisible()
   await say(twin, '换了一部手机')
-  await expect(talk(twin).getByText('换了一部手机')).toBeVisible()
+  await expect(log(twin).getByText('换了一部手机')).toBeVisible()
   await comeBack.click()
-  await expect(talk(page).getByText('换了一部手机')).toBeVisible()
+  await expect(log(page).getByText('换了一部手机')).toBeVisible()
   await expect(comeBack).toHaveCount(0)
   await twin.context().close()
 })
 
-test('what is written without a network stays, outlives the app, and is sent once', async ({ page, app, server }) => {
+test('a message that got no response stays, survives a restart of the app, and is sent once', async ({
+  page,
+  app,
+  server,
+}) => {
   const lines: WebSocketRoute[] = []
   let dead = false
   await page.routeWebSocket(/\/im$/, (line) => {
     if (dead) return void line.close({ code: 4000 })
     const there = line.connectToServer()
-    // The service hears everything; its answers get lost.
+    // The service receives everything, but its responses are lost.
     there.onMessage((message) => dead || line.send(message))
     lines.push(line)
   })
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   dead = true
   await say(page, '第二次读数：33.0')
   await expect
@@ -239,21 +246,21 @@ test('what is written without a network stays, outlives the app, and is sent onc
   await expect(page.getByText('发送失败！网络异常')).toBeVisible()
   await expect(input(page)).toHaveValue('第二次读数：33.0')
   await expect(page.getByText('网络已断开，正在重新连接...')).toBeVisible()
-  // Its picture takes the last room of the phone.
+  // The picture fills the phone's storage.
   await refuseToKeep(page)
   await choosePicture(page)
   await expect(page.getByText('图片发送失败！')).toBeVisible()
   await expect(button(page, '重新发送图片')).toBeVisible()
 
-  // Ended meanwhile, it is still there to be read.
+  // The consultation has ended meanwhile, but its messages can still be read.
   await app.open(CHAT, { ...demo, STATUS: 1 })
-  await expect(talk(page).getByText('第二次读数：33.0')).toBeVisible()
+  await expect(log(page).getByText('第二次读数：33.0')).toBeVisible()
   await expect(input(page)).toHaveValue('')
   await expect(input(page)).toHaveAttribute('placeholder', '已结束')
   await button(page, '重新发送图片').click()
   await expect(page.getByText('会商已结束，不能再发送')).toBeVisible()
 
-  // Back again, the chat finds its text among the messages, though others have said much since.
+  // After a restart the app finds its own text among the messages, although others have sent many since.
   const sent = server.store.rows('imMessage').at(-1)!
   for (let n = 1; n <= 20; n++)
     server.store
@@ -261,7 +268,7 @@ test('what is written without a network stays, outlives the app, and is sent onc
       .push({ ...sent, ID: `later ${n}`, key: '', from: idOf('shiji'), payload: { text: '收到' } })
   dead = false
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('第二次读数：33.0')).toBeVisible()
+  await expect(log(page).getByText('第二次读数：33.0')).toBeVisible()
   await expect(input(page)).toHaveValue('')
   await button(page, '重新发送图片').click()
   await expect(button(page, '查看图片')).toBeVisible()
@@ -269,7 +276,7 @@ test('what is written without a network stays, outlives the app, and is sent onc
   expect(server.store.rows('imMessage').filter(({ key }) => key)).toHaveLength(2)
 })
 
-test("one's own message is there, though others have said much before the line was back", async ({
+test("the user's own message appears, even if colleagues sent many before the connection was back", async ({
   page,
   app,
   server,
@@ -283,7 +290,7 @@ test("one's own message is there, though others have said much before the line w
   })
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   const said = () => server.store.rows('imMessage')
   dead = true
   await say(page, '我方已断路')
@@ -291,58 +298,58 @@ test("one's own message is there, though others have said much before the line w
   await line!.close({ code: 4000 })
   await expect(page.getByText(/发送失败/)).toBeVisible()
   const theirs = { from: idOf('shiji'), to: demo.id, nick: '刘芳', time: said().at(-1)!.time + 1 }
-  // Two pages of them.
+  // Two pages of messages.
   for (let n = 1; n <= 35; n++) said().push({ ...theirs, ID: `late ${n}`, payload: { text: `回复${n}` } })
   dead = false
-  await expect(talk(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
-  await expect(talk(page).getByText('我方已断路')).toHaveCount(1)
+  await expect(log(page).getByText('回复35', { exact: true })).toBeVisible({ timeout: 40_000 })
+  await expect(log(page).getByText('我方已断路')).toHaveCount(1)
   await expect(input(page)).toHaveValue('')
-  // In its place.
-  const texts = (await talk(page).innerText()).split('\n')
+  // The message is at its place in time.
+  const texts = (await log(page).innerText()).split('\n')
   expect(texts.indexOf('我方已断路')).toBeLessThan(texts.indexOf('回复1'))
 })
 
-test('what is written anew while the message before is on its way stays whole', async ({ page, app, server }) => {
-  const hold = await slowLine(page)
+test('text that is typed while the previous message is being sent stays complete', async ({ page, app, server }) => {
+  const hold = await holdMessages(page)
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   const goOn = hold()
   await say(page, '好')
   await input(page).fill('')
   await input(page).fill('好的，马上到')
   goOn()
-  await expect(talk(page).getByText('好', { exact: true })).toBeVisible()
+  await expect(log(page).getByText('好', { exact: true })).toBeVisible()
   await expect(input(page)).toHaveValue('好的，马上到')
   expect(server.store.rows('imMessage').at(-1)!.payload.text).toBe('好')
 })
 
-test('a message that arrives writes nothing into the field while the next one is composed there', async ({
+test('a message that has just been sent changes nothing in the field while the next one is composed there', async ({
   page,
   app,
   server,
 }) => {
-  const hold = await slowLine(page)
+  const hold = await holdMessages(page)
   await app.signIn('field')
   await app.open(CHAT, demo)
-  await expect(talk(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
+  await expect(log(page).getByText('青龙嘴滑坡剖面.pdf')).toBeVisible()
   const { compose, choose } = await inputMethod(page)
   const arrives = async (goOn: () => void, text: string) => {
     goOn()
-    await expect(talk(page).getByText(text, { exact: true })).toBeVisible()
+    await expect(log(page).getByText(text, { exact: true })).toBeVisible()
     await expect(button(page, '发送')).toBeVisible()
   }
   let goOn = hold()
   await say(page, '到了')
   await compose("zai'n")
-  // An impatient finger.
+  // The user taps the button again, too early.
   await top(page).locator('.send').click()
   await arrives(goOn, '到了')
   await compose("zai'na")
   await choose('在哪')
   await expect(input(page)).toHaveValue('在哪')
 
-  // The button ends no composition.
+  // A tap on the button doesn't end the composition.
   await compose('r')
   await compose('儿')
   goOn = hold()
@@ -353,7 +360,7 @@ test('a message that arrives writes nothing into the field while the next one is
   await choose('儿三')
   await expect(input(page)).toHaveValue('三')
 
-  // Neither does every keyboard, when another app comes to the front.
+  // Some keyboards don't end the composition either when another app comes to the front.
   goOn = hold()
   await button(page, '发送').click()
   await compose('组')
@@ -368,7 +375,7 @@ test('a message that arrives writes nothing into the field while the next one is
   expect(texts.slice(-3)).toEqual(['到了', '在哪儿', '三'])
 })
 
-test('earlier messages come while scrolling up; notices silence a person; files open', async ({
+test('earlier messages load while scrolling up, a notice mutes a member, and files open', async ({
   page,
   app,
   server,
@@ -386,15 +393,15 @@ test('earlier messages come while scrolling up; notices silence a person; files 
   messages.unshift(...Array.from({ length: 40 }, (_, n) => said(n, `读数${n}号`)))
   await app.signIn('field')
   await app.open(CHAT, demo)
-  const file = talk(page).getByRole('button', { name: '青龙嘴滑坡剖面.pdf' })
+  const file = log(page).getByRole('button', { name: '青龙嘴滑坡剖面.pdf' })
   await expect(file).toBeInViewport()
-  await expect(talk(page).getByText('读数10号')).toHaveCount(0)
+  await expect(log(page).getByText('读数10号')).toHaveCount(0)
   await expect(async () => {
-    await talk(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
-    await expect(talk(page).getByText('读数0号')).toBeInViewport({ timeout: 200 })
+    await log(page).evaluate((box) => box.scrollTo({ top: -box.scrollHeight }))
+    await expect(log(page).getByText('读数0号')).toBeInViewport({ timeout: 200 })
   }).toPass()
   expect(
-    await talk(page)
+    await log(page)
       .getByText(/^读数\d+号$/)
       .allInnerTexts(),
   ).toEqual(Array.from({ length: 40 }, (_, n) => `读数${n}号`))
@@ -410,20 +417,24 @@ test('earlier messages come while scrolling up; notices silence a person; files 
     expect(server.calls('mediaminio')).toHaveLength(opened)
   }
 
-  const other = await another(browser, server, 'shiji')
+  const other = await openAs(browser, server, 'shiji')
   await other.goto(addressOf(server))
   await say(other, `陈志强(${idOf('diaocha')})被禁言`)
-  await expect(talk(page).getByText('被禁言')).toBeVisible()
+  await expect(log(page).getByText('被禁言')).toBeVisible()
   await say(page, '听得到吗')
   await expect(page.getByText('禁言中!')).toBeVisible()
   await say(other, `陈志强(${idOf('diaocha')})解除禁言`)
-  await expect(talk(page).getByText('解除禁言')).toBeVisible()
+  await expect(log(page).getByText('解除禁言')).toBeVisible()
   await button(page, '发送').click()
-  await expect(talk(other).getByText('听得到吗')).toBeVisible()
+  await expect(log(other).getByText('听得到吗')).toBeVisible()
   await other.context().close()
 })
 
-test('without a connection the pages say so, and who is no member is sent back', async ({ page, app, server }) => {
+test('without a network the pages say so, and a user who is not a member is sent back', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/consultation/consultationList')
   await top(page).getByText('省级专家组例会').click()
@@ -434,7 +445,7 @@ test('without a connection the pages say so, and who is no member is sent back',
     await app.open(`pages/application/consultation/${route}`)
     await expect(top(page).getByText('技术会商需要网络连接')).toBeVisible()
   }
-  // What is written stays a draft.
+  // The input stays as a draft.
   const route = 'pages/application/consultation/addConversation'
   await app.open(route)
   await expect(top(page).getByText(/^没有网络时不能提交/)).toBeVisible()

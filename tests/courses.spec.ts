@@ -2,7 +2,7 @@ import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { keptValues } from './forms'
 
-/** Where the demo training's classes are held. */
+/** Where the classes of the demo training take place. */
 const site = { longitude: 104.0657, latitude: 30.6594 }
 const button = (page: Page, name: string) =>
   page.locator('.page:not([inert])').getByRole('button', { name, exact: true })
@@ -12,7 +12,7 @@ const card = (page: Page, text: string) =>
 test.use({ geolocation: site, permissions: ['geolocation'] })
 test.beforeEach(({ app }) => app.signIn('trainee'))
 
-test('a course is booked once and moves to the booked ones', async ({ page, app, server }) => {
+test('a double tap books a course once, and the course moves to the booked ones', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   await card(page, '培训中').getByRole('button', { name: '实操' }).click()
   await card(page, '作业现场隐患排查').click()
@@ -28,7 +28,7 @@ test('a course is booked once and moves to the booked ones', async ({ page, app,
   await expect(card(page, '作业现场隐患排查')).toHaveCount(0)
 
   await card(page, '灭火器的选择和使用').click()
-  // The gateway answers in place of the server.
+  // The gateway responds instead of the server.
   server.fail('reserveOperTrain', { status: 503, json: { status: 503, error: 'Service Unavailable' }, times: 1 })
   await button(page, '预约').click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
@@ -43,7 +43,7 @@ test('a course is booked once and moves to the booked ones', async ({ page, app,
   await expect(button(page, '预约')).toHaveCount(0)
 })
 
-test('whoever books one course after the other goes on where he was', async ({ page, app }) => {
+test('the list of courses keeps its scroll position after a booking', async ({ page, app }) => {
   await app.open('pages/practical/practical')
   const rows = page.locator('.page:not([inert])').getByRole('listitem')
   await expect(rows).toHaveCount(10)
@@ -57,7 +57,7 @@ test('whoever books one course after the other goes on where he was', async ({ p
   await expect(last).toBeInViewport()
 })
 
-test('clocking in: refused without a position and from afar, taken at the site, shown in the list', async ({
+test('clocking in is refused without a position and far from the site, accepted at the site, and shown in the list', async ({
   page,
   app,
   server,
@@ -88,7 +88,7 @@ test('clocking in: refused without a position and from afar, taken at the site, 
   await expect(card(page, '电工基础知识').getByText('未签到')).toHaveCount(0)
 })
 
-test('the filled "签到" goes on to the next class when one is over, also while the app stays open', async ({
+test('the filled button "签到" moves to the next class when one is over, even while the app stays open', async ({
   page,
   app,
 }) => {
@@ -107,10 +107,10 @@ test('the filled "签到" goes on to the next class when one is over, also while
   }
   await page.clock.install()
   await openBooked()
-  // Under way, and in two days.
+  // One class is under way, the next one is in two days.
   await expectPlain([false, true])
   await app.open('pages/training/training')
-  // Under way, soon, and in three days; the first one has been attended.
+  // One class is under way, one starts soon, and one is in three days. The first one was attended.
   await expectPlain([false, false, true])
   await page.clock.fastForward('03:00:00')
   await expectPlain([true, false, true])
@@ -122,15 +122,19 @@ test('the filled "签到" goes on to the next class when one is over, also while
   await expectPlain([false])
   await page.clock.fastForward('01:00:00')
   await expectPlain([true])
-  // Whoever is late can still do it.
+  // A user who is late can still clock in.
   await button(page, '签到').click()
   await expect(page.getByText('请在签到地点4公里范围内操作')).toBeVisible()
   await openBooked()
-  // The first one is over.
+  // The first class is over.
   await expectPlain([true, true])
 })
 
-test('clocking in: refused before the start; a lost answer is made up for', async ({ page, app, server }) => {
+test('clocking in is refused before the class starts, and a retry after a lost response succeeds', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/train/SignIn/SignIn', { kind: 'practical', id: 'course-2' })
   await button(page, '签到').click()
   await expect(page.getByText('未到签到时间，请稍后再签到')).toBeVisible()
@@ -139,7 +143,7 @@ test('clocking in: refused before the start; a lost answer is made up for', asyn
   server.fail('clockInOperTrain', { silent: true, times: 1 })
   await button(page, '签到').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
-  // It had arrived all the same.
+  // The first request has arrived all the same.
   server.store.find('booking', 'courseId', 'course-1')!.clockInTime = '2024-05-01 09:00:00'
   await button(page, '签到').click()
   await expect(page.getByText('签到成功！')).toBeVisible()
@@ -154,17 +158,17 @@ test('a finished training is rated once', async ({ page, app, server }) => {
   await finished.getByRole('button', { name: '评分' }).click()
   await button(page, '提交').click()
   await expect(page.getByText('请选择评分')).toBeVisible()
-  // A tap on the middle of a star gives all of it.
+  // A tap on the middle of a star counts as the whole star.
   const star = page.getByRole('radio', { name: '4 分' })
   await star.click()
   await expect(page.getByText('4 分', { exact: true })).toBeVisible()
   await star.click({ position: { x: 4, y: 18 } })
-  const words = page.getByPlaceholder('请输入您的评价')
-  await words.fill('讲得清楚')
-  // The phone closes the app while the person looks something up.
+  const comment = page.getByPlaceholder('请输入您的评价')
+  await comment.fill('讲得清楚')
+  // The phone closes the app while the user looks something up.
   await expect.poll(async () => (await keptValues(page)).join()).toContain('讲得清楚')
   await page.reload()
-  await expect(words).toHaveValue('讲得清楚')
+  await expect(comment).toHaveValue('讲得清楚')
   await button(page, '提交').click()
   await expect(page.getByText('提交成功！')).toBeVisible()
   expect(server.calls('setTrainScore')[0].body).toEqual({

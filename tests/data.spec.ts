@@ -20,8 +20,10 @@ const notes = 'select HCYJ from tbl_hc order by id'
 
 test.beforeEach(async ({ page, app: _ }) => void (await page.goto(address)))
 
-test('rows outlive a reload, and a batch cut off by it leaves all or nothing', async ({ page }) => {
-  // Asked before the set-up is through: the statement waits for it.
+test('rows survive a reload, and a batch that a reload interrupts is stored completely or not at all', async ({
+  page,
+}) => {
+  // The database is not set up yet, and the statement waits for that.
   expect(await run(page, note)).toMatchObject({ ok: true, changes: 1 })
   const [{ n: regions }] = await rows(page, "select count(*) as n from lr_base_area where F_PARENTID = '510181'")
   expect(regions).toBeGreaterThan(5)
@@ -35,10 +37,10 @@ test('rows outlive a reload, and a batch cut off by it leaves all or nothing', a
 })
 
 test.describe('right after the app was closed', () => {
-  // The worker that stands for the former app is none of its own.
+  // The page's security policy would refuse the worker that plays the closed app.
   test.use({ bypassCSP: true })
 
-  test('a file that is still held for moments costs no row', async ({ page }) => {
+  test('no row is lost if the closed app still locks a database file for a moment', async ({ page }) => {
     expect(await run(page, note)).toMatchObject({ ok: true })
     await page.addInitScript(() => {
       async function hold() {
@@ -53,7 +55,7 @@ test.describe('right after the app was closed', () => {
       }
       new Worker(URL.createObjectURL(new Blob([`(${hold})()`])))
     })
-    // It has to be let go in the very moment.
+    // Several reloads, because the file must be unlocked at just the right moment.
     for (let starts = 6; starts; starts--) {
       await page.reload()
       expect(await rows(page, notes)).toEqual([{ HCYJ: '一' }])
@@ -61,7 +63,7 @@ test.describe('right after the app was closed', () => {
   })
 })
 
-test('regions and code lists without a network', async ({ page }) => {
+test('regions and code lists can be read offline', async ({ page }) => {
   const names = (condition: string, values: string[]) =>
     page.evaluate(
       ([condition, values]) =>
@@ -72,7 +74,7 @@ test('regions and code lists without a network', async ({ page }) => {
     )
   const provinces = await names("and substr(F_AREACODE, 3) = '0000'", [])
   expect([provinces.length, provinces[0]]).toEqual([34, '北京市'])
-  // A municipality has a city level too, or its districts could not be reached.
+  // A municipality needs a city level too, or the user could not reach its districts.
   expect(await names("and substr(F_AREACODE, 5) = '00' and F_PARENTID = ?", ['110000'])).toEqual(['市辖区'])
   expect(await names('and F_PARENTID = ?', ['110100'])).toContain('朝阳区')
   const items = (code: string) =>
@@ -81,7 +83,7 @@ test('regions and code lists without a network', async ({ page }) => {
   expect(await items('none')).toEqual([])
 })
 
-test('ten thousand rows in one batch, then paged', async ({ page }) => {
+test('the phone database stores ten thousand rows in one batch, and reads them by page', async ({ page }) => {
   const seen = await page.evaluate(async () => {
     const sql = 'insert into tbl_hc (GUID, HCYJ, HCR, LOCATION) values (?, ?, ?, ?)'
     const made = await database.batch(
@@ -93,7 +95,10 @@ test('ten thousand rows in one batch, then paged', async ({ page }) => {
   expect(seen).toEqual([10000, '人4999'])
 })
 
-test('a second window asks first, and the first may come back', async ({ page: first, context }) => {
+test('a second window asks before it takes over the app, and the first window can continue later', async ({
+  page: first,
+  context,
+}) => {
   await run(first, note)
   const second = await context.newPage()
   await second.goto(address)
@@ -106,7 +111,7 @@ test('a second window asks first, and the first may come back', async ({ page: f
   await expect(notice(second)).toBeHidden()
   expect(await rows(second, notes)).toEqual([{ HCYJ: '一' }, { HCYJ: '二' }])
 
-  // What the covered window still wants to write waits for its return.
+  // A write in the covered window waits until that window continues.
   const late = run(first, note.replace('一', '三'))
   await second.close()
   await expect(notice(first)).toBeHidden()
@@ -114,7 +119,7 @@ test('a second window asks first, and the first may come back', async ({ page: f
 })
 
 for (const harm of ['cut short', 'overwritten in the middle'] as const)
-  test(`a file ${harm} is rebuilt without a network; its rows and the file itself are kept`, async ({
+  test(`a database file that was ${harm} is rebuilt offline with its readable rows, and the damaged file is kept`, async ({
     page,
     server,
   }) => {
@@ -126,7 +131,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
         })),
       ),
     )
-    // A page of the same origin without the app: nobody holds the file.
+    // Open an address of the same origin without the app, so that nothing locks the file.
     await page.goto('/settings.json')
     await page.evaluate(async (harm) => {
       const root = await navigator.storage.getDirectory()
@@ -146,7 +151,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     server.fail('uni_name.db', { silent: true })
     await page.goto(address)
     const count = () => run(page, 'select count(HCYJ) as n from tbl_hc')
-    // Damage inside the file shows only when somebody reads there; the next statement finds it mended.
+    // Damage in the middle is noticed only when a statement reads there. The next statement finds the file repaired.
     if (harm !== 'cut short') expect(await count()).toMatchObject({ error: expect.stringContaining('已损坏') })
     const counted = await count()
     const n = counted.ok && counted.rows[0].n
@@ -158,7 +163,7 @@ for (const harm of ['cut short', 'overwritten in the middle'] as const)
     expect(await rows(page, 'select count(*) as n from shipped_complete')).toEqual([{ n: 1 }])
   })
 
-test('without the shipped file people are told, and the next statement tries again', async ({
+test("if the first copy of the database can't be loaded, a message appears and the next statement tries again", async ({
   page,
   context,
   server,
@@ -172,7 +177,7 @@ test('without the shipped file people are told, and the next statement tries aga
   await fresh.context().close()
 })
 
-test('a full disk is told, and what was there stays', async ({ page, context, server: { origin } }) => {
+test('a full disk causes a message, and the stored data stays', async ({ page, context, server: { origin } }) => {
   await run(page, note)
   const devtools = await context.newCDPSession(page)
   await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 4_000_000 })
@@ -182,7 +187,7 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(9_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
-  // So it is told where not the quota ends, but the disk.
+  // The browser reports this error if the disk is full, not the quota.
   const noByteLeft = page.evaluate(() => {
     const { prototype } = FileSystemFileHandle
     const { createWritable } = prototype
@@ -190,7 +195,7 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
     return files.write('_doc/a.bin', new Blob(['a'])).finally(() => (prototype.createWritable = createWritable))
   })
   await expect(noByteLeft).rejects.toThrow('存储空间不足')
-  // A full iPhone keeps a part, and says nothing.
+  // A full iPhone stores only a part of the file and reports no error.
   const inPart = page.evaluate(() => {
     const { prototype } = FileSystemWritableFileStream
     const { write } = prototype
@@ -205,25 +210,29 @@ test('a full disk is told, and what was there stays', async ({ page, context, se
   expect(await run(page, note)).toMatchObject({ ok: true })
 })
 
-test('where only a worker may write, a file is whole or not there', async ({ page, context, server: { origin } }) => {
+test('in a browser where only a worker can write files, a file is stored completely or not at all', async ({
+  page,
+  context,
+  server: { origin },
+}) => {
   const isWhole = await page.evaluate(async () => {
     Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
-    const film = new Uint8Array(9_000_000).map((_, at) => at % 251)
-    await files.write('_doc/film.mp4', new Blob([film]))
-    const kept = new Uint8Array(await (await files.read('_doc/film.mp4'))!.arrayBuffer())
-    return kept.length === film.length && kept.every((byte, at) => byte === film[at])
+    const video = new Uint8Array(9_000_000).map((_, index) => index % 251)
+    await files.write('_doc/video.mp4', new Blob([video]))
+    const kept = new Uint8Array(await (await files.read('_doc/video.mp4'))!.arrayBuffer())
+    return kept.length === video.length && kept.every((byte, index) => byte === video[index])
   })
   expect(isWhole).toBe(true)
   const devtools = await context.newCDPSession(page)
   await devtools.send('Storage.overrideQuotaForOrigin', { origin, quotaSize: 12_000_000 })
   const full = page.evaluate(() => files.write('_doc/big.bin', new Blob([new Uint8Array(40_000_000)])))
   await expect(full).rejects.toThrow('存储空间不足')
-  expect(await page.evaluate(() => files.list('_doc'))).toEqual(['film.mp4'])
+  expect(await page.evaluate(() => files.list('_doc'))).toEqual(['video.mp4'])
   await devtools.send('Storage.overrideQuotaForOrigin', { origin })
   expect(await page.evaluate(() => files.write('_doc/a.bin', new Blob(['a'])))).toMatchObject({ size: 1 })
 })
 
-test('a browser whose files are too old for the database says so once', async ({ page }) => {
+test('a browser that is too old for the database gets one message', async ({ page }) => {
   await page.route(/db\.worker/, async (route) => {
     const response = await route.fetch()
     const old = ({ prototype }: { prototype: FileSystemSyncAccessHandle }) => {
@@ -235,18 +244,18 @@ test('a browser whose files are too old for the database says so once', async ({
     await route.fulfill({ response, body: `(${old})(FileSystemSyncAccessHandle);${await response.text()}` })
   })
   await page.reload()
-  const told = page.getByText('请更新浏览器')
-  await expect(told).toBeVisible()
+  const message = page.getByText('请更新浏览器')
+  await expect(message).toBeVisible()
   await page.getByRole('button', { name: '确定' }).click()
   await page.evaluate(() => {
     const { now } = Date
     Date.now = () => now() + 60_000
   })
   expect(await run(page, note)).toMatchObject({ ok: false, error: expect.stringContaining('请更新浏览器') })
-  await expect(told).toBeHidden()
+  await expect(message).toBeHidden()
 })
 
-test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, server }) => {
+test('files can be chosen, stored, listed, uploaded, downloaded and deleted', async ({ page, server }) => {
   const chosen = page.evaluate(() => files.images({ max: 2 }))
   const chooser = page.waitForEvent('filechooser')
   await page.getByText('从相册选择').click()
@@ -280,7 +289,7 @@ test('files: chosen, kept, listed, sent, fetched, removed', async ({ page, serve
   expect(await page.evaluate((path) => files.remove(path), kept.path)).toBe(false)
 })
 
-test('large pictures shrink, and the viewer closes with the back key', async ({ page }) => {
+test('large pictures are shrunk, and the back key closes the picture viewer', async ({ page }) => {
   const made = await page.evaluate(async () => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
     const pen = canvas.getContext('2d')!
@@ -302,8 +311,8 @@ test('large pictures shrink, and the viewer closes with the back key', async ({ 
   await expect(page.getByText('2 / 2')).toBeHidden()
 })
 
-test('a photo of a server that cannot be made smaller is drawn as it is', async ({ page, server }) => {
-  // Of another origin, which shows pictures and hands out no data.
+test("a photo on a server that can't be shrunk is shown as it is", async ({ page, server }) => {
+  // Pictures of another origin can be shown, but the app can't read their data.
   await page.route('https://elsewhere.example/**', (route) =>
     route.fulfill({
       headers: { 'content-type': 'image/svg+xml', 'access-control-allow-origin': 'https://another.example' },
@@ -315,7 +324,7 @@ test('a photo of a server that cannot be made smaller is drawn as it is', async 
   const given = ['https://elsewhere.example/1.svg', `${server.origin}/gone.jpg`, `${server.origin}/odd.jpg`]
   const small = (address: string) => page.evaluate((address) => files.small(address), address)
   for (const address of given) expect(await small(address)).toBe(address)
-  // A light one is kept all the same, and is there without a network.
+  // A picture that is small anyway is stored too, and can be shown offline.
   const drawing = `${server.origin}/static/img/banner.svg`
   const kept = await small(drawing)
   expect(kept).toMatch(/^data:image/)
@@ -323,9 +332,14 @@ test('a photo of a server that cannot be made smaller is drawn as it is', async 
   expect(await small(drawing)).toBe(kept)
 })
 
-test('a picture in a list is a small copy: upright, of the newest file, gone with it', async ({ page }) => {
+test('a list shows a small upright copy of a photo, which changes with the photo and is deleted with it', async ({
+  page,
+}) => {
   const seen = await page.evaluate(async () => {
-    /** Its left half is black. `turned`: a camera held upright notes that in the file instead of turning the picture. */
+    /**
+     * Draws a photo whose left half is black. `turned`: stores it sideways with a note on how to turn it, as a camera
+     * does.
+     */
     const photo = async (colour: string, turned = false, height = 3000) => {
       const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height })
       const pen = canvas.getContext('2d')!
@@ -350,10 +364,10 @@ test('a picture in a list is a small copy: upright, of the newest file, gone wit
       return [image.width, image.height, red! > 200 ? 'red' : green! > 100 ? 'green' : 'black']
     }
     const small = async () => {
-      let at = await navigator.storage.getDirectory()
-      for (const name of ['small', '_doc', 'media']) at = await at.getDirectoryHandle(name)
+      let folder = await navigator.storage.getDirectory()
+      for (const name of ['small', '_doc', 'media']) folder = await folder.getDirectoryHandle(name)
       const names: string[] = []
-      for await (const name of (at as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name)
+      for await (const name of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name)
       return names
     }
     const path = '_doc/media/现场.jpg'
@@ -361,28 +375,28 @@ test('a picture in a list is a small copy: upright, of the newest file, gone wit
     const first = await look(path)
     await files.write(path, await photo('green'))
     const second = await look(path)
-    const there = await small()
+    const stored = await small()
     await files.remove(path)
     const turned = await files.write('tmp/立.jpg', await photo('red', true))
     const wide = await files.write('tmp/全景.jpg', await photo('red', false, 1000))
     return {
-      ...{ first, second, there, gone: await small(), none: await files.small(path) },
+      ...{ first, second, stored, gone: await small(), none: await files.small(path) },
       ...{ turned: await look(turned.path), wide: await look(wide.path) },
     }
   })
   expect(seen).toEqual({
     first: [400, 300, 'red'],
     second: [400, 300, 'green'],
-    there: ['现场.jpg'],
+    stored: ['现场.jpg'],
     gone: [],
     none: '',
     turned: [300, 400, 'red'],
-    // Sharp in a square tile.
+    // High enough to be sharp in a square tile.
     wide: [1200, 300, 'red'],
   })
 })
 
-test('the secret outlives a reload and lies nowhere in plain text', async ({ page }) => {
+test('the secret survives a reload and is nowhere stored in plain text', async ({ page }) => {
   await page.evaluate(() => secret.keep('密码 demo@2024'))
   await page.reload()
   expect(await page.evaluate(() => secret.read())).toBe('密码 demo@2024')

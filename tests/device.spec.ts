@@ -5,7 +5,7 @@ declare const device: Device
 
 test.use({ geolocation: { longitude: 103.6, latitude: 31 } })
 
-test('a position comes in the datum asked for, with its address; a refused one is nothing', async ({
+test('a position has the requested datum and its address, and is undefined without permission', async ({
   page,
   context,
   server,

@@ -1,4 +1,4 @@
-/* The documents of a hazard point: read, written, and never written over by what was not read. */
+/* The documents of a hazard point are read and edited. Data that was not loaded is never overwritten. */
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test } from './fixture'
@@ -12,35 +12,41 @@ const [PLANS, WORKS, CARDS] = ['QCQF_DISASTERPREVENTIO', 'QCQF_WORKUNDERSTANDCAR
 
 const codeOf = (server: StandIn) => String(server.store.rows(PLANS)[0].UNIFIEDCODE)
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
-const said = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true }).first()).toBeVisible()
+const expectText = (page: Page, text: string | RegExp) =>
+  expect(page.getByText(text, { exact: true }).first()).toBeVisible()
 const saves = (server: StandIn) => server.calls('QCQFSaveForm').map(({ body }) => body)
 
-test('a household is read beside the documents that were seen before it', async ({ page, app, server }) => {
+test('the card of a household also shows data from the documents that the user opened before it', async ({
+  page,
+  app,
+  server,
+}) => {
   const code = codeOf(server)
   server.store.find(CARDS, 'UNIFIEDCODE', code)!.ADDRESS = 'A&B=C#1 组'
   await app.signIn('field')
   await app.open(TABS, { UNIFIEDCODE: code, type: 'detail' })
-  await said(page, '人员撤离路线')
+  await expectText(page, '人员撤离路线')
   await tab(page, '工作明白卡').click()
-  await said(page, '治安保卫单位')
+  await expectText(page, '治安保卫单位')
   await tab(page, '避灾明白卡').click()
   await expect(page.getByRole('listitem')).toHaveCount(12)
   await page.getByText('张世明').click()
-  await said(page, 'A&B=C#1 组')
+  await expectText(page, 'A&B=C#1 组')
   const value = (label: string) =>
     page.locator('dl > div', { has: page.getByText(label, { exact: true }) }).locator('dd')
   await expect(value('年龄1')).toHaveText('52')
   await expect(value('预警信号')).toHaveText('连续急促锣声')
   await expect(value('救护单位')).toHaveText('镇卫生院')
 
-  // On the way from the list nobody has read them, and the copies in the card may be old telephone numbers.
+  // Opened from the list, the card has no documents to read from. Its own copies may hold old phone numbers, so they
+  // are not shown.
   await app.open('pages/application/disasterreport/disasterdetailtabs/bzmblist', { DISASTERCODE: code })
   await page.getByText('张世明').click()
   await expect(value('撤离路线')).not.toHaveText('')
   for (const label of ['灾害点名称', '监测人联系电话', '救护单位联系电话']) await expect(value(label)).toHaveText('')
 })
 
-test('what could not be read is not written over; both records go back whole, each with its own photos', async ({
+test('a document that failed to load is not overwritten, and both documents are saved completely, each with its own photos', async ({
   page,
   app,
   server,
@@ -51,10 +57,10 @@ test('what could not be read is not written over; both records go back whole, ea
   await app.signIn('field')
   await app.open(EDITOR, { UNIFIEDCODE: code, type: 'edit' })
   const form = formOn(page, EDITOR)
-  const again = page.getByRole('button', { name: /重试|重新加载/ }).first()
-  await expect(again).toBeVisible({ timeout: 60_000 })
+  const retry = page.getByRole('button', { name: /重试|重新加载/ }).first()
+  await expect(retry).toBeVisible({ timeout: 60_000 })
   await form.save.click()
-  await again.click()
+  await retry.click()
 
   await form.section('防灾预案信息').click()
   await form.fill('plan.ALARMSIGNAL', '三声长锣')
@@ -64,7 +70,7 @@ test('what could not be read is not written over; both records go back whole, ea
   await form.fill('work.MONITORMAJORSIGNS', '井水变浑')
   await form.addPhoto('附件')
 
-  // The phone closes the app, and opens it again where it was.
+  // The phone closes the app and restores the page.
   await expect.poll(() => server.calls('UplodaFile').length).toBe(2)
   await page.waitForTimeout(1000)
   await page.reload()
@@ -86,7 +92,7 @@ test('what could not be read is not written over; both records go back whole, ea
   await expect.poll(() => owners().sort()).toEqual(keys.sort())
 })
 
-test('a new set takes its point and people out of lists; a lost answer does not make a second one', async ({
+test('new documents get their point and people from lists, and a lost response creates no second set', async ({
   page,
   app,
   server,
@@ -98,7 +104,7 @@ test('a new set takes its point and people out of lists; a lost answer does not 
   await expect(form.row('basic.UNIFIEDCODE')).toBeVisible()
   await tab(page, '工作明白卡').click()
   await form.save.click()
-  await said(page, '请选择统一编号！')
+  await expectText(page, '请选择统一编号！')
 
   const choose = async (route: string) => page.locator(`.page[data-route="${route}"] .row-card`).first().click()
   await form.row('basic.UNIFIEDCODE').click()
@@ -111,7 +117,7 @@ test('a new set takes its point and people out of lists; a lost answer does not 
   await choose('pages/application/qcqf/selectQCQFR/selectQCQFR')
   await expect(form.row('plan.GROUPMONITORINGSTAFFTEL').locator('input')).toHaveValue(/^139/)
 
-  // Stored, but the answer does not get back.
+  // The server stores the documents, but its response is lost.
   const [plans, works] = [PLANS, WORKS].map((table) => server.store.rows(table).length)
   await page.route(
     '**/QCQFSaveForm*',
@@ -122,7 +128,7 @@ test('a new set takes its point and people out of lists; a lost answer does not 
     { times: 1 },
   )
   await form.save.click()
-  await said(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await form.save.click()
   await expect(page.getByText(/^两卡一表（\d+）$/)).toBeVisible()
   const [first, second] = saves(server)
@@ -136,7 +142,11 @@ test('a new set takes its point and people out of lists; a lost answer does not 
   expect([PLANS, WORKS].map((table) => server.store.rows(table).length)).toEqual([plans + 1, works + 1])
 })
 
-test('who is second with a new plan finds his words and photos in that of the first', async ({ page, app, server }) => {
+test('a user whose colleague was faster with a new plan can add their own input and photos to that plan', async ({
+  page,
+  app,
+  server,
+}) => {
   const { store } = server
   await app.signIn('field')
   await app.open(LIST)
@@ -158,7 +168,7 @@ test('who is second with a new plan finds his words and photos in that of the fi
   await form.save.click()
   await page.getByRole('button', { name: '打开', exact: true }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
-  // Both have named somebody who raises the alarm.
+  // Both users have entered who raises the alarm.
   const choosing = page.getByRole('dialog').filter({ hasText: '恢复上次填写的内容' })
   await choosing.getByText('李秀英').click()
   await choosing.getByRole('button', { name: '恢复', exact: true }).click()
@@ -171,14 +181,14 @@ test('who is second with a new plan finds his words and photos in that of the fi
     .poll(() => server.calls('BusinessFileinfoRelate').flatMap(({ body }) => body))
     .toMatchObject([{ belongobjectid: 'their-plan' }])
 
-  // The draft of the new plan has ended.
+  // The draft of the new plan is gone.
   await page.getByRole('button', { name: '新增', exact: true }).click()
   await expect(form.row('basic.UNIFIEDCODE')).toBeVisible()
   await form.row('basic.UNIFIEDCODE').click()
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test('a new household copies the documents as they stand in the editor, and is in the list afterwards', async ({
+test('a new household card copies the unsaved documents from the editor, and then appears in the list', async ({
   page,
   app,
   server,
@@ -193,7 +203,7 @@ test('a new household copies the documents as they stand in the editor, and is i
   await editor.form.getByRole('button', { name: '新增', exact: true }).click()
   const card = formOn(page, CARD)
   await card.save.click()
-  await said(page, '请输入户主姓名！')
+  await expectText(page, '请输入户主姓名！')
   await card.fill('HOUSEHOLDERNAME', '冯大山')
   await card.section('家庭成员基本情况').click()
   await card.fill('AGE18', '30')
@@ -208,14 +218,14 @@ test('a new household copies the documents as they stand in the editor, and is i
     AGE1: '',
   })
 
-  // Another card would open in place of the editor.
+  // Another card would replace the editor, so the app asks first.
   await editor.form.getByRole('button', { name: '详情' }).first().click()
   await page.getByRole('button', { name: '继续填写' }).click()
   await tab(page, '防灾预案表').click()
   await expect(editor.row('plan.ALARMSIGNAL').locator('textarea')).toHaveValue('三声长锣')
 })
 
-test('a household of a new plan is in the list before the plan is saved', async ({ page, app }) => {
+test('a household card of a new plan appears in the list before the plan is saved', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(EDITOR)
   const editor = formOn(page, EDITOR)
@@ -230,7 +240,7 @@ test('a household of a new plan is in the list before the plan is saved', async 
   await expect(editor.form.locator('.row-card')).toHaveText([/冯大山/])
 })
 
-test('a household card that arrived unheard and is corrected from the list is there once', async ({
+test('a household card whose save got no response is stored once, even if the user corrects it from the list', async ({
   page,
   app,
   server,
@@ -245,12 +255,12 @@ test('a household card that arrived unheard and is corrected from the list is th
   await editor.form.getByRole('button', { name: '新增', exact: true }).click()
   await card.fill('HOUSEHOLDERNAME', '冯大山')
   await card.fill('HOUSEHOLDSIZE', '4')
-  await page.waitForTimeout(500) // the cards of now are read
+  await page.waitForTimeout(500) // until the existing cards are loaded
   await page.route(/ESCUNDERSTANDCARD.*SaveForm/, async (route) => (await route.fetch(), route.abort()), {
     times: 1,
   })
   await card.save.click()
-  await said(page, /不确定是否成功/)
+  await expectText(page, /不确定是否成功/)
   await card.fill('HOUSEHOLDSIZE', '5')
   await page.goBack()
 
@@ -265,7 +275,7 @@ test('a household card that arrived unheard and is corrected from the list is th
   expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
-test('the list asks with all its fields; what was changed in the drawer without "确定" is forgotten', async ({
+test('the list sends all its filter fields, and drops changes in the drawer that were not confirmed with "确定"', async ({
   page,
   app,
   server,
@@ -310,10 +320,10 @@ test('the list asks with all its fields; what was changed in the drawer without 
     await page.getByRole('button', { name: '确定', exact: true }).click()
   }
   await remove()
-  await said(page, '删除失败！')
+  await expectText(page, '删除失败！')
   await remove()
   await expect(page.getByText('两卡一表（13）')).toBeVisible()
-  // The answer is lost: the list tells what has become of it.
+  // The response is lost, so the list reloads and shows the result.
   const arrives = async (route: Route) => {
     await route.fetch()
     await route.abort()
@@ -321,7 +331,7 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await page.route(/RemoveFormTwo/, arrives, { times: 1 })
   await remove()
   await expect(page.getByText('两卡一表（12）')).toBeVisible()
-  // With the line gone as well, the next try shows it.
+  // If the reload fails too, the next try shows the result.
   await page.route(/RemoveFormTwo/, arrives, { times: 1 })
   await page.route(/GetPageListJsonQCQFSearchNew/, (route) => route.abort(), { times: 1 })
   await remove()
@@ -330,11 +340,11 @@ test('the list asks with all its fields; what was changed in the drawer without 
   await expect(page.getByText('两卡一表（11）')).toBeVisible()
 })
 
-for (const [what, list, address] of [
+for (const [records, list, address] of [
   ['documents', LIST, 'GetPageListJsonQCQFSearchNew'],
   ['surveys', 'pages/application/dataCollection/dataCollection', 'HAZARDBASICINFOApi/GetPageListJson'],
 ] as const)
-  test(`who deletes ${what} one after the other on a slow line is asked about the one that he has tapped`, async ({
+  test(`on a slow network, a user who deletes ${records} one after the other is asked about the one that they tapped`, async ({
     page,
     app,
     server,
@@ -345,7 +355,7 @@ for (const [what, list, address] of [
     const cards = page.locator('.row-card')
     await expect(cards.nth(1)).toBeVisible()
     const [first, second] = await cards.locator('.title').allInnerTexts()
-    const come = server.hold(address)
+    const release = server.hold(address)
     const question = page.getByRole('alertdialog')
     await cards.first().getByRole('button', { name: '删除' }).click()
     await expect(question).toContainText(first!)
@@ -353,10 +363,10 @@ for (const [what, list, address] of [
     await expect(cards.first()).toContainText(second!)
     await cards.first().getByRole('button', { name: '删除' }).click()
     await expect(question).toContainText(second!)
-    come()
+    release()
   })
 
-test('somebody who is not in the list of people yet is added from there, with his district', async ({
+test('a person who is missing in the list can be added from there, with their district', async ({
   page,
   app,
   server,
@@ -369,10 +379,10 @@ test('somebody who is not in the list of people yet is added from there, with hi
   await form.fill('OBSERVATIONPEOPLE', '冯大山')
   await form.fill('OBSERVATIONPHONE', '+8613908041234')
   await form.save.click()
-  await said(page, '电话格式不正确！')
+  await expectText(page, '电话格式不正确！')
   await form.fill('OBSERVATIONPHONE', '13908041234')
   await form.save.click()
-  await said(page, '请选择省！')
+  await expectText(page, '请选择省！')
   await form.row('REGION').click()
   await page.getByRole('dialog').getByRole('button', { name: '确定', exact: true }).click()
   await form.save.click()

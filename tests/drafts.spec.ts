@@ -1,4 +1,4 @@
-/* Drafts that are taken up again after somebody else, or their own save, has gone on. */
+/* Drafts that are restored after a colleague, or the user's own save, has changed the record. */
 import type { Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
@@ -26,11 +26,11 @@ const ofList = ({ F_DCXMID, UNIFIEDCODE }: Row) => ({ sjly: '3', sjlyid: F_DCXMI
 const CALLS = /\/(api|settings)/
 const drafts = async (page: Page) => (await keptValues(page, 'draft:')).join()
 const isKept = (page: Page, text: string) => expect.poll(() => drafts(page)).toContain(text)
-/** What is typed there, for a reader as for a writer. */
-const typed = (form: ReturnType<typeof formOn>, field: string) => form.row(field).locator('input, textarea')
+/** The input of a field. `toHaveValue` reads it even if the form is read-only. */
+const inputOf = (form: ReturnType<typeof formOn>, field: string) => form.row(field).locator('input, textarea')
 
-/** A survey out of the list, with the village written anew. */
-async function surveyBegun(page: Page, app: App, server: StandIn) {
+/** Opens an existing survey and changes its village. */
+async function editSurvey(page: Page, app: App, server: StandIn) {
   const record: Row = server.store.rows('DCXM_LANDSLIP')[0]
   await app.open(LANDSLIP, ofList(record))
   const form = formOn(page, LANDSLIP)
@@ -39,8 +39,8 @@ async function surveyBegun(page: Page, app: App, server: StandIn) {
 }
 
 const restoring = (page: Page) => page.getByRole('button', { name: '恢复', exact: true })
-/** The server takes what is sent, and its answer is lost. */
-async function saveUnheard(page: Page, button: string, address: RegExp) {
+/** Saves the form. The server stores the record, but its response is lost. */
+async function saveWithoutResponse(page: Page, button: string, address: RegExp) {
   await page.route(address, async (route) => (await route.fetch(), route.abort()), { times: 1 })
   await top(page).getByRole('button', { name: button, exact: true }).click()
   await expect(page.getByText(/请稍后重试，不会重复提交/)).toBeVisible()
@@ -59,7 +59,7 @@ async function fillReport(page: Page, title: string) {
 }
 async function fillSurvey(page: Page, name: string, code: string) {
   const form = formOn(page, LANDSLIP)
-  await expect(typed(form, 'DISASTERUNITNAME')).toBeVisible()
+  await expect(inputOf(form, 'DISASTERUNITNAME')).toBeVisible()
   await expect(() => giveCode(page, code)).toPass()
   await form.fill('DISASTERUNITNAME', name)
   await form.pick('TOWNNAME', '灌口街道')
@@ -74,12 +74,12 @@ async function fillSurvey(page: Page, name: string, code: string) {
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('where a colleague has changed the same since, the person chooses, and a place is of one hand', async ({
+test('if a colleague has changed the same fields, the user chooses a version, and fields that belong together stay together', async ({
   page,
   app,
   server,
 }) => {
-  const { record, form } = await surveyBegun(page, app, server)
+  const { record, form } = await editSurvey(page, app, server)
   await form.fill('MAPNAME', '新图幅')
   await isKept(page, '新图幅')
   Object.assign(record, { VILLAGE: '青龙村', TEAM: '三组' })
@@ -88,15 +88,15 @@ test('where a colleague has changed the same since, the person chooses, and a pl
   await expect(page.getByRole('radio', { name: /手机上的|服务器上的/ })).toHaveCount(2)
   await page.getByRole('radio', { name: /青龙村/ }).click()
   await tap(page, '恢复')
-  await expect(typed(form, 'VILLAGE')).toHaveValue('青龙村')
-  await expect(typed(form, 'MAPNAME')).toHaveValue('新图幅')
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('青龙村')
+  await expect(inputOf(form, 'MAPNAME')).toHaveValue('新图幅')
   await form.save.click()
   await expect.poll(() => record.MAPNAME).toBe('新图幅')
   expect(record).toMatchObject({ VILLAGE: '青龙村', TEAM: '三组' })
 })
 
-/** The record lies on the phone as well, and there is no network. */
-async function openOnHill(page: Page, app: App, record: Row) {
+/** Stores the record on the phone too, goes offline and opens it there. */
+async function openOffline(page: Page, app: App, record: Row) {
   const columns = (await localRows(page, 'pragma table_info(tbl_landslip_history)')).map(({ name }) => name)
   const row: Row = { ISUPLOAD: '2', DATASTATUS: '1', ...record }
   const fields = Object.keys(row).filter((field) => field !== 'id' && columns.includes(field))
@@ -111,30 +111,30 @@ async function openOnHill(page: Page, app: App, record: Row) {
   await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: record.UNIFIEDCODE, origin: 'st' })
 }
 
-test('a survey has one draft on the server and on the phone, and a save in either place ends it', async ({
+test('a survey has one draft for online and offline use, and a save in either mode ends it', async ({
   page,
   app,
   server,
 }) => {
-  const { record, form } = await surveyBegun(page, app, server)
+  const { record, form } = await editSurvey(page, app, server)
   await isKept(page, '白果村')
-  await openOnHill(page, app, record)
+  await openOffline(page, app, record)
   await tap(page, '恢复')
-  await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await form.save.click()
   await expect(page.getByText('编辑成功！')).toBeVisible()
   await expect.poll(() => drafts(page)).not.toContain('白果村')
 })
 
-test('a photo from the hill comes back at home with the word beside it, and goes to the server with it', async ({
+test('a photo that was added offline is restored online with the typed text, and both are saved to the server', async ({
   page,
   app,
   server,
 }) => {
-  const { record, form } = await surveyBegun(page, app, server)
+  const { record, form } = await editSurvey(page, app, server)
   const photo = form.form.getByRole('button', { name: '后缘.png' })
   await isKept(page, '白果村')
-  await openOnHill(page, app, record)
+  await openOffline(page, app, record)
   await tap(page, '恢复')
   await form.addPhoto()
   await expect(photo).toBeVisible()
@@ -143,7 +143,7 @@ test('a photo from the hill comes back at home with the word beside it, and goes
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open(LANDSLIP, ofList(record))
   await tap(page, '恢复')
-  await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await form.section('多媒体').click()
   await expect(photo).toBeVisible()
   await form.save.click()
@@ -151,11 +151,15 @@ test('a photo from the hill comes back at home with the word beside it, and goes
   await expect.poll(() => localRows(page, 'select path from mediaTable')).toEqual([])
 })
 
-test('what is typed over a new survey of the phone is offered when that has gone up', async ({ page, app, server }) => {
+test('input that was typed into an offline survey is still offered after that survey was uploaded', async ({
+  page,
+  app,
+  server,
+}) => {
   const UNIFIEDCODE = '510181010901'
   const fresh = { GUID: 'hill', F_DCXMID: '', SJLYID: '', UNIFIEDCODE, DISASTERUNITNAME: '山上的滑坡' }
   await app.open('pages/index')
-  await openOnHill(page, app, { ...server.store.rows('DCXM_LANDSLIP')[0], ...fresh, ISUPLOAD: '1' })
+  await openOffline(page, app, { ...server.store.rows('DCXM_LANDSLIP')[0], ...fresh, ISUPLOAD: '1' })
   const form = formOn(page, LANDSLIP)
   await form.fill('TEAM', '三组')
   await isKept(page, '三组')
@@ -165,13 +169,13 @@ test('what is typed over a new survey of the phone is offered when that has gone
   await app.open(`pages/user/offlineData/offlineData`)
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
-  const there = server.store.rows('DCXM_LANDSLIP').find((row) => row.UNIFIEDCODE === UNIFIEDCODE)!
-  await app.open(LANDSLIP, ofList(there))
+  const uploaded = server.store.rows('DCXM_LANDSLIP').find((row) => row.UNIFIEDCODE === UNIFIEDCODE)!
+  await app.open(LANDSLIP, ofList(uploaded))
   await tap(page, '恢复')
-  await expect(typed(form, 'TEAM')).toHaveValue('三组')
+  await expect(inputOf(form, 'TEAM')).toHaveValue('三组')
 })
 
-test('what was typed into a survey that a colleague has deleted since is offered, and does not bring it back', async ({
+test("the draft of a survey that a colleague has deleted is offered, but doesn't create the survey again", async ({
   page,
   app,
   server,
@@ -186,7 +190,7 @@ test('what was typed into a survey that a colleague has deleted since is offered
   const before = surveys.length
   await page.reload()
   await tap(page, '恢复')
-  await expect(typed(form, 'VILLAGE')).toHaveValue('白果村')
+  await expect(inputOf(form, 'VILLAGE')).toHaveValue('白果村')
   await expect(page.getByText(/服务器上已经没有这条记录/)).toHaveCount(1)
   await form.save.click()
   await expect(page.getByText(/服务器上已经没有这条记录/)).toHaveCount(2)
@@ -194,7 +198,7 @@ test('what was typed into a survey that a colleague has deleted since is offered
   await isKept(page, '白果村')
 })
 
-test('a report that is still on its way up is not offered to the next one, whose draft outlives its answer', async ({
+test('a report that is still being saved is not offered as a draft for the next one, whose own draft stays', async ({
   page,
   app,
   server,
@@ -219,7 +223,7 @@ test('a report that is still on its way up is not offered to the next one, whose
   expect(await drafts(page)).toContain('三户九人已转移')
 })
 
-test('a form that begins the next record by itself asks about each draft, and leaves none twice', async ({
+test('a form that starts the next record by itself offers each draft, and each only once', async ({
   page,
   app,
   server,
@@ -244,17 +248,17 @@ test('a form that begins the next record by itself asks about each draft, and le
 
   await app.open(notice)
   await tap(page, '恢复')
-  await expect(typed(form, 'F_FullHead')).toHaveValue('停电')
+  await expect(inputOf(form, 'F_FullHead')).toHaveValue('停电')
   await tap(page, '提交')
   await tap(page, '恢复')
-  await expect(typed(form, 'F_FullHead')).toHaveValue('停水')
+  await expect(inputOf(form, 'F_FullHead')).toHaveValue('停水')
   await tap(page, '提交')
-  await expect(typed(form, 'F_FullHead')).toHaveValue('')
-  await page.waitForTimeout(1000) // as long as a draft takes to be written
+  await expect(inputOf(form, 'F_FullHead')).toHaveValue('')
+  await page.waitForTimeout(1000) // long enough for a draft to be stored
   expect(await keptValues(page, 'draft:')).toEqual([])
 })
 
-test('who leaves after a save without an answer is asked nothing, sees whether it has arrived, and finds it again', async ({
+test('after a save without a response the user leaves without a question, sees whether the report has arrived, and can restore it', async ({
   page,
   app,
   server,
@@ -263,7 +267,7 @@ test('who leaves after a save without an answer is asked nothing, sees whether i
   await app.open(`${APP}/disasterreport/disasterreport`)
   await tap(page, '新增')
   const form = await fillReport(page, '河堤滑坡')
-  await saveUnheard(page, '提交', /DANGECASEINFOApi\/SaveForm/)
+  await saveWithoutResponse(page, '提交', /DANGECASEINFOApi\/SaveForm/)
   await page.goBack()
   await expect(form.form).toHaveCount(0)
   await expect(top(page).getByText('河堤滑坡').first()).toBeVisible()
@@ -271,21 +275,21 @@ test('who leaves after a save without an answer is asked nothing, sees whether i
   await tap(page, '新增')
   await expect(page.getByText(/“河堤滑坡”.*没有收到服务器的答复.*不会重复保存/)).toBeVisible()
   await restoring(page).click()
-  await expect(typed(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
-  // Left once more, it is still there.
+  await expect(inputOf(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
+  // The draft is still there after the user has left once more.
   await page.goBack()
   await tap(page, '新增')
   await tap(page, '不恢复')
   await expect(page.getByText(/如果服务器已经保存，记录不受影响/)).toBeVisible()
   await restoring(page).click()
-  await expect(typed(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
+  await expect(inputOf(form, 'DANGECASETITLE')).toHaveValue('河堤滑坡')
   await top(page).getByRole('button', { name: '提交' }).click()
   await savedIsSaid(page)
   await expect(form.form).toHaveCount(0)
   expect(reports()).toHaveLength(1)
 })
 
-test('a new survey that arrived unheard goes on where it is edited in the list, and not as another one', async ({
+test('the draft of a new survey whose save got no response is offered when the user edits that survey, and not for another new one', async ({
   page,
   app,
   server,
@@ -295,7 +299,7 @@ test('a new survey that arrived unheard goes on where it is edited in the list, 
   await tap(page, '新增')
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
   const form = await fillSurvey(page, '新滑坡', '510181019001')
-  await saveUnheard(page, '保存', /SaveBySH/)
+  await saveWithoutResponse(page, '保存', /SaveBySH/)
   await form.fill('THREATENASSETS', '58')
   await isKept(page, '"58"')
   await page.goBack()
@@ -305,17 +309,17 @@ test('a new survey that arrived unheard goes on where it is edited in the list, 
   await top(page).locator('.row-card', { hasText: '新滑坡' }).getByRole('button', { name: '编辑' }).click()
   await restoring(page).click()
   await form.section('滑坡危害').click()
-  await expect(typed(form, 'THREATENASSETS')).toHaveValue('58')
+  await expect(inputOf(form, 'THREATENASSETS')).toHaveValue('58')
   await form.save.click()
   await expect(form.form).toHaveCount(0)
   expect(surveys()).toMatchObject([{ DISASTERUNITNAME: '新滑坡', THREATENASSETS: '58' }])
   await tap(page, '新增')
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
-  await expect(typed(form, 'DISASTERUNITNAME')).toHaveValue('')
+  await expect(inputOf(form, 'DISASTERUNITNAME')).toHaveValue('')
   await expect(restoring(page)).toHaveCount(0)
 })
 
-test('a survey that was begun on the hill without a project is offered in one, and belongs to it', async ({
+test('the draft of a survey that was started offline without a project is offered in a project, and saved to it', async ({
   page,
   app,
   server,
@@ -332,15 +336,15 @@ test('a survey that was begun on the hill without a project is offered in one, a
   await app.open(LANDSLIP, { PROJECTID: 'p', PROJECTNAME: '项目' })
   await expect(page.getByText('“路边滑坡”上次填写的内容没有保存')).toBeVisible()
   await restoring(page).click()
-  await expect(typed(form, 'DISASTERUNITNAME')).toHaveValue('路边滑坡')
+  await expect(inputOf(form, 'DISASTERUNITNAME')).toHaveValue('路边滑坡')
   await fillSurvey(page, '路边滑坡', '510181019001')
   await form.save.click()
   const stored = () => server.store.find('DCXM_LANDSLIP', 'DISASTERUNITNAME', '路边滑坡')
   await expect.poll(stored).toMatchObject({ F_PROJECTID: 'p', F_PROJECTNAME: '项目' })
 })
 
-test('whoever types on a full phone is told once that it is not kept', async ({ page, app, server }) => {
-  const { form } = await surveyBegun(page, app, server)
+test('on a full phone one message warns that the typed input is not kept', async ({ page, app, server }) => {
+  const { form } = await editSurvey(page, app, server)
   await isKept(page, '白果村')
   await refuseToKeep(page)
   await form.fill('VILLAGE', '青林村')
@@ -351,8 +355,8 @@ test('whoever types on a full phone is told once that it is not kept', async ({ 
   await expect.poll(() => refusedToKeep(page)).toBeGreaterThan(before)
   await expect(page.getByText(NOT_KEPT)).toHaveCount(0)
 
-  // Nor does a save without an answer leave a draft: he is asked before he leaves.
-  await saveUnheard(page, '保存', /SaveBySH/)
+  // On a full phone a save without a response leaves no draft either, so the app asks before the user leaves.
+  await saveWithoutResponse(page, '保存', /SaveBySH/)
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()
 })

@@ -5,7 +5,7 @@ import { formOn } from './forms'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
 
-test('a duty log: people out of a list, their telephone with them', async ({ page, app, server }) => {
+test('a new duty log gets its people and their phone number from a list', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/dutylog/dutylogList')
   await expect(page.getByText('值班日志（3）')).toBeVisible()
@@ -13,7 +13,7 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   const form = formOn(page, 'pages/application/dutylog/dutylogAdd')
   const choose = async (field: string, ...names: string[]) => {
     await form.row(field).click()
-    // They come in the order of the list, whatever the order of the taps.
+    // The names come in the order of the list, whatever the order of the taps.
     for (const name of names.toReversed())
       await top(page)
         .getByText(new RegExp(`^${name}`))
@@ -28,7 +28,7 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   await submit(page)
   await expect(page.getByText('请选择接班人！')).toBeVisible()
   await choose('PERSONJJ', '李秀英')
-  // Here only what is listed can be chosen: a tick ends with its search.
+  // In this list only visible rows can be chosen: a new search clears the ticks.
   await form.row('PERSONJB').click()
   await top(page)
     .getByText(/^何文涛/)
@@ -40,7 +40,7 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   await top(page).getByRole('button', { name: '选择' }).click()
   await expect(form.row('PERSONJB').locator('.value')).toHaveText('唐小兵')
   await choose('PERSONJB', '唐小兵')
-  // Another picker's answer leaves alone what was typed.
+  // Choosing people for another field doesn't change the typed phone number.
   await expect(form.row('DUTYTEL').locator('input')).toHaveValue('119')
   await form.row('RBJS_text').click()
   await top(page).locator('.row-card').first().click()
@@ -56,7 +56,7 @@ test('a duty log: people out of a list, their telephone with them', async ({ pag
   await expect(top(page).getByText('暴雨')).toBeVisible()
 })
 
-test('a check-in counts only when it was saved', async ({ page, app, server, context }) => {
+test('a check-in counts only after the server has saved it', async ({ page, app, server, context }) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
   await app.signIn('field')
@@ -77,7 +77,7 @@ test('a check-in counts only when it was saved', async ({ page, app, server, con
   await page.screenshot({ path: 'test-results/calendar.png' })
 })
 
-test('a forecast warning for a point out of the list', async ({ page, app }) => {
+test('a user adds a forecast warning for a point from the list', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/forecastwarning/forecastwarninglist')
   await page.getByRole('button', { name: '新增' }).click()

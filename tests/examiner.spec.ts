@@ -11,7 +11,11 @@ const confirm = (page: Page) => page.getByRole('button', { name: '确定', exact
 test.use({ geolocation: { longitude: 104.0657, latitude: 30.6594 }, permissions: ['geolocation', 'camera'] })
 test.beforeEach(({ app }) => app.signIn('examiner'))
 
-test('a task is accepted, another refused; the home counts anew', async ({ page, app, server }) => {
+test('an examiner accepts one task and refuses another, and the home page updates its number of tasks', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index')
   await expect(page.getByRole('heading', { name: /考评任务\s*2/ })).toBeVisible()
   await page.getByText('低压电工作业实操考试（第1场）').click()
@@ -19,7 +23,7 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   await confirm(page)
   await expect(page.getByText('已接受考评任务')).toBeVisible()
   await expect(card(page, '第1场')).toHaveCount(0)
-  // Two answers are lost, the second one of a refusal that has arrived.
+  // Two refusals get no response: the first one has not arrived, the second one has.
   server.fail('arrangeexaminer/update', { silent: true, times: 1 })
   for (const left of [1, 0]) {
     await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
@@ -36,7 +40,7 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   await expect(page.getByText('暂无待处理的考评任务')).toBeVisible()
   await page.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '第1场')).toBeVisible()
-  // Clocking in comes next where the examination is under way, not where it is in two days.
+  // Clocking in is the next step for an examination that is under way, but not for one in two days.
   const filled = (exam: string) =>
     card(page, exam)
       .getByRole('button', { name: /^(签到|已考评)$/ })
@@ -44,20 +48,20 @@ test('a task is accepted, another refused; the home counts anew', async ({ page,
   expect([await filled('第1场'), await filled('第3场')]).toEqual([false, true])
 })
 
-test('who answers two tasks on a slow line is asked about the one that he has tapped', async ({
+test('on a slow network, an examiner who answers two tasks in a row is asked about the one that they tapped', async ({
   page,
   app,
   server,
 }) => {
   await app.open('pages/mainkpy/kpyDetail/examTask')
   await expect(card(page, '第2场')).toBeVisible()
-  const come = server.hold('arrangeexaminer/list')
+  const release = server.hold('arrangeexaminer/list')
   await card(page, '第1场').getByRole('button', { name: '接受' }).click()
   await confirm(page)
   await expect(card(page, '第1场')).toHaveCount(0)
   await card(page, '第2场').getByRole('button', { name: '拒绝' }).click()
   await expect(page.getByRole('alertdialog')).toContainText('第2场')
-  come()
+  release()
 })
 
 async function addPhoto(page: Page) {
@@ -70,7 +74,11 @@ async function addPhoto(page: Page) {
   return photo
 }
 
-test('clocking in at the site; only a checked face opens the marking sheet', async ({ page, app, server }) => {
+test('an examiner clocks in at the site, and only a matching face opens the marking sheet', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index', { data: 3 })
   const exam = card(page, '第3场')
   await exam.getByRole('button', { name: '签到' }).click()
@@ -86,7 +94,7 @@ test('clocking in at the site; only a checked face opens the marking sheet', asy
 
   await exam.getByRole('button', { name: '考评', exact: true }).click()
   await expect(card(page, '罗建军').getByRole('button')).toHaveCount(0)
-  // The face of another person: no sheet.
+  // The face of another person opens no marking sheet.
   await card(page, '冯军').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
@@ -97,10 +105,10 @@ test('clocking in at the site; only a checked face opens the marking sheet', asy
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await button(page, '开始验证').click()
   await expect(page.getByText('工具选择错误')).toBeVisible()
-  // The face page is gone: back leads to the list.
+  // The page of the face check is closed, so back leads to the list.
   await page.goBack()
   await expect(card(page, '何静')).toBeVisible()
-  // From there the back key opens the appraisal tab, and the next one leaves it for good.
+  // Back from the list opens the tab of examinations, and another back leaves the app.
   await page.goBack()
   await expect(page).toHaveURL(/pages\/index/)
   await expect(exam).toBeVisible()
@@ -108,7 +116,7 @@ test('clocking in at the site; only a checked face opens the marking sheet', asy
   await expect(page).toHaveURL('about:blank')
 })
 
-test('a marking sheet is signed by both and saved once', async ({ page, app, server }) => {
+test('a marking sheet is signed by examiner and examinee, and saved once', async ({ page, app, server }) => {
   const examiner = server.accounts.find((a) => a.account === 'kaoping')!
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
@@ -121,14 +129,14 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect.poll(() => server.calls('GetByKey').length).toBeGreaterThan(0)
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
-  // What was signed has changed.
+  // The marks have changed, so both signatures are removed.
   await page.getByText('操作顺序颠倒').click()
   await expect(top(page).getByAltText('已签字')).toHaveCount(0)
-  // The phone closes the app and brings it back.
+  // The phone closes the app and restores the page.
   await page.reload()
   await expect(top(page).getByText('70', { exact: true })).toBeVisible()
   await expect(photo).toBeVisible()
-  // A link tapped in another app closes the sheet unasked.
+  // A link from another app closes the sheet without a question.
   await page.evaluate(() => void (location.hash = '#/pages/message/message'))
   await expect(page.getByText('考评纪律提醒')).toBeVisible()
   await app.open('pages/appraisal/detail/Operat', { id })
@@ -136,11 +144,11 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(photo).toBeVisible()
   await sign(page, '考评员签字')
   await sign(page, '考生签字')
-  // A back press by mistake asks first.
+  // The app asks before leaving, because the back key may have been pressed by mistake.
   await page.goBack()
   await page.getByRole('button', { name: '继续填写' }).click()
 
-  // The answer is lost, and the phone closes the app: the page finds the sheet saved, and shows it.
+  // The response is lost, and the phone closes the app. The restored page finds the saved sheet and shows it.
   await page.route('**/saveMarkingSheet', async (route) => {
     await route.fetch()
     await route.abort()
@@ -151,7 +159,7 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await page.reload()
   await expect(page).toHaveURL(/detailYPF/)
   expect(server.store.rows('markingSheet')).toHaveLength(1)
-  // Binding the photos goes on without the page.
+  // The photos are bound to the sheet although its page is closed.
   await expect.poll(() => server.calls('UpdateMediaInfo').length).toBe(1)
 
   await app.open('pages/appraisal/appraisalYKP', { id: 'arrange-3' })
@@ -162,11 +170,11 @@ test('a marking sheet is signed by both and saved once', async ({ page, app, ser
   await expect(page.getByRole('checkbox', { checked: true })).toHaveCount(2)
 })
 
-test('a signature holds the whole way of the finger, also of short strokes', async ({ page, app, server }) => {
+test('a signature shows the whole path of the finger, even of short strokes', async ({ page, app, server }) => {
   const { id, idCard } = server.store.rows('examinee').find((e) => e.name === '何静')!
   const { userId } = server.accounts.find((a) => a.account === 'kaoping')!
   server.store.rows('faceCheck').push({ by: userId, idCard })
-  // An iPhone lets no page make one.
+  // On an iPhone a page can't create `Touch` objects.
   await page.addInitScript(() => Reflect.deleteProperty(window, 'Touch'))
   await app.open('pages/appraisal/detail/Operat', { id })
   await button(page, '考评员签字').click()
@@ -179,7 +187,7 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
     [100, 60],
   ] as const)
     await drag(page, way({ x: x + right, y: y + 50 }, length, 0, 5))
-  // A dot, and a stroke while a thumb holds the phone.
+  // Draws a dot, and a stroke while a thumb touches the screen too.
   await drag(page, [{ x: x + 200, y: y + 50 }])
   const touch = await fingerOn(page)
   for (const [thumb, from] of [
@@ -191,14 +199,14 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
     await touch('touchMove', thumb, { x: x + from + 20, y: y + 50 })
     await touch('touchEnd')
   }
-  // The hand comes first, and slides as it settles.
-  const settled = { x: x + 60, y: y + 170 }
+  // The hand touches the screen before the finger, and slides a little.
+  const handPoint = { x: x + 60, y: y + 170 }
   await touch('touchStart', { x: x + 40, y: y + 170 })
-  await touch('touchMove', settled)
-  await touch('touchStart', settled, { x: x + 180, y: y + 100 })
-  await touch('touchMove', settled, { x: x + 220, y: y + 100 })
+  await touch('touchMove', handPoint)
+  await touch('touchStart', handPoint, { x: x + 180, y: y + 100 })
+  await touch('touchMove', handPoint, { x: x + 220, y: y + 100 })
   await touch('touchEnd')
-  // The hand comes down in the middle of one.
+  // The hand touches the screen in the middle of a stroke.
   const hand = { x: x + 250, y: y + 150 }
   const pen = (right: number) => ({ x: x + right, y: y + 100 })
   await touch('touchStart', pen(40))
@@ -219,7 +227,7 @@ test('a signature holds the whole way of the finger, also of short strokes', asy
   expect(await drawn(100, 50, 90, 120, 200)).toEqual([50, 90, 200])
 })
 
-test('an examiner hears that a full phone does not keep his marks', async ({ page, app, server }) => {
+test('on a full phone a message warns the examiner that their marks are not kept', async ({ page, app, server }) => {
   const { id } = server.store.rows('examinee').find((e) => e.name === '何静')!
   await app.open('pages/appraisal/detail/Operat', { id })
   await expect(page.getByText('工具选择错误')).toBeVisible()
@@ -228,7 +236,7 @@ test('an examiner hears that a full phone does not keep his marks', async ({ pag
   await expect(page.getByText(NOT_KEPT)).toBeVisible()
 })
 
-test('a sheet that a colleague has saved first is shown, and takes no photo from here', async ({
+test('if a colleague has saved the same sheet first, the examiner sees that one, and their own photo is not added to it', async ({
   page,
   app,
   server,
@@ -252,16 +260,16 @@ test('a sheet that a colleague has saved first is shown, and takes no photo from
   await expect(top(page).getByText('55', { exact: true })).toBeVisible()
   expect(server.calls('UpdateMediaInfo')).toHaveLength(0)
 
-  // Whoever comes back to a sheet that he had begun is not left to wonder where his marks are.
+  // An examiner who returns to an unfinished sheet is told that its marks were not submitted.
   await app.open('pages/appraisal/detail/Operat', { id: 'sheet-3-8' })
   await page.getByText('未先切断电源').click()
-  await page.waitForTimeout(700) // typing is written down in turns
+  await page.waitForTimeout(700) // input is stored at intervals
   server.store.rows('markingSheet').push({ id: 'sheet-3-8', ...theirs, savedTime: '2026-01-01 10:00:00' })
   await page.reload()
   await expect(page.getByText(/这里的评分没有提交/)).toBeVisible()
 })
 
-test('whoever goes back while a sheet is being saved leaves it to arrive with its photo', async ({
+test('a sheet is saved with its photo even if the examiner goes back during the save', async ({
   page,
   app,
   server,
@@ -283,7 +291,7 @@ test('whoever goes back while a sheet is being saved leaves it to arrive with it
   await confirm(page)
   await leaveDuringSave(page)
   await expect(card(page, '何静')).toBeVisible()
-  // A sign-out would break it off.
+  // A sign-out would interrupt the save, so the app warns first.
   await page.evaluate(() => void (location.hash = '#/pages/index'))
   await button(page, '我的').click()
   await button(page, '退出登录').click()
@@ -294,7 +302,7 @@ test('whoever goes back while a sheet is being saved leaves it to arrive with it
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-/** From the list over the face check to a sheet with a photo, signed by both. */
+/** Opens a marking sheet from the list, through the face check. Adds a photo and signs for both. */
 async function signSheet(page: Page) {
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
@@ -309,7 +317,11 @@ async function submit(page: Page) {
   await confirm(page)
 }
 
-test('a signed sheet that got no answer stays whole until it has arrived', async ({ page, app, server }) => {
+test('a signed sheet that got no response stays complete on the phone until it has arrived', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   const photo = await signSheet(page)
   server.fail('saveMarkingSheet', { silent: true, times: 1 })
@@ -323,7 +335,7 @@ test('a signed sheet that got no answer stays whole until it has arrived', async
   await page.reload()
   await expect(top(page).getByAltText('已签字')).toHaveCount(2)
   await expect(photo).toHaveCount(1)
-  // Nobody is held up: the next person waits.
+  // The examiner can go on with the next examinee.
   await page.goBack()
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
   await expect(card(page, '何静', '安全用具使用')).toBeVisible()
@@ -343,7 +355,7 @@ test('a signed sheet that got no answer stays whole until it has arrived', async
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-test('whoever was marked is gone before the list has been read anew', async ({ page, app, server }) => {
+test('a marked examinee disappears from the list before the list has reloaded', async ({ page, app, server }) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await signSheet(page)
   server.fail('saveMarkingSheet', { silent: true, times: 1 })
@@ -368,7 +380,7 @@ test('whoever was marked is gone before the list has been read anew', async ({ p
   await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
 })
 
-test('the list finds out that a sheet has arrived, and who was marked by a colleague leaves it', async ({
+test('the list detects that a sheet has arrived, and removes an examinee whom a colleague has marked', async ({
   page,
   app,
   server,
@@ -400,7 +412,7 @@ test('the list finds out that a sheet has arrived, and who was marked by a colle
   await expect(other).toHaveCount(0)
 })
 
-/** 85 points, signed and sent; nobody knows whether they have arrived. */
+/** Submits a signed sheet with 85 points and gets no response. `arrives`: whether the server stores the sheet. */
 async function submitUnanswered(page: Page, arrives: boolean) {
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(page.getByText('切换摄像头')).toBeVisible()
@@ -421,14 +433,14 @@ async function submitUnanswered(page: Page, arrives: boolean) {
 }
 
 for (const way of ['submitted', 'opened again', 'left for the list'])
-  test(`marks corrected after a lost answer do not count, and both scores are named: ${way}`, async ({
+  test(`marks that were changed after a lost response do not count, and a message names both scores: ${way}`, async ({
     page,
     app,
     server,
   }) => {
     await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
     await submitUnanswered(page, true)
-    // Whoever misses this has no points at all.
+    // This mistake alone brings the score down to 0.
     await page.getByText('带电操作').click()
     await sign(page, '考评员签字')
     await sign(page, '考生签字')
@@ -436,10 +448,10 @@ for (const way of ['submitted', 'opened again', 'left for the list'])
     else if (way === 'opened again') await page.reload()
     else await page.goBack()
     await expect(page.getByRole('alertdialog')).toContainText(/何静（安全用具使用）得分85分，手机上评的0分无效/)
-    // It is there while the question waits: the saved sheet, or the list without it.
+    // While the message is open, the page already shows the saved sheet, or the list without the examinee.
     if (way === 'left for the list') {
       await expect(card(page, '何静', '安全用具使用')).toHaveCount(0)
-      // The phone closes the app before he has looked at it.
+      // The phone closes the app before the examiner has read the message.
       await page.reload()
       await expect(page.getByRole('alertdialog')).toContainText('手机上评的0分无效')
     }
@@ -449,7 +461,7 @@ for (const way of ['submitted', 'opened again', 'left for the list'])
     expect(server.store.rows('markingSheet')).toHaveLength(1)
   })
 
-test('a sheet is offered once a start, when the server has said that it is not there', async ({
+test('a sheet is offered once after each start of the app, provided that the server has confirmed that it lacks the sheet', async ({
   page,
   app,
   server,
@@ -475,7 +487,8 @@ test('a sheet is offered once a start, when the server has said that it is not t
   await page.waitForTimeout(500)
   await expect(later).toHaveCount(0)
 
-  // Refused, it could not be submitted; but two people have signed it.
+  // The server refuses this sheet, so the app doesn't offer to submit it. But two people have signed it, so the list
+  // still shows it.
   server.fail('markingSheet', { json: { code: 400, success: false, msg: '考生不存在' } })
   const refused = page.waitForResponse(/markingSheet/)
   await app.open('pages/index')
@@ -486,7 +499,11 @@ test('a sheet is offered once a start, when the server has said that it is not t
   await expect(button(page, /继续提交/)).toContainText('何静（安全用具使用）')
 })
 
-test('whoever has to sign in again before his sheet is sent is offered it at once', async ({ page, app, server }) => {
+test('an examiner whose session expired before the sheet was sent is offered the sheet right after the sign-in', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await signSheet(page)
   server.sessions.closeAll(server.accounts.find(({ account }) => account === 'kaoping')!)
@@ -499,7 +516,7 @@ test('whoever has to sign in again before his sheet is sent is offered it at onc
   expect(server.store.rows('markingSheet')).toHaveLength(1)
 })
 
-test('messages are read, and lead to what they are about', async ({ page, app, server }) => {
+test('a message counts as read after it was opened, and leads to its subject', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/message/message')
   await expect(page.getByLabel('未读')).toHaveCount(2)

@@ -1,6 +1,6 @@
 /*
- * What browser tests start from. Each test worker has a stand-in server of its own, back at its seed before each test.
- * A test fails when the app throws or the framework warns, unless the test says which message it expects.
+ * Base of all browser tests. Each test worker has its own stand-in server, which returns to its seed data before each
+ * test. A test fails if the app throws an error or the framework warns, unless the test expects that message.
  */
 import { expect, test as base, type Page } from '@playwright/test'
 import { openSession } from '../backend/client'
@@ -18,15 +18,21 @@ const people = {
 } as const
 
 export interface App {
-  /** Puts a session into the browser as a sign-in would leave it; open a page afterwards. */
+  /** Stores a session in the browser, as a sign-in does. Open a page afterwards. */
   signIn(who: keyof typeof people): Promise<void>
-  /** Loads the app afresh on a page, as a link does: a test of what is handed over comes through the page before. */
+  /**
+   * Loads the app anew at a page, as a link does. A link can't pass what only the previous page may pass: to test that,
+   * come through the previous page.
+   */
   open(route: string, query?: Record<string, string | number>): Promise<void>
-  /** An error message that this test provokes on purpose. */
+  /** Accepts an error message that the test causes on purpose. */
   expectError(message: RegExp): void
 }
 
-/** Messages of the browser itself about answers that a test has made fail are no fault of the app. */
+/**
+ * Whether a console message is a fault of the app. The browser's own messages about failed requests are not: tests make
+ * requests fail on purpose.
+ */
 const isFault = (type: string, text: string) =>
   text.startsWith('[Vue warn]') || (type === 'error' && /^(Uncaught|\w*Error\b)[\s\S]*\n\s+at /.test(text))
 
@@ -59,7 +65,7 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
 
   app: [
     async ({ page, server }, use) => {
-      // The oldest browser that people have lacks them, which the type checker cannot know.
+      // The oldest supported browser lacks these methods, and the type checker can't know that.
       await page.context().addInitScript(() => {
         for (const name of ['toReversed', 'toSorted', 'toSpliced', 'with'])
           Reflect.deleteProperty(Array.prototype, name)
@@ -77,14 +83,14 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
         },
         async open(route, query = {}) {
           const pairs = Object.entries(query).map(([key, value]) => `${key}=${encodeURIComponent(value)}`)
-          // A change behind the '#' alone would not load the app again.
+          // Leave the app first: a change behind the '#' alone would not load it again.
           if (page.url().startsWith(server.origin)) await page.goto('about:blank')
           await page.goto(`${server.origin}/#/${route.replace(/^\//, '')}${pairs.length ? '?' : ''}${pairs.join('&')}`)
         },
         expectError: (message) => void expected.push(message),
       })
-      const left = faults.filter((fault) => !expected.some((message) => message.test(fault)))
-      if (left.length) throw new Error(`The app reported:\n${left.join('\n')}`)
+      const unexpected = faults.filter((fault) => !expected.some((message) => message.test(fault)))
+      if (unexpected.length) throw new Error(`The app reported:\n${unexpected.join('\n')}`)
     },
     { auto: true },
   ],
@@ -92,10 +98,16 @@ export const test = base.extend<{ server: StandIn; app: App }, { standIn: StandI
 
 export { expect }
 
-/** What has just come hears nothing for a moment: whoever drags or taps at a place waits for it, as a hand does. */
+/**
+ * Waits until new content accepts taps. The app ignores taps for a moment after something appears, so call this before
+ * a drag or a tap at a position.
+ */
 export const hears = (page: Page) => expect(page.locator('.just-come')).toBeHidden()
 
-/** An input method in the field that has the focus: what stands there while it is at work, and what is chosen then. */
+/**
+ * Controls an input method in the focused field: `compose` shows unfinished text, and `choose` replaces it by the final
+ * text.
+ */
 export async function inputMethod(page: Page) {
   const session = await page.context().newCDPSession(page)
   return {
@@ -107,14 +119,20 @@ export async function inputMethod(page: Page) {
 
 export type Place = { x: number; y: number }
 
-/** A real finger on the glass. Events that a test makes itself show nothing of what the browser does with a touch. */
+/**
+ * Returns a function that sends real touch events. Events created in the page would not show how the browser itself
+ * reacts to a touch.
+ */
 export async function fingerOn(page: Page) {
   const session = await page.context().newCDPSession(page)
   return (type: 'touchStart' | 'touchMove' | 'touchEnd', ...touchPoints: Place[]) =>
     session.send('Input.dispatchTouchEvent', { type, touchPoints })
 }
 
-/** It goes down at the first place and past the others. After a `rest` (ms) it throws nothing when it leaves. */
+/**
+ * Puts a finger down at the first position and moves it past the others. If it rests (`rest`, in ms) before it is
+ * lifted, nothing keeps scrolling.
+ */
 export async function drag(page: Page, [from, ...past]: Place[], rest = 0) {
   const touch = await fingerOn(page)
   await touch('touchStart', from!)
@@ -123,17 +141,17 @@ export async function drag(page: Page, [from, ...past]: Place[], rest = 0) {
   await touch('touchEnd')
 }
 
-/** A straight way by so much. */
+/** Positions on a straight line that leads so many pixels to the right and down. */
 export const way = ({ x, y }: Place, right: number, down: number, steps = 10): Place[] =>
   Array.from({ length: steps + 1 }, (_, n) => ({ x: x + (right * n) / steps, y: y + (down * n) / steps }))
 
-/** All that moves takes its time: also on a busy machine a finger meets it on its way. */
+/** Slows all animations down, so that a test can touch something while it moves, even on a busy machine. */
 export async function slowDown(page: Page) {
   await page.addStyleTag({ content: '* { animation-duration: 2s !important; transition-duration: 2s !important }' })
   await hears(page)
 }
 
-/** The page stack of a test ground, whose routes are its own. */
+/** The page stack of a page in `tests/harness/`, which defines its own routes. */
 export interface GroundPages {
   readonly stack: readonly PageRef[]
   push(route: string, query?: object): PageRef | undefined

@@ -1,4 +1,4 @@
-/* How a browser test fills in a form. */
+/* Helpers for browser tests that fill in forms. */
 import type { Locator, Page } from '@playwright/test'
 import type { App } from 'vue'
 import { demoPassword } from '../backend/seed/accounts'
@@ -7,7 +7,7 @@ import { drag, expect, hears, way } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-/** The form on the page of that route, whatever lies above or below it. */
+/** Finds the form on the page with this route, whatever pages lie above or below it. */
 export function formOn(page: Page, route: string) {
   const form: Locator = page.locator(`.page[data-route="${route}"]`)
   const row = (field: string) => form.locator(`[data-field~="${field}"]`)
@@ -19,11 +19,14 @@ export function formOn(page: Page, route: string) {
     save: form.getByRole('button', { name: '保存', exact: true }),
     fill: (field: string, text: string) => row(field).locator('input, textarea').fill(text),
     async pick(field: string, ...names: string[]) {
-      // A list that has not come yet has no button.
+      // The row has a button as soon as its options are loaded.
       await row(field).getByRole('button').click()
       for (const name of names) await page.getByRole('option', { name, exact: true }).click()
     },
-    /** A photo 后缘.png, in the section of the files; '' where that lies open. `part`: where the page has several forms. */
+    /**
+     * Adds the photo 后缘.png in the section `title`, which holds the files; '' if that section is already open. `part`:
+     * one of several forms on the page.
+     */
     async addPhoto(title = '多媒体', part = form) {
       if (title) await part.getByRole('button', { name: title, exact: true }).click()
       const photos = part.locator('.form-media section', { hasText: /照片/ })
@@ -35,7 +38,7 @@ export function formOn(page: Page, route: string) {
   }
 }
 
-/** Signs on the pad that a button of the page on top opens. */
+/** Signs on the signature pad that the button named `who` opens. */
 export async function sign(page: Page, who: string) {
   const button = page.locator('.page:not([inert])').getByRole('button', { name: who, exact: true })
   await button.click()
@@ -57,41 +60,47 @@ export async function sign(page: Page, who: string) {
   await expect(pad).toHaveCount(0)
 }
 
-/** Lets go of a wheel so many rows further, where it will stop only much later. Tells what stands there. */
+/**
+ * Drags a wheel by `rows` rows and lets go, while the wheel needs 30 seconds to stop. Returns the text of the row where
+ * it will stop.
+ */
 export async function turn(page: Page, wheel: Locator, rows: number): Promise<string> {
   await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
   await hears(page)
   const chosen = wheel.locator('.van-picker-column__item--selected')
   const names = await wheel.locator('li').allInnerTexts()
-  const at = names.indexOf(await chosen.innerText())
+  const index = names.indexOf(await chosen.innerText())
   const { x, y, height } = (await chosen.boundingBox())!
-  // It has rested: the wheel is not thrown.
+  // The finger rests before it is lifted, so that the wheel doesn't keep spinning.
   await drag(page, way({ x: x + 20, y: y + 20 }, 0, -rows * height * 0.9, 2), 350)
-  return names[at + rows]!
+  return names[index + rows]!
 }
 
-/** Throws a wheel, which then hardly moves for a while. Tells later what stood in its middle as the next tap began. */
+/**
+ * Throws a wheel, which then spins very slowly. The returned function returns the text that was in the middle when the
+ * next tap began.
+ */
 export async function throwWheel(page: Page, wheel: Locator): Promise<() => Promise<string | undefined>> {
   await page.addStyleTag({ content: '.van-picker-column__wrapper { transition-duration: 30s !important }' })
   await hears(page)
   const { x, y, width, height } = (await wheel.boundingBox())!
   await drag(page, way({ x: x + width / 2, y: y + height / 2 }, 0, 100, 3))
   await wheel.evaluate((column) => {
-    const off = (one: Element) => {
-      const [a, b] = [one, column].map((it) => it.getBoundingClientRect())
+    const distance = (one: Element) => {
+      const [a, b] = [one, column].map((element) => element.getBoundingClientRect())
       return Math.abs(a!.top + a!.bottom - b!.top - b!.bottom)
     }
-    const look = () => {
-      const [middle] = [...column.querySelectorAll('li')].sort((a, b) => off(a) - off(b))
+    const remember = () => {
+      const [middle] = [...column.querySelectorAll('li')].sort((a, b) => distance(a) - distance(b))
       document.body.dataset.seen = middle!.textContent
     }
-    window.addEventListener('pointerdown', look, { capture: true, once: true })
+    window.addEventListener('pointerdown', remember, { capture: true, once: true })
   })
   await page.waitForTimeout(200)
   return () => page.evaluate(() => document.body.dataset.seen)
 }
 
-/** Chooses today at both ends, in the filters that are open. */
+/** Chooses today as start and end date in the open filter drawer. */
 export async function pickToday(page: Page) {
   const sheets = page.locator('.page:not([inert])').getByRole('dialog')
   for (const end of [0, 1]) {
@@ -102,7 +111,10 @@ export async function pickToday(page: Page) {
   }
 }
 
-/** Types the code under its picture, which takes away what was typed before it came. After a refusal it is another one. */
+/**
+ * Types the code of the picture. Waits for the picture first, because a new picture clears the input. After a refusal
+ * there is a new picture.
+ */
 export async function typeCode(page: Page, code = '1234') {
   const form = page.locator('.page:not([inert])')
   await expect(page.getByText('正在登录...')).toBeHidden()
@@ -110,7 +122,7 @@ export async function typeCode(page: Page, code = '1234') {
   await form.getByPlaceholder('请输入验证码').fill(code)
 }
 
-/** Fills in the sign-in that is on top. */
+/** Fills in the sign-in form on the top page and submits it. */
 export async function signInAgain(page: Page, account: string, examiner = false) {
   const form = page.locator('.page:not([inert])')
   if (examiner) await form.getByText('考评员账户').click()
@@ -121,35 +133,37 @@ export async function signInAgain(page: Page, account: string, examiner = false)
   await page.waitForURL(/pages\/index/)
 }
 
-/** That is said for a second only: the page itself looks for it. */
+/** Waits for the message "保存成功！". It is visible for only a second, so the page itself has to watch for it. */
 export const savedIsSaid = (page: Page) =>
   page.waitForFunction(() =>
     [...document.querySelectorAll('.messages *')].some(({ textContent }) => textContent?.trim() === '保存成功！'),
   )
 
-/** Back, and back again, while a save is held. */
+/** Presses back twice while a save is pending, which leaves the form. */
 export async function leaveDuringSave(page: Page) {
   const address = page.url()
   await page.goBack()
   await expect(page.getByText(/再按一次返回将离开/)).toBeVisible()
-  // The history goes forward to the form again: a press in this moment would be taken for a part of that.
+  // After the first press the browser history goes forward to the form again. A second press before that would not
+  // count.
   await expect(page).toHaveURL(address)
   await page.goBack()
 }
 
-/** The members that the app gives to all its components. */
+/** The global properties that the app gives to all its components. */
 const members = () =>
   (document.querySelector('#app') as unknown as { __vue_app__?: App }).__vue_app__?.config.globalProperties
 
-/** An answer of another page, as if that page had sent it. */
+/** Sends an event to the app, as if another page returned its result. */
 export async function answer(page: Page, event: string, payload: unknown) {
   const all = await page.waitForFunction(members)
-  // They come after the first page. No text looks for them: the page's own policy forbids to evaluate it again.
+  // The global properties are set after the first page is shown. Pass functions, not text: the page's security policy
+  // forbids evaluating text.
   const hub = await page.waitForFunction((all) => all!.$eventHub, all)
   await hub.evaluate((hub, [event, payload]) => hub.emit(event, payload), [event, payload] as const)
 }
 
-/** What the page with the codes answers. */
+/** Returns a code to the form, as the page for codes does. */
 export const giveCode = (page: Page, UNIFIEDCODE: string) =>
   answer(page, 'getCODE', {
     UNIFIEDCODE,
@@ -161,7 +175,7 @@ export const giveCode = (page: Page, UNIFIEDCODE: string) =>
     COUNTYNAME: '都江堰市',
   })
 
-/** What the app has kept for its next start, under keys that begin so. */
+/** Reads what the app has stored for its next start, under keys that begin with `prefix`. */
 export const keptValues = (page: Page, prefix = '') =>
   page.evaluate(
     (prefix) =>
@@ -179,7 +193,7 @@ export const keptValues = (page: Page, prefix = '') =>
     prefix,
   )
 
-/** There is no room for what the app keeps for its next start, until the page is loaded anew. */
+/** Makes the key-value store fail as on a full phone, until the page is reloaded. */
 export const refuseToKeep = (page: Page) =>
   page.evaluate(() => {
     IDBObjectStore.prototype.put = () => {
@@ -190,7 +204,7 @@ export const refuseToKeep = (page: Page) =>
 export const refusedToKeep = (page: Page) => page.evaluate(() => Number(document.body.dataset.refused ?? 0))
 export const NOT_KEPT = '手机存储空间不足，没保存的内容可能丢失，请尽快保存'
 
-/** Asks the phone's own tables, as soon as the app has them. */
+/** Runs an SQL statement in the phone database, as soon as the app has opened it. */
 export const localRows = (page: Page, sql: string, values: unknown[] = []) =>
   page.evaluate<Row[]>(`new Promise((done, failed) => {
     const ask = () => {

@@ -1,4 +1,5 @@
-/* What people read at a glance: sizes, places and colours, each at the width where it went wrong. */
+/* Checks sizes, positions and colours that matter at first glance. Each test uses the screen width at which there was a
+   fault. */
 import type { Locator, Page } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import { expect, test, type App } from './fixture'
@@ -9,31 +10,31 @@ const button = (page: Page, name: string | RegExp) => top(page).getByRole('butto
 const cards = (page: Page) => top(page).getByRole('article')
 const VIEWS = 'pages/application/AuditList/common'
 
-/** Something with this text can be read on the screen now. */
-const isRead = (page: Page, text: string) =>
+/** Whether a text is on the screen now and not covered. */
+const isVisible = (page: Page, text: string) =>
   page.evaluate(
     (text) =>
       [...document.querySelectorAll('body *')].some((one) => {
-        const own = [...one.childNodes].find((node) => node.nodeType === 3 && node.textContent!.includes(text))
-        if (!own) return false
+        const textNode = [...one.childNodes].find((node) => node.nodeType === 3 && node.textContent!.includes(text))
+        if (!textNode) return false
         const range = document.createRange()
-        range.selectNodeContents(own)
+        range.selectNodeContents(textNode)
         const { left, top, width, height } = range.getBoundingClientRect()
-        const there = document.elementFromPoint(left + width / 2, top + height / 2)
-        return Boolean(there && (one.contains(there) || there.contains(one)))
+        const topElement = document.elementFromPoint(left + width / 2, top + height / 2)
+        return Boolean(topElement && (one.contains(topElement) || topElement.contains(one)))
       }),
     text,
   )
-/** Size in which a text is written, the largest if it stands in several places. */
+/** Font size of a text; the largest one if the text appears several times. */
 const sizeOf = async (page: Page, text: string) =>
   Math.max(
     ...(await top(page)
       .getByText(text)
       .evaluateAll((all) => all.map((one) => parseFloat(getComputedStyle(one).fontSize)))),
   )
-/** Lines that a part of an element's text takes. */
-const linesOf = (place: Locator, part: string) =>
-  place.evaluate((one, part) => {
+/** Number of lines that a part of an element's text takes. */
+const linesOf = (element: Locator, part: string) =>
+  element.evaluate((one, part) => {
     const walker = document.createTreeWalker(one, NodeFilter.SHOW_TEXT)
     while (walker.nextNode()) {
       const at = walker.currentNode.textContent!.indexOf(part)
@@ -52,7 +53,11 @@ test.describe(() => {
   test.use({ permissions: ['camera'] })
   test.beforeEach(({ app }) => app.signIn('examiner'))
 
-  test('the marking sheet shows large whom one is marking, also further down', async ({ page, app, server }) => {
+  test("a marking sheet shows the examinee's name in large text, even after scrolling down", async ({
+    page,
+    app,
+    server,
+  }) => {
     const examiner = server.accounts.find((a) => a.account === 'kaoping')!
     const { id, idCard, subjectName } = server.store.rows('examinee').find((e) => e.name === '何静')!
     server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
@@ -61,10 +66,13 @@ test.describe(() => {
     await expect(top(page).getByText('工具选择错误')).toBeVisible()
     expect(await sizeOf(page, '何静')).toBeGreaterThan(await sizeOf(page, subjectName))
     await button(page, '考生签字').scrollIntoViewIfNeeded()
-    await expect.poll(() => isRead(page, '何静')).toBe(true)
+    await expect.poll(() => isVisible(page, '何静')).toBe(true)
   })
 
-  test('the list of examinees keeps its place after a sheet, and says how many are done', async ({ page, app }) => {
+  test('the list of examinees keeps its scroll position after a marking, and shows how many are marked', async ({
+    page,
+    app,
+  }) => {
     await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
     const [one, next] = ['安全用具使用', '作业现场应急处置'].map((hasText) =>
       cards(page).filter({ hasText: '何静' }).filter({ hasText }),
@@ -79,7 +87,7 @@ test.describe(() => {
     await page.getByRole('button', { name: '确定', exact: true }).click()
     await expect(one).toHaveCount(0)
     await expect(next).toBeInViewport()
-    // Two more may not be marked yet.
+    // The total leaves out two examinations that can't be marked yet.
     await expect(top(page)).toContainText('已考评 1 项，共 8 项')
   })
 })
@@ -89,7 +97,7 @@ test.describe(() => {
 test.describe(() => {
   test.beforeEach(({ app }) => app.signIn('trainee'))
 
-  test('an examination fills at most half of the screen', async ({ page, app }) => {
+  test('the card of an examination takes at most half of the screen', async ({ page, app }) => {
     await app.open('pages/index')
     await page.getByRole('button', { name: '考试', exact: true }).click()
     await expect(cards(page).first()).toBeVisible()
@@ -97,21 +105,21 @@ test.describe(() => {
     expect(Math.max(...heights)).toBeLessThanOrEqual(390)
   })
 
-  test('what is to be paid is an amount of money', async ({ page, app }) => {
+  test('the price of an examination is shown as an amount of money', async ({ page, app }) => {
     await app.open('pages/practical/PayCost/PayCost', { id: '1', payFee: 56, xyId: '1', ksname: '考试', kstype: 1 })
     await expect(top(page).getByText('缴费金额')).toBeVisible()
     await expect(top(page)).toContainText(/[￥¥]\s*56/)
   })
 })
 
-test('the main button of an approval stands out', async ({ page, app }) => {
+test('the main button of a declaration stands out', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/AuditList/AuditList')
-  const groundOf = (name: string) =>
+  const backgroundOf = (name: string) =>
     button(page, name)
       .first()
       .evaluate((one) => getComputedStyle(one).backgroundColor)
-  expect(await groundOf('审批')).not.toBe(await groundOf('详情'))
+  expect(await backgroundOf('审批')).not.toBe(await backgroundOf('详情'))
 })
 
 // ---- records
@@ -119,7 +127,7 @@ test('the main button of an approval stands out', async ({ page, app }) => {
 test.describe(() => {
   test.beforeEach(({ app }) => app.signIn('field'))
 
-  test('words and codes stand in one line', async ({ page, app, server }) => {
+  test('words and codes are not broken across lines', async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
     await app.open(`${VIEWS}/landCrackForm/landCrackForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
@@ -128,7 +136,7 @@ test.describe(() => {
     expect(await linesOf(top(page).getByText(UNIFIEDCODE).first(), UNIFIEDCODE)).toBe(1)
   })
 
-  test('without its record there are no tabs', async ({ page, app, server }) => {
+  test('a view whose record failed to load has no tabs', async ({ page, app, server }) => {
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDSLIP')[0]!
     server.fail('LANDSLIPApi/GetFormJson', { status: 500 })
     await app.open(`${VIEWS}/landSlipForm/landSlipForm`, { sjly: SJLY, sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
@@ -136,7 +144,7 @@ test.describe(() => {
     await expect(top(page).getByRole('tab')).toHaveCount(0)
   })
 
-  test('a tab whose record is not known says so', async ({ page }) => {
+  test('a tab without a record says so', async ({ page }) => {
     await page.goto('/tests/harness/views.html')
     await page.waitForFunction(() => 'show' in window)
     for (const name of ['BQBR', 'ZLGC']) {
@@ -148,7 +156,7 @@ test.describe(() => {
     }
   })
 
-  test('a control surface that holds nothing is not there', async ({ page, app, server }) => {
+  test('an empty control surface is not shown', async ({ page, app, server }) => {
     const record = server.store.rows('DCXM_AVALANCHE')[0]!
     for (const field of Object.keys(record)) if (/^CTRLSURF\w+4$/.test(field)) delete record[field]
     const { SJLY, SJLYID, UNIFIEDCODE } = record
@@ -160,7 +168,7 @@ test.describe(() => {
 
 // ---- colours and sizes
 
-test('the names of the tabs are whole with text twice as large', async ({ page, app }) => {
+test('the names of the tabs are not cut off when text is twice as large', async ({ page, app }) => {
   await app.signIn('trainee')
   await app.open('pages/index')
   const tabs = page.locator('.menu-bar button')
@@ -175,9 +183,9 @@ test('the names of the tabs are whole with text twice as large', async ({ page, 
   await expect.poll(cut).toBe(0)
 })
 
-/** As the phone does it: icons and heights of lines grow along, and pixels stay. */
+/** Enlarges text as the phone does: icons and line heights grow too, but sizes in pixels stay. */
 const enlarge = (page: Page) => page.addStyleTag({ content: 'body * { -webkit-text-size-adjust: 200% !important }' })
-/** Texts that are cut, run out of the screen, lie over another or stand on end. */
+/** Finds texts that are cut off, leave the screen, overlap another text or have hardly a character in a line. */
 const unreadable = (page: Page) =>
   page.evaluate(() => {
     const found: string[] = []
@@ -186,11 +194,11 @@ const unreadable = (page: Page) =>
     while (walker.nextNode()) {
       const text = walker.currentNode.textContent!.trim()
       const one = walker.currentNode.parentElement!
-      // Rows far down have no place yet.
+      // Rows far down have no layout yet.
       if (!one.checkVisibility({ contentVisibilityAuto: true })) continue
       const range = document.createRange()
       range.selectNodeContents(walker.currentNode)
-      // Lines after the last that is drawn are there as well.
+      // The range also contains the lines that a line limit hides.
       const end = getComputedStyle(one).webkitLineClamp === 'none' ? Infinity : one.getBoundingClientRect().bottom
       const boxes = [...range.getClientRects()].filter(({ width, top }) => width > 1 && top < end - 2)
       if (!text || !boxes.length) continue
@@ -198,10 +206,10 @@ const unreadable = (page: Page) =>
       const frame = one.closest('.van-ellipsis, [role=tablist], .title-bar')?.getBoundingClientRect()
       if (frame && boxes.some(({ left, right }) => left < frame.left - 2 || right > frame.right + 2))
         found.push(`cut: ${text}`)
-      // These are swiped sideways.
+      // These elements scroll sideways.
       if (!one.closest('.cards, [role=tablist]') && boxes.some(({ right }) => right > innerWidth))
         found.push(`out of the screen: ${text}`)
-      // What sticks to an edge lies over the rest by intent.
+      // Bars at an edge of the screen cover other content on purpose.
       if (one.closest('.action-bar, .menu-bar')) continue
       for (const box of boxes) {
         const under = seen.find(
@@ -224,12 +232,12 @@ async function takeCounty(page: Page) {
 }
 for (const [where, who, route, ready, query, first] of [
   ['the home of a trainee', 'trainee', 'pages/index', 'GO>>', {}],
-  ['a new code', 'field', CODE, /^51018101\d{4}$/, { type: 'LandSlipForm' }, takeCounty],
-  ["one's own page", 'trainee', 'pages/user/user', '点击查看证件', {}],
+  ['the page for a new code', 'field', CODE, /^51018101\d{4}$/, { type: 'LandSlipForm' }, takeCounty],
+  ["the user's own page", 'trainee', 'pages/user/user', '点击查看证件', {}],
   ['an organisation', 'trainee', 'pages/main/maindetail/InstitutionsDetail', '人培训', { id: 'organ-1' }],
-  ['a finished sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
+  ['a finished marking sheet', 'examiner', 'pages/appraisal/detail/detailYPF', '用时', { id: 'sheet-1-6' }],
   ['a list with menus', 'field', 'pages/application/AuditList/AuditList', '地理位置：', {}],
-  ['tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
+  ['a view with tabs at the side', 'field', `${VIEWS}/landCrackForm/landCrackForm`, '图幅名称', {}],
 ] as [
   where: string,
   who: 'trainee' | 'examiner' | 'field',
@@ -238,7 +246,7 @@ for (const [where, who, route, ready, query, first] of [
   query: Record<string, string>,
   first?: (page: Page) => Promise<void>,
 ][])
-  test(`${where} can be read with text twice as large`, async ({ page, app, server }) => {
+  test(`${where} can be read when text is twice as large`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const { SJLY, SJLYID, UNIFIEDCODE } = server.store.rows('DCXM_LANDCRACK')[0]!
@@ -249,7 +257,7 @@ for (const [where, who, route, ready, query, first] of [
     await expect.poll(() => unreadable(page)).toEqual([])
   })
 
-test('the hub stays three to a row with text twice as large', async ({ page, app }) => {
+test('the hub keeps three entries in a row when text is twice as large', async ({ page, app }) => {
   await page.setViewportSize({ width: 320, height: 533 })
   await app.signIn('field')
   await app.open('pages/application/application')
@@ -264,15 +272,15 @@ test('the hub stays three to a row with text twice as large', async ({ page, app
   expect(fourth).toBe(first)
 })
 
-// ---- one thumb
+// ---- touch areas
 
-/** What a finger finds less than 44 px wide or high, however it looks. */
-const tooSmall = (ground: Locator) =>
-  ground.evaluate((ground) => {
+/** Finds controls with a touch area of less than 44 px in width or height, however large they look. */
+const tooSmall = (area: Locator) =>
+  area.evaluate((ground) => {
     const found: string[] = []
     const targets = 'button, select, input, textarea, [role=button], [role=radio], [role=tab], [role=menuitem]'
     for (const one of ground.querySelectorAll(targets)) {
-      // A label takes the tap for what it names, and a card for its title.
+      // A label also takes the taps for its input, and a card those for its title.
       const target = one.closest(one.matches('.title') ? '.taps' : 'label') ?? one
       target.scrollIntoView({ block: 'center', inline: 'center' })
       const { left, top, width, height } = target.getBoundingClientRect()
@@ -292,7 +300,7 @@ const tooSmall = (ground: Locator) =>
   })
 
 const frame = (page: Page) => page.frameLocator('.webview iframe').locator('body')
-interface Ways {
+interface Fixtures {
   page: Page
   app: App
   server: StandIn
@@ -300,29 +308,32 @@ interface Ways {
 const POINTS = 'pages/application/hazardMap/hazardMap'
 const TO_DO = 'pages/user/myTodo/myTodo'
 const search = '请输入您的查询内容'
-const onMap = async ({ page, app }: Ways) => {
+const onMap = async ({ page, app }: Fixtures) => {
   await app.open('pages/mapview/mapview')
   return top(page)
 }
 const inFrame =
   (route: string, ...taps: string[]) =>
-  async ({ page, app }: Ways) => {
+  async ({ page, app }: Fixtures) => {
     await app.open(route)
     for (const text of taps) await frame(page).getByText(text).first().click()
     return frame(page)
   }
 const filterOf =
   (route: string) =>
-  async ({ page, app }: Ways) => {
+  async ({ page, app }: Fixtures) => {
     await app.open(route)
     await button(page, /筛选/).click()
     return page.locator('.van-popup').last()
   }
 
-/** Where one thumb works, what must be there to be measured, and the way there. */
-const grounds: [where: string, who: 'trainee' | 'field', ready: string, open: (ways: Ways) => Promise<Locator>][] = [
+/**
+ * Areas whose controls are measured. `ready`: selector of something that has to be visible first. `open`: leads to the
+ * area.
+ */
+const areas: [where: string, who: 'trainee' | 'field', ready: string, open: (ways: Fixtures) => Promise<Locator>][] = [
   [
-    'a photo in full',
+    'a photo in full screen',
     'trainee',
     '.van-image-preview__close-icon',
     async ({ page, app }) => {
@@ -333,7 +344,7 @@ const grounds: [where: string, who: 'trainee' | 'field', ready: string, open: (w
     },
   ],
   [
-    'photos that did not come',
+    'photos that failed to load',
     'field',
     'text=重新加载',
     async ({ page, app, server }) => {
@@ -356,10 +367,10 @@ const grounds: [where: string, who: 'trainee' | 'field', ready: string, open: (w
     },
   ],
   ['the map of all points', 'field', '[aria-label=收起图层]', inFrame(POINTS)],
-  ['the list of that map', 'field', 'text=导航', inFrame(POINTS, search)],
-  ['the filters of that map', 'field', 'text=确定', inFrame(POINTS, search, '筛选')],
-  ['the map of open work', 'field', 'text=详情', inFrame(TO_DO)],
-  ['the filters of open work', 'field', 'text=确定', inFrame(TO_DO, '筛选')],
+  ['the list of the map of all points', 'field', 'text=导航', inFrame(POINTS, search)],
+  ['the filters of the map of all points', 'field', 'text=确定', inFrame(POINTS, search, '筛选')],
+  ['the map of open tasks', 'field', 'text=详情', inFrame(TO_DO)],
+  ['the filters of open tasks', 'field', 'text=确定', inFrame(TO_DO, '筛选')],
   ['the filters of a list', 'field', 'text=确定', filterOf('pages/application/AuditList/AuditList')],
   [
     'the filters of examinations',
@@ -368,19 +379,19 @@ const grounds: [where: string, who: 'trainee' | 'field', ready: string, open: (w
     filterOf('pages/main/maindetail/testRegistration/testRegistration'),
   ],
 ]
-for (const [where, who, ready, open] of grounds)
-  test(`a finger finds everything on ${where}`, async ({ page, app, server }) => {
+for (const [where, who, ready, open] of areas)
+  test(`every control is large enough for a finger: ${where}`, async ({ page, app, server }) => {
     await page.setViewportSize({ width: 320, height: 533 })
     await app.signIn(who)
     const ground = await open({ page, app, server })
-    // Only what has come to rest can be measured.
+    // Wait until nothing moves any more.
     await ground.locator(ready).first().click({ trial: true })
     expect(await tooSmall(ground)).toEqual([])
   })
 
-// ---- words
+// ---- texts
 
-test('a long warning says when it was given', async ({ page, app, server }) => {
+test('a long warning shows its time', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/application')
   const warning = top(page)
@@ -391,7 +402,7 @@ test('a long warning says when it was given', async ({ page, app, server }) => {
   await expect(warning.getByText(`${Number(month)}/${Number(day)} 16:00`)).toBeInViewport({ ratio: 1 })
 })
 
-test('a report without a place shows no position', async ({ page, app, server }) => {
+test('a report without coordinates shows no position', async ({ page, app, server }) => {
   const report = server.store.rows('YJZH_DANGECASEINFO')[0]!
   Object.assign(report, { LONGITUDE: 0, LATITUDE: 0 })
   await app.signIn('field')
@@ -401,7 +412,7 @@ test('a report without a place shows no position', async ({ page, app, server })
   await expect(position.filter({ hasText: /度\s*0$/ })).toHaveCount(0)
 })
 
-test('the survey day of a slope is a day', async ({ page, app, server }) => {
+test('the survey date of a slope is shown without a time', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_SLOPE')[0]!
   record.FILLTABLEDATE = '2023-06-18 10:11:12'
   await app.signIn('field')

@@ -1,4 +1,5 @@
-/* Opened in the office, used on the hill: the network goes while a form is open, and comes back later. */
+/* The network fails while a form is open, and comes back later: the user starts in the office and continues in the
+   field. */
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { formOn, localRows } from './forms'
@@ -15,14 +16,14 @@ const answer = (page: Page, title: string, name: string) =>
   question(page, title).getByRole('button', { name, exact: true }).click()
 
 test.beforeEach(async ({ page, app, server }) => {
-  test.slow() // the whole build goes onto the phone
+  test.slow() // the service worker stores the whole build on the phone
   await app.signIn('field')
   await app.open(`${LISTS}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id, PROJECTNAME: '项目' })
   await page.evaluate(async () => void (await navigator.serviceWorker.ready))
   await expect(rows(page).first()).toBeVisible()
 })
 
-test('a new point: the code page says that the network is gone, and all goes on in the same form', async ({
+test('when the network fails on the page for codes, the user continues the new hazard point offline in the same form', async ({
   page,
   context,
   server,
@@ -46,7 +47,7 @@ test('a new point: the code page says that the network is gone, and all goes on 
 
   await expect(form.row('UNIFIEDCODE')).toContainText('51018101')
   await expect(form.row('DISASTERUNITNAME').locator('input, textarea')).toHaveValue('山上的滑坡')
-  // Back for a moment: the towns of the county are there to choose from.
+  // The network is back for a moment, so that the towns of the county can be loaded.
   await context.setOffline(false)
   await answer(page, '网络已恢复', '恢复在线')
   await form.pick('TOWNNAME', '灌口街道')
@@ -67,7 +68,7 @@ test('a new point: the code page says that the network is gone, and all goes on 
   ])
 })
 
-test('a record that is only on the server is saved on the phone, and goes up when the network is back', async ({
+test('an edit of a server record is saved on the phone when the network fails, and uploaded when it is back', async ({
   page,
   context,
   server,
@@ -86,11 +87,11 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   await form.save.click()
   await answer(page, '网络已断开', '离线继续')
   await expect(page.getByText('编辑成功！')).toBeVisible()
-  // The list beneath is now that of the phone, with the filters that work there.
+  // The list below the form now shows the phone's records, with the filters that work offline.
   await expect(rows(page)).toHaveText([new RegExp(name)])
   await expect(top(page).getByText('操作类型', { exact: true })).toBeHidden()
 
-  // It is open when the network comes back, and still goes up with the others.
+  // The record is open when the network comes back. It is still saved on the phone, and uploaded with the others.
   await rows(page).getByRole('button', { name: '编辑' }).click()
   await expect(form.row('DISASTERUNITNAME')).toBeVisible()
   await context.setOffline(false)
@@ -101,7 +102,7 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   expect(await page.getByText('保存成功！').count()).toBe(0)
   await expect(rows(page)).toHaveText([new RegExp(before.DISASTERUNITNAME)])
   await expect(page.getByRole('heading', { name: '地灾数据采集（1）' })).toBeVisible()
-  // The server's record has nothing of it: nobody is to type it again.
+  // The server version lacks the pending edit, so the app warns before the user types it again.
   await rows(page).getByRole('button', { name: '编辑' }).click()
   await expect(question(page, '提示')).toContainText('手机上还有这个灾害点的内容没有上传')
   await page.goBack()
@@ -118,7 +119,7 @@ test('a record that is only on the server is saved on the phone, and goes up whe
   })
 })
 
-test('the hub offers what works without a network', async ({ page, app, context }) => {
+test('offline, the hub offers only what works offline', async ({ page, app, context }) => {
   await app.open('pages/application/application')
   const tiles = page.getByRole('navigation', { name: '应用' }).getByRole('button')
   await tiles.filter({ hasText: '值班表' }).click()
@@ -129,7 +130,7 @@ test('the hub offers what works without a network', async ({ page, app, context 
   await expect(tiles).toHaveText(['地灾数据采集', '巡排查', '核查'])
 })
 
-test('a photo that does not get through lets the person go on, and follows when the network is better', async ({
+test('after a photo failed to upload the user can go on, and the photo follows when the network is better', async ({
   page,
   context,
   server,
@@ -142,7 +143,7 @@ test('a photo that does not get through lets the person go on, and follows when 
   server.fail('UplodaFile', { status: 500 })
   await form.addPhoto()
   await form.save.click()
-  // Whoever reads of a failure must not file it again.
+  // The message says that the record itself was saved, so that the user doesn't enter it again.
   await expect(page.getByText('内容已保存到服务器。')).toBeVisible()
   await answer(page, '上传失败！', '稍后上传')
   await expect(rows(page).first()).toBeVisible()
@@ -155,7 +156,7 @@ test('a photo that does not get through lets the person go on, and follows when 
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 
-test('photos whose upload failed before the network went go up as soon as it is back', async ({
+test('photos whose upload failed before the phone went offline are uploaded as soon as it is online again', async ({
   page,
   context,
   server,
@@ -178,7 +179,7 @@ test('photos whose upload failed before the network went go up as soon as it is 
   await context.setOffline(true)
   await go(`${LISTS}/dataCollection`)
   await answer(page, '网络已断开', '离线继续')
-  await page.waitForTimeout(6000) // past the next try of the upload
+  await page.waitForTimeout(6000) // longer than the wait before the next upload attempt
   await context.setOffline(false)
   await answer(page, '网络已恢复', '恢复在线')
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)

@@ -6,7 +6,7 @@ import { localRows } from './forms'
 const tabs = (page: Page) => page.locator('.menu-bar button')
 const top = (page: Page) => page.locator('.page:not([inert])')
 
-test('everything of the hazard side is three taps away, for those who work there', async ({ page, app }) => {
+test('field staff reach every page of the hazard side with at most three taps', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '应用', '我的'])
@@ -32,10 +32,14 @@ test('everything of the hazard side is three taps away, for those who work there
   await expect(page.getByText('橙色预警', { exact: true })).toBeVisible()
 })
 
-test('trainees have no such tab; a menu that does not come can be asked for again', async ({ page, app, server }) => {
+test('trainees have no tab "应用", and the user can retry a menu that failed to load', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('trainee')
   await app.open('pages/index')
-  // One call made the test's session, the other is the app's.
+  // The first call belongs to the test's own sign-in, the second one to the app.
   await expect.poll(() => server.calls('MD5Helper').length).toBeGreaterThan(1)
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
 
@@ -53,17 +57,17 @@ test('trainees have no such tab; a menu that does not come can be asked for agai
   await page.screenshot({ path: 'test-results/hub.png' })
 })
 
-test('whoever looks for his work while the back-ends are down is led to what the phone has', async ({
+test('while the back-ends are down, the hub leads field staff to the data on their phone', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
-  // On a new phone nobody knows his menu yet.
+  // A new phone has not stored the user's menu yet.
   server.fail('GetBusinessMenu', { status: 500 })
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(5)
-  // Their web server is still there.
+  // The web server in front of the back-ends still responds.
   server.fail('/api/', { status: 502, text: '<h1>502 Bad Gateway</h1>' })
   await tabs(page).filter({ hasText: '应用' }).click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
@@ -74,7 +78,7 @@ test('whoever looks for his work while the back-ends are down is led to what the
   ])
 })
 
-test('the way to the work does not wait for the dictionaries', async ({ page, app, server }) => {
+test('the menu of the hazard side loads without waiting for the dictionaries', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/login/login')
   await expect(tabs(page)).toHaveCount(5)
@@ -86,37 +90,37 @@ test('the way to the work does not wait for the dictionaries', async ({ page, ap
   expect(await page.evaluate(() => localStorage.getItem('app:dataItem'))).toBeNull()
 })
 
-test('what waits on the phone is told above the tabs until it is up, to those who have the hub', async ({
+test('users of the hazard side see a notice about pending uploads until everything is uploaded', async ({
   page,
   app,
 }) => {
-  const told = page.getByText('手机上还有 1 项数据等待上传')
-  const line = page.getByRole('button', { name: '去上传' })
+  const notice = page.getByText('手机上还有 1 项数据等待上传')
+  const uploadButton = page.getByRole('button', { name: '去上传' })
   await app.signIn('field')
   await app.open('pages/index')
   const columns = 'GUID, UNIFIEDCODE, ISUPLOAD, DATASTATUS'
   for (const table of ['tbl_landslip_history', 'tbl_hazardbasicinfo_history'])
     await localRows(page, `insert into ${table} (${columns}) values ('u1', '510181019001', '1', '1')`)
-  // The icon is tapped.
+  // The user starts the app by its icon.
   await app.open('pages/login/login')
-  await expect(told).toBeVisible()
+  await expect(notice).toBeVisible()
   await tabs(page).filter({ hasText: '应用' }).click()
   await expect(top(page).getByRole('button', { name: '离线数据' })).toHaveText('离线数据1')
 
-  // Another person of the phone, without the hub and with it.
+  // Other users of this phone: one without access to the hazard side, and one with it.
   await app.signIn('trainee')
   await app.open('pages/index')
   await expect(tabs(page)).toHaveCount(4)
   await page.waitForTimeout(2500)
-  await expect(line).toHaveCount(0)
+  await expect(uploadButton).toHaveCount(0)
   await app.signIn('county')
   await app.open('pages/index')
-  await expect(told).toBeVisible()
+  await expect(notice).toBeVisible()
 
   await app.signIn('field')
   await app.open('pages/index')
-  await line.click()
-  // Also where the list shows only what is up, because a patrol or a check waits.
+  await uploadButton.click()
+  // The button is also there if all listed rows are uploaded, because a patrol or a check may be pending.
   const all = top(page).getByRole('button', { name: '全部上传' })
   await all.click()
   await expect(page.getByText('全部上传完成。')).toBeVisible()
@@ -124,10 +128,10 @@ test('what waits on the phone is told above the tabs until it is up, to those wh
   await expect(all).toHaveCount(0)
   await page.goBack()
   await expect(tabs(page)).toHaveCount(5)
-  await expect(line).toHaveCount(0)
+  await expect(uploadButton).toHaveCount(0)
 })
 
-test('the network goes while the hub is open: it leads to the patrols on the phone, and back', async ({
+test('when the network fails, the open hub leads to the patrols on the phone, and back', async ({
   page,
   app,
   server,
@@ -144,7 +148,8 @@ test('the network goes while the hub is open: it leads to the patrols on the pho
   await top(page).locator('.project').first().click()
   await expect(tasks.getByText('玉堂街道老鹰岩滑坡')).toBeVisible()
 
-  // With the tasks of a project open: back from them is the hub, not the same tasks again.
+  // The phone goes offline while the tasks of a project are open. Back then leads to the hub, not to the same tasks
+  // again.
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await page.reload()
   await expect(SCREEN).toBeVisible()
@@ -154,7 +159,7 @@ test('the network goes while the hub is open: it leads to the patrols on the pho
 
   await top(page).getByRole('button', { name: '恢复在线' }).click()
   await expect(top(page).getByRole('button', { name: '值班表' })).toBeVisible()
-  // A call of the hub that is still under way would bring the question before the tap.
+  // Wait for the hub's own calls: if one failed, the question would appear before the tap.
   await expect(top(page).getByRole('button', { name: '我的待办' })).toHaveText(/\d$/)
   await expect(top(page).getByRole('heading', { name: '最新预警' })).toBeVisible()
   server.fail('/api/', { status: 502 })

@@ -11,7 +11,7 @@ declare const im: typeof Im & { heard: string[] }
 const field = '1200000000000000004'
 const heard = (page: Page) => page.evaluate(() => im.heard)
 
-/** Another person, on the wire. */
+/** Connects a colleague to the messaging service, without a browser. */
 async function colleague(origin: string) {
   const { userInfo } = (await openSession(origin, 'shiji', demoPassword)) as { userInfo: Record<string, string> }
   const headers = { authorization: userInfo.token! }
@@ -20,13 +20,13 @@ async function colleague(origin: string) {
   await new Promise((open) => socket.once('open', open))
   let id = 0
   const ask = (name: string, args: object) => {
-    const mine = ++id
-    socket.send(JSON.stringify({ id: mine, do: name, ...args }))
+    const requestId = ++id
+    socket.send(JSON.stringify({ id: requestId, do: name, ...args }))
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     return new Promise<any>((done) =>
       socket.on('message', (raw) => {
         const answer = JSON.parse(String(raw))
-        if (answer.id === mine) done(answer.data)
+        if (answer.id === requestId) done(answer.data)
       }),
     )
   }
@@ -45,7 +45,7 @@ async function colleague(origin: string) {
   }
 }
 
-test('signing in opens the messaging session under the own name', async ({ page, app, server }) => {
+test("a sign-in opens the messaging session under the user's name", async ({ page, app, server }) => {
   server.store.drop('imUser', 'userID', field)
   await app.open('pages/login/login')
   await page.getByPlaceholder('请输入用户名或手机号').fill('diaocha')
@@ -55,29 +55,29 @@ test('signing in opens the messaging session under the own name', async ({ page,
   await expect.poll(() => server.store.find('imUser', 'userID', field)?.nick).toBe('陈志强')
 })
 
-test('messages arrive until the session ends, also those sent while the connection was down', async ({
+test('messages arrive until the session ends, even if they were sent while the connection was down', async ({
   page,
   app,
   server,
 }) => {
-  const lines: WebSocketRoute[] = []
+  const connections: WebSocketRoute[] = []
   await page.routeWebSocket(/\/im$/, (line) => {
     line.connectToServer()
-    lines.push(line)
+    connections.push(line)
   })
   await app.signIn('field')
   await page.goto('/tests/harness/im.html')
   const other = await colleague(server.origin)
   const group = other.groupID
-  // A consultation page asks for the client; nobody has signed in since the app started.
+  // A consultation page requests the client, although nobody has signed in since the app started.
   expect(await page.evaluate(async () => Boolean(await im.imClient()))).toBe(true)
   await other.say('一')
   await expect.poll(() => heard(page)).toEqual(['一'])
 
-  await lines[0]!.close({ code: 4000 })
+  await connections[0]!.close({ code: 4000 })
   await other.say('二')
   await expect.poll(() => heard(page)).toEqual(['一', '二'])
-  expect(lines).toHaveLength(2)
+  expect(connections).toHaveLength(2)
 
   const said = await page.evaluate(async (group) => {
     const client = (await im.imClient())!
@@ -91,7 +91,7 @@ test('messages arrive until the session ends, also those sent while the connecti
   expect(said).toEqual([true, [['二', '三'], false], [['一'], true], { ok: false, message: '您不是该群组成员' }])
 
   await page.evaluate(() => im.end())
-  // Nor does one begin that was on its way when the person signed out.
+  // A session that was still opening when the user signed out doesn't start either.
   server.fail('im/signature', { delay: 800, times: 1 })
   const late = page.evaluate(async () => Boolean(await im.imClient()))
   await expect.poll(() => server.calls('im/signature').length).toBe(3)
@@ -103,7 +103,7 @@ test('messages arrive until the session ends, also those sent while the connecti
   other.close()
 })
 
-test('nobody gets a signature for somebody else; without an online session there is no client', async ({
+test('a user gets a signature only for their own id, and without an online session there is no client', async ({
   page,
   app,
   server,

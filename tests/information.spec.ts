@@ -6,11 +6,7 @@ const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwA
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' })
 
-test('an article with a photo: the photo arrives though the app was closed on its way', async ({
-  page,
-  app,
-  server,
-}) => {
+test('the photo of a new article is uploaded even if the app was closed before that', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/fzknowledge/fzknowledgelist')
   await expect(page.getByText('滑坡来临前的征兆')).toBeVisible()
@@ -26,7 +22,7 @@ test('an article with a photo: the photo arrives though the app was closed on it
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles({ name: 'a.png', mimeType: 'image/png', buffer: Buffer.from(png, 'base64') })
   await expect(form.row('PHOTOS').getByRole('button', { name: 'a.png' })).toBeVisible()
-  // A page is no answer: the photo waits.
+  // A web page instead of a result counts as no response, so the photo stays pending.
   server.fail('ReportMultimedia', { status: 200, text: '<!DOCTYPE html><title>系统维护中</title>', times: 1 })
   await submit(page).click()
   await expect(top(page).getByText('雨后先看裂缝')).toBeVisible()
@@ -40,7 +36,7 @@ test('an article with a photo: the photo arrives though the app was closed on it
   await expect(page.getByText('多媒体信息')).toBeVisible()
 })
 
-test('what comes without a word of success is shown all the same', async ({ page, app, server }) => {
+test("a record is shown even if its response doesn't say that the call succeeded", async ({ page, app, server }) => {
   await app.signIn('field')
   const Result = { TITLE: '看坡脚', CONTEND: '雨后先看裂缝', F_FullHead: '停电', F_NewsContent: '<p>雨后先看裂缝</p>' }
   for (const address of ['KNOWLEDGE/GetFormJson', 'NewsApi/GetEntity']) server.fail(address, { json: { Result } })
@@ -54,7 +50,7 @@ test('what comes without a word of success is shown all the same', async ({ page
   }
 })
 
-test('a long article or duty log takes a few lines of its list', async ({ page, app, server }) => {
+test('a long article or duty log takes only a few lines in its list', async ({ page, app, server }) => {
   await app.signIn('field')
   const long = '上午查看了后缘裂缝和坡脚。\n'.repeat(60)
   server.store.rows('KNOWLEDGE')[0]!.CONTEND = server.store.rows('DUTYRECORD')[0]!.DUTYRECORDS = long
@@ -66,7 +62,11 @@ test('a long article or duty log takes a few lines of its list', async ({ page, 
   }
 })
 
-test('a question is asked and answered; a refused one keeps its text', async ({ page, app, server }) => {
+test('a user asks a question and answers it, and a question that the server refuses keeps its text', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/messageBoard/messageBoardList')
   await page.getByRole('button', { name: '提问' }).click()
@@ -88,7 +88,7 @@ test('a question is asked and answered; a refused one keeps its text', async ({ 
   expect(server.calls('SaveAnswerForm')).toHaveLength(1)
 })
 
-test('a notice is published as it was typed, and stands among the news', async ({ page, app }) => {
+test('a notice is published exactly as it was typed, and appears among the news', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/noticemessage/noticemessagelist')
   await page.getByText('请选择时间').click()

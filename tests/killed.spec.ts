@@ -14,7 +14,10 @@ const test = base.extend<{ phone: Phone }>({
   },
 })
 
-/** Signs in and opens a page. The browser forgets a sign-in of the last moments, so each start does it. */
+/**
+ * Signs in and opens a page. Each start does this anew, because the browser may lose a sign-in of the last moments
+ * before it was killed.
+ */
 async function open(page: Page, origin: string, route: string, account = 'xueyuan') {
   const session = await openSession(origin, account, demoPassword, shared.XYD)
   await page.goto(`${origin}/settings.json`)
@@ -24,7 +27,7 @@ async function open(page: Page, origin: string, route: string, account = 'xueyua
   await page.goto(`${origin}/#/${route}`)
 }
 
-test('a sudden end of the app takes two seconds of typing at the most; what was left does not come back', async ({
+test('a sudden end of the app loses at most two seconds of typing, and discarded input does not come back', async ({
   phone,
   server: { origin },
 }) => {
@@ -35,11 +38,11 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
   await open(page, origin, route)
   await expect(field(page)).toBeEditable()
   const before = await field(page).inputValue()
-  const words: { at: number; text: string }[] = []
+  const inputs: { at: number; text: string }[] = []
   for (let n = 0, text = ''; n < 45; n++) {
     text += String.fromCharCode(0x4e00 + n)
     await field(page).fill(text)
-    words.push({ at: Date.now(), text })
+    inputs.push({ at: Date.now(), text })
     await page.waitForTimeout(100)
   }
   const end = Date.now()
@@ -47,21 +50,21 @@ test('a sudden end of the app takes two seconds of typing at the most; what was 
 
   page = await phone.start()
   await open(page, origin, route)
-  const safe = words.findLast(({ at }) => at < end - 2000)!.text
-  await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
+  const storedText = inputs.findLast(({ at }) => at < end - 2000)!.text
+  await expect(field(page)).toHaveValue(new RegExp(`^${storedText}`))
 
-  // A link tapped in another app closes the page, but nobody has left it.
+  // A link from another app closes the page, but the user has not discarded their input.
   await page.evaluate(() => void (location.hash = '#/pages/index?data=4'))
   const toProfile = () => page.getByRole('button', { name: '个人信息' }).click()
   await toProfile()
-  await expect(field(page)).toHaveValue(new RegExp(`^${safe}`))
+  await expect(field(page)).toHaveValue(new RegExp(`^${storedText}`))
   await page.getByRole('button', { name: '返回', exact: true }).click()
   await page.getByRole('button', { name: '离开', exact: true }).click()
   await toProfile()
   await expect(field(page)).toHaveValue(before)
 })
 
-test('a photo still on its way after the save arrives with the next start', async ({ phone, server }) => {
+test('a photo that was still being uploaded after the save arrives after the next start', async ({ phone, server }) => {
   test.slow()
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   const FORM = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
@@ -84,7 +87,7 @@ test('a photo still on its way after the save arrives with the next start', asyn
   await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: record.F_DCXMID }])
 })
 
-const walks: [name: string, route: string, begin: (page: Page) => Promise<void>][] = [
+const tracks: [name: string, route: string, begin: (page: Page) => Promise<void>][] = [
   [
     'hazard map',
     'pages/application/hazardMap/hazardMap',
@@ -95,7 +98,7 @@ const walks: [name: string, route: string, begin: (page: Page) => Promise<void>]
     },
   ],
   [
-    'map of the phone',
+    'map page',
     'pages/mapview/mapview',
     async (page) => {
       await page.getByRole('radio', { name: '监测预警' }).click()
@@ -105,8 +108,11 @@ const walks: [name: string, route: string, begin: (page: Page) => Promise<void>]
     },
   ],
 ]
-for (const [name, route, begin] of walks)
-  test(`a walk of a few seconds outlives a sudden end of the app: ${name}`, async ({ phone, server: { origin } }) => {
+for (const [name, route, begin] of tracks)
+  test(`a recorded track of a few seconds survives a sudden end of the app: ${name}`, async ({
+    phone,
+    server: { origin },
+  }) => {
     test.slow()
     async function start() {
       const page = await phone.start()

@@ -1,4 +1,4 @@
-/* A browser of one's own whose process can be killed, as an empty battery ends the app. */
+/* A browser whose process a test can kill, just as an empty battery ends the app. */
 import { spawn } from 'node:child_process'
 import { existsSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -8,9 +8,9 @@ import { chromium, type LaunchOptions, type Page } from '@playwright/test'
 export interface Phone {
   /** Starts the browser on the same profile as before. */
   start(): Promise<Page>
-  /** Ends all of its processes at once. */
+  /** Kills all processes of the browser at once. */
   kill(): Promise<void>
-  /** Throws the profile away. */
+  /** Kills the browser and deletes its profile. */
   end(): Promise<void>
 }
 
@@ -21,7 +21,7 @@ export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
 
   async function address(): Promise<string> {
     for (let tries = 0; tries <= 300; tries++) {
-      // The file is there before its text.
+      // The file exists before its text is written.
       const port = existsSync(portFile) && Number(readFileSync(portFile, 'utf8').split('\n')[0])
       if (port) return `http://127.0.0.1:${port}`
       await new Promise((done) => setTimeout(done, 100))
@@ -38,8 +38,8 @@ export function makePhone({ executablePath, args = [] }: LaunchOptions): Phone {
   return {
     async start() {
       rmSync(portFile, { force: true })
-      const own = ['--headless=new', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0']
-      const child = spawn(executablePath!, [...own, `--user-data-dir=${profile}`, ...args, 'about:blank'], {
+      const flags = ['--headless=new', '--no-sandbox', '--no-first-run', '--remote-debugging-port=0']
+      const child = spawn(executablePath!, [...flags, `--user-data-dir=${profile}`, ...args, 'about:blank'], {
         detached: true,
         stdio: 'ignore',
       })

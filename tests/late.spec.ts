@@ -1,7 +1,7 @@
 import type { Page } from '@playwright/test'
 import { expect, test } from './fixture'
 
-/* The back key works while a request runs. The late answer belongs to the page that asked. */
+/* The back key works while a request runs. A late response must only affect the page that sent the request. */
 const top = (page: Page) => page.locator('.page:not([inert])')
 const card = (page: Page, ...texts: string[]) =>
   texts.reduce((cards, hasText) => cards.filter({ hasText }), top(page).getByRole('article')).first()
@@ -9,24 +9,28 @@ const answered = (page: Page, address: string) => page.waitForResponse((r) => r.
 
 test.use({ permissions: ['camera'] })
 
-test('a face check that was left never opens its marking sheet over the next one', async ({ page, app, server }) => {
+test('a late response to a face check that the user left opens no marking sheet over the next one', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('examiner')
   await app.open('pages/appraisal/appraisalDPF', { id: 'arrange-3' })
   await card(page, '何静', '安全用具使用').getByRole('button').click()
   await expect(top(page).getByText('切换摄像头')).toBeVisible()
   const arrive = server.hold('faceAuth')
-  const late = answered(page, 'faceAuth')
+  const response = answered(page, 'faceAuth')
   await top(page).getByRole('button', { name: '开始验证' }).click()
   await page.goBack()
   await card(page, '冯军').getByRole('button').click()
   await expect(top(page).getByText('冯军')).toBeVisible()
   arrive()
-  await late
+  await response
   await page.waitForTimeout(500)
   await expect(page).toHaveURL(/appraisal\/detail\/identityAuth$/)
   await expect(top(page).getByText('冯军')).toBeVisible()
 
-  // A sheet that was left is left: the next visit begins without its marks.
+  // A marking sheet that the user has discarded starts without its marks the next time.
   await page.goBack()
   for (const visit of ['first', 'second']) {
     await card(page, '何静', '安全用具使用').getByRole('button').click()
@@ -43,7 +47,7 @@ test('a face check that was left never opens its marking sheet over the next one
   }
 })
 
-test('a late payment closes no other page, says nothing there, and the list knows of it', async ({
+test('a late response to a payment neither closes another page nor shows a message there', async ({
   page,
   app,
   server,
@@ -68,7 +72,11 @@ test('a late payment closes no other page, says nothing there, and the list know
   await expect(page.getByText(/缴费/).and(page.getByRole('status'))).toHaveCount(0)
 })
 
-test('whoever goes back while he is being registered hears that he is', async ({ page, app, server }) => {
+test('a user who goes back while their registration is being saved is told that it succeeded', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/login/login')
   await top(page).getByRole('button', { name: '立即注册' }).click()
   const values = {

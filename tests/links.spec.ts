@@ -1,26 +1,26 @@
-/* A link opens every page, but cannot say what only the page before may say. */
+/* A link can open every page, but can't pass data that only the previous page may pass. */
 import { expect, test } from './fixture'
 
 const face = { id: 'examinee-1', name: '李晓雨', idCard: '51018119920315432X' }
 const reset = { newPassword: 'x', identity: face.idCard, cellNumber: '13999999999', realName: face.name }
 
-for (const [does, route, query, action] of [
+for (const [attempt, route, query, action] of [
   ['set a new password', 'pages/login/common/identityAuth', { data: reset }, '开始验证'],
   [
-    "pass the face check of another's sign-in",
+    "pass the face check of another user's sign-in",
     'pages/register/identityAuth',
     { Type: 'code', userName: 'a' },
     '开始验证',
   ],
-  ['say whose face opens a marking sheet', 'pages/appraisal/detail/identityAuth', { data: face }, '开始验证'],
+  ['decide whose face opens a marking sheet', 'pages/appraisal/detail/identityAuth', { data: face }, '开始验证'],
   [
-    'name the server of a certificate',
+    'choose the server of a certificate',
     'pages/user/certificate/certificate',
     { certificateUrl: 'https://stranger.example/a.png' },
     '下载证书',
   ],
 ] as const)
-  test(`a link does not ${does}`, async ({ page, app }) => {
+  test(`a link does not ${attempt}`, async ({ page, app }) => {
     await app.signIn('trainee')
     const texts = Object.entries(query).map(([key, value]) => [
       key,
@@ -30,7 +30,7 @@ for (const [does, route, query, action] of [
     await expect(page.getByRole('button', { name: action })).toBeDisabled()
   })
 
-test('a link does not sign up with a profile of its own: the person fills it in first', async ({
+test('a link cannot register a user with profile data of its own: the user fills it in first', async ({
   page,
   app,
   server,
@@ -47,7 +47,7 @@ test('a link does not sign up with a profile of its own: the person fills it in 
   expect(server.calls('submitTrainSignup')).toEqual([])
 })
 
-test('a link neither shows a decision that nobody made, nor lets one be made beside another record', async ({
+test('a link cannot show an invented decision, nor let the user decide beside the wrong record', async ({
   page,
   app,
   server,
@@ -58,30 +58,40 @@ test('a link neither shows a decision that nobody made, nor lets one be made bes
   const submit = page.getByRole('button', { name: '提交', exact: true })
   await app.signIn('county')
 
-  const told = '请立即撤离，联系 13999999999'
-  await app.open('pages/user/ShenPi/ShenPi', { GUID, type: item.SJLY, status: 2, reason: told, DISASTERNAME: told })
+  const inventedText = '请立即撤离，联系 13999999999'
+  await app.open('pages/user/ShenPi/ShenPi', {
+    GUID,
+    type: item.SJLY,
+    status: 2,
+    reason: inventedText,
+    DISASTERNAME: inventedText,
+  })
   await expect(page.getByText('审核结果')).toBeVisible()
-  await expect(page.getByText(told)).toHaveCount(0)
+  await expect(page.getByText(inventedText)).toHaveCount(0)
   await expect(page.getByText('审核通过')).toHaveCount(0)
   await expect(submit).toHaveCount(0)
 
   await app.open('pages/user/ShenPiDetail/ShenPiDetail', {
-    item: JSON.stringify({ ...item, SHRESULT: '1', LOCATION: told }),
+    item: JSON.stringify({ ...item, SHRESULT: '1', LOCATION: inventedText }),
   })
   await expect(page.getByText('暂无审核流程！')).toBeVisible()
-  await expect(page.getByText(told)).toHaveCount(0)
+  await expect(page.getByText(inventedText)).toHaveCount(0)
 
   const { SJLYID: sjly, SJLY: origin, DISASTERTYPE: type, UNIFIEDCODE } = other
   await app.open('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
-    ...{ sjly, origin, type, UNIFIEDCODE, GUID, SHYJ: '', DISASTERNAME: told },
+    ...{ sjly, origin, type, UNIFIEDCODE, GUID, SHYJ: '', DISASTERNAME: inventedText },
   })
   await page.getByRole('tab', { name: '审批', exact: true }).click()
   await expect(page.getByText('审核结果')).toBeVisible()
-  await expect(page.getByText(told)).toHaveCount(0)
+  await expect(page.getByText(inventedText)).toHaveCount(0)
   await expect(submit).toHaveCount(0)
 })
 
-test('a link puts no telephone of its own before people, nor into their records', async ({ page, app, server }) => {
+test('a link cannot show the user a phone number of its own, nor write it into a record', async ({
+  page,
+  app,
+  server,
+}) => {
   const household = server.store.rows('QCQF_ESCUNDERSTANDCARD')[0]!
   const card = JSON.stringify({ ...household, ALARMTEL: '13999999999' })
   const { F_RealName, F_Mobile } = { F_RealName: '值班室', F_Mobile: '13999999999' }
