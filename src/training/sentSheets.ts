@@ -1,6 +1,6 @@
 /*
- * Marking sheets that were sent and never answered. Signed by two people, they stay on the phone until it is known
- * whether they have arrived.
+ * Marking sheets that were sent to the server without a response. Two people have signed them, so they stay on the
+ * phone until the server confirms that it has them.
  */
 import { examiner } from '@/common/script/examiner'
 import { afterSignIn, isCovered, tellsAnywhere } from '@/common/script/cutOff'
@@ -20,56 +20,64 @@ import { refreshLists } from './parts/pages'
 
 const SHEET = 'pages/appraisal/detail/Operat'
 
-/** It had been saved before. */
+/** Message for a sheet that an earlier attempt had saved. */
 export const ARRIVED = '此前已提交成功'
-const THEIRS = '评分表已由他人提交'
+const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 
-/** One try to send a sheet. */
-export type SentMarks = Pick<MarkingResult, 'missed' | 'seconds'> & { /** Whose sheet it is. */ of: string }
-/** What the page of a sheet keeps. */
+/** The marks that one attempt sent. */
+export type SentMarks = Pick<MarkingResult, 'missed' | 'seconds'> & { /** Name of the examinee. */ of: string }
+/** Unfinished input that the page of a marking sheet stores on the phone. */
 interface TypedSheet {
   sent?: SentMarks[]
-  /** As it stands now, perhaps changed since. */
+  /** Items that are marked as missed now. The user may have changed them since the last attempt. */
   missed?: string[]
   files?: WaitingFile[]
 }
 
 const itemsOf = (missed: string[]) => [...missed].sort().join()
-const marksOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds'>) =>
+const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds'>) =>
   `${Number(seconds)}:${itemsOf(missed)}`
-/** Whether a saved sheet came from one of these tries: nobody else marks the same items in the same second. */
+/**
+ * Whether a saved sheet came from one of these attempts: nobody else marks the same items in the same number of
+ * seconds.
+ */
 export const isAmong = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
-  sent.some((one) => marksOf(one) === marksOf(saved))
+  sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))
 
-/** What is said where other marks count than those on this phone: both scores. '': they are the same. */
-export function otherMarks(why: string, of: string, missed: string[], saved: MarkingSheet): string {
+/**
+ * Message for the case that the server has other marks than the phone. It names both scores. '': the marks are the
+ * same.
+ */
+export function otherMarks(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
   if (itemsOf(missed) === itemsOf(saved.missed)) return ''
-  const scores = `${of}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
-  return `${why}。${scores}如需更正，请联系考试管理人员。`
+  const scores = `${examinee}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
+  return `${reason}。${scores}如需更正，请联系考试管理人员。`
 }
 
 export interface SentSheet {
   id: string
   of: string
 }
-/** On their way right now. */
+/** Keys of the sheets that are being sent now. */
 export const sending = new Set<string>()
-/** Other marks than theirs count, which their person is reading. */
-const overruled = new Set<string>()
+/**
+ * Keys of the sheets whose marks don't count because the server has others. The user is reading the message about it.
+ */
+const shownToUser = new Set<string>()
 
-async function unheard(): Promise<SentSheet[]> {
+async function unconfirmed(): Promise<SentSheet[]> {
   const found = await typedOn<TypedSheet>(SHEET)
   return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
-    overruled.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
+    shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
-/** Those of which nobody knows yet that they have arrived, and which can be sent again. */
-export const sentSheets = async () => (await unheard()).filter(({ id }) => !sending.has(id))
+/** Sheets that got no response, are not being sent now, and can be sent again. */
+export const sentSheets = async () => (await unconfirmed()).filter(({ id }) => !sending.has(id))
 
 const inTurn = makeQueue()
 /**
- * Asks whether they have arrived. Then their photos follow; where a colleague was quicker, they are of no use any more.
- * `absent`: those that the server has not.
+ * Asks the server for each unconfirmed sheet whether it has arrived. If it has, its photos are uploaded. If a colleague
+ * has saved the sheet instead, they are deleted. `absent`: the sheets that the server doesn't have.
  */
 export const lookForSheets = (says: Messages) =>
   inTurn(async () => {
@@ -79,14 +87,14 @@ export const lookForSheets = (says: Messages) =>
     for (const { place, query, typed } of await typedOn<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
-      if (!last || sending.has(query.id) || overruled.has(query.id)) continue
-      // Its page looks by itself, also one that was opened meanwhile.
+      if (!last || sending.has(query.id) || shownToUser.has(query.id)) continue
+      // An open page of a sheet asks the server itself, also if it was opened meanwhile.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
       const saved = recordIn(await examiner.getSheet(session.training(), { id: query.id }))
-      // Without an answer to one there is none to the next.
+      // Without a response for this sheet there will be none for the next.
       if (!saved) break
-      // What the server refuses stays: two people have signed it.
+      // Keep a sheet that the server refuses to return: two people have signed it.
       if (saved instanceof NoRecord || isOpen()) continue
       if (!saved.savedTime) {
         absent.push({ id: query.id, of: last.of })
@@ -95,50 +103,51 @@ export const lookForSheets = (says: Messages) =>
       const own = isAmong(sent, saved)
       if (own) void bindWaiting(files, query.id, says)
       else void dropWaiting(files)
-      const differs = otherMarks(own ? ARRIVED : THEIRS, last.of, missed, saved)
+      const differs = otherMarks(own ? ARRIVED : SAVED_BY_COLLEAGUE, last.of, missed, saved)
       settled = true
       if (differs) {
-        // The phone may close the app before he has looked at it: the next start tells him again.
-        overruled.add(query.id)
+        // The phone may close the app before the user has read the message. Then the next start shows it again.
+        shownToUser.add(query.id)
         await kept.set(place, { ...typed, files: [] })
         void tell(differs, true).then(async (read) => {
           if (read) await kept.remove(place)
-          overruled.delete(query.id)
+          shownToUser.delete(query.id)
         })
         continue
       }
-      if (!own) void tell(`${last.of}的${THEIRS}`)
+      if (!own) void tell(`${last.of}的${SAVED_BY_COLLEAGUE}`)
       await kept.remove(place)
     }
     return { settled, absent }
   })
 
-/** Nobody who signs out waits longer for what has arrived. */
-const PATIENCE = 3000
-/** What a sign-out takes along, to be said before it. */
+/** A sign-out waits no longer than this for the server. */
+const LOOKUP_TIMEOUT_MS = 3000
+/** Warning before a sign-out, which deletes unconfirmed sheets. '': there are none. */
 export async function lostWithMe(says: Messages): Promise<string> {
-  await within(PATIENCE, lookForSheets(says))
-  const names = (await unheard()).map(({ of }) => of)
+  await within(LOOKUP_TIMEOUT_MS, lookForSheets(says))
+  const names = (await unconfirmed()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
 
-/** Asked about since the app was started. After that the lists tell of them. */
+/** Keys of the sheets that the user was asked about since the app started. After that, only the lists show them. */
 const offered = new Set<string>()
-let offering = false
-/** The network is back, or somebody has signed in: what has not arrived can be sent again. */
+let isAsking = false
+/** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
 export async function offerSheets(says: Messages, open: (sheet: SentSheet) => void): Promise<void> {
-  // The sheet that was cut off is still open beneath the sign-in.
+  // The sheet of an expired session is still open below the sign-in page.
   if (isCovered()) await afterSignIn()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await lookForSheets(says)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
-  // The lists there offer it themselves, and nobody is disturbed while he marks the next person.
-  if (!first || offering || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
-  offering = true
+  // Don't ask on the examiner's own pages: their lists offer the sheet themselves, and the user may be marking the next
+  // person.
+  if (!first || isAsking || openPages().at(-1)?.route.startsWith('pages/appraisal/')) return
+  isAsking = true
   offered.add(first.id)
   const text = `${first.of}的评分表还没有确认提交成功，是否现在提交？`
   const answer = await says.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
-  offering = false
+  isAsking = false
   if (answer === 'ok') open(first)
 }

@@ -1,6 +1,6 @@
 /*
- * Addresses and fields of the training back-end that each deployment may name in its own way.
- * A real deployment is matched here and nowhere else; the stand-in server imports the same types.
+ * URLs and fields of the training back-end that can have other names in each deployment. Adapt them to a deployment
+ * only here. The stand-in back-end imports the same types.
  */
 import type { Code } from './trainingRecords'
 
@@ -9,24 +9,24 @@ export const assumedPaths = {
   theoryTrainList: '/api/ydxy/train/theoryTrainList',
   /** GET id -> TheoryClass */
   theoryTrainDetail: '/api/ydxy/train/theoryTrainDetail',
-  /** GET current, size, status (0 asked, 1 accepted) -> page of ArrangeExaminer */
+  /** GET current, size, status (0 requested, 1 accepted) -> page of ArrangeExaminer */
   arrangements: '/ksjg/arrangeexaminer/list',
   /** GET current, size, arrangeId, scored ('0' or '1') -> page of Examinee */
   examinees: '/ksjg/arrangeexaminer/examineeList',
   /** GET id -> MarkingSheet, blank until it is saved */
   markingSheet: '/ksjg/arrangeexaminer/markingSheet',
-  /** POST MarkingResult; a sheet is saved once */
+  /** POST MarkingResult; each sheet can be saved only once */
   saveMarkingSheet: '/ksjg/arrangeexaminer/saveMarkingSheet',
   /** GET current, size -> page of Message, without the content */
   messages: '/api/msg/list',
-  /** GET id -> Message; it counts as read from then on */
+  /** GET id -> Message; marks it as read */
   message: '/api/msg/detail',
 } as const
 
-/** Server parameter that holds the service terms shown at a registration, as HTML. */
+/** Name of the server parameter with the terms of service, as HTML, that a registration shows. */
 export const TERMS_PARAMETER = 'register.serviceTerms'
 
-/** The stand-in, which imports types only, spells the addresses again under this type. */
+/** Type for the stand-in back-end, which can import only types and repeats the paths. */
 export type AssumedPaths = typeof assumedPaths
 
 /** Query key `category` of the notice list. */
@@ -52,7 +52,7 @@ export interface TheoryClass {
 /** `status` of a booked practical course. */
 export const bookingStates = { 0: '未签到', 1: '已签到' }
 
-/** Where and when somebody has to clock in. */
+/** Place and time of a clock-in. */
 interface Site {
   name: string
   address: string
@@ -65,17 +65,17 @@ interface Site {
 
 /** Clock-in state of one practical or theory class. */
 export interface ClockInRecord extends Site {
-  /** What a clock-in is sent with: the booking of a practical class, the theory class itself. */
+  /** Key that a clock-in sends: for a practical class that of the booking, for a theory class its own. */
   operReserveId: string
   /** '' before the clock-in */
   clockInTime: string
   clockInAddress: string
 }
 
-/** An examiner's arrangement, clocked in at the start and at the end. */
+/** An appointment of an examiner, who clocks in at its start and at its end. */
 export interface ArrangeExaminer extends Site {
   id: string
-  /** 0 asked, 1 accepted, 2 refused */
+  /** 0 requested, 1 accepted, 2 refused */
   status: Code
   startLongitude: Code
   startLatitude: Code
@@ -86,7 +86,7 @@ export interface ArrangeExaminer extends Site {
   endClockInTime: string
 }
 
-/** One subject of one person in an examination that an examiner is to score. */
+/** One subject of an examination that one person takes and an examiner scores. */
 export interface Examinee {
   /** Key of the marking sheet. */
   id: string
@@ -94,7 +94,7 @@ export interface Examinee {
   idCard: string
   admissionNum: string
   subjectName: string
-  /** What the server says about the examinee, as "可考评" or "理论未通过". */
+  /** State of the examinee as the server words it, such as "可考评" or "理论未通过". */
   stateText: string
   /** 1: may be scored now */
   eligible: Code
@@ -105,21 +105,21 @@ export interface Examinee {
 export interface MarkingItem {
   id: string
   text: string
-  /** Deducted when the item is missed. */
+  /** Points that are deducted if the examinee misses the item. */
   points: Code
-  /** 1: missing it gives no points at all. */
+  /** 1: an examinee who misses the item gets no points at all. */
   veto: Code
 }
 
-/** What an examiner fills in and signs. */
+/** The part of a marking sheet that the examiner fills in and both people sign. */
 export interface MarkingResult {
   id: string
   /** Keys of the items that were missed. */
   missed: string[]
   score: number
-  /** From opening to saving. */
+  /** Time from opening the sheet to saving it. */
   seconds: number
-  /** Pictures as data addresses. */
+  /** Both signatures are pictures as data URLs. */
   examinerSignature: string
   examineeSignature: string
 }
@@ -136,13 +136,13 @@ export interface Message {
   id: string
   title: string
   content?: string
-  /** What it is about: 'ExamarrangeStudent', 'Examine', or one of the two below. */
+  /** Topic: 'ExamarrangeStudent', 'Examine', or one of the two below. */
   module: 'ExamarrangeStudent' | 'Examine' | 'Certificate' | 'Transcript' | string
   sendTime: string
   isRead: Code
 }
 
-/** Row of the hazard side's users, with the fields that the address book shows besides the name. */
+/** A user of the hazard side, with the fields that the address book shows. */
 export interface AddressBookEntry {
   F_UserId: string
   F_RealName: string
@@ -150,7 +150,7 @@ export interface AddressBookEntry {
   F_DepartmentName: string
 }
 
-/** Opening query of the clock-in page. */
+/** Page query of the clock-in page. */
 export interface ClockInQuery {
   kind: 'practical' | 'theory' | 'examiner'
   id: string

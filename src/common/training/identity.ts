@@ -1,15 +1,17 @@
 import { localDate } from '@/core/dates'
 
-/** Full years; undefined for an unreadable or future birthday. */
+/** Age in full years. `undefined`: the birthday is invalid or in the future. */
 export function ageOf(birthday: unknown, today = new Date()): number | undefined {
   const born = localDate(birthday)
   if (!born || born > today) return undefined
-  const before =
+  const isBeforeBirthday =
     today.getMonth() < born.getMonth() || (today.getMonth() === born.getMonth() && today.getDate() < born.getDate())
-  return today.getFullYear() - born.getFullYear() - (before ? 1 : 0)
+  return today.getFullYear() - born.getFullYear() - (isBeforeBirthday ? 1 : 0)
 }
 
-/** What an 18-character identity number tells: 0 = 男, 1 = 女. Any other length tells nothing. */
+/**
+ * Reads gender (0 = 男, 1 = 女), birthday and age from an identity number. `undefined`: it doesn't have 18 characters.
+ */
 export function identityFacts(
   number: string,
   today = new Date(),

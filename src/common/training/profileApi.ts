@@ -3,7 +3,7 @@ import type { TrainingPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { trainingCall } from './trainingCall'
 
-/** Profile of a trainee; fields that no screen shows travel back unchanged. */
+/** Profile of a trainee. Fields that no screen shows are sent back unchanged. */
 export interface temuserinfo extends Row {
   realName?: string
   picturePath?: string
@@ -26,7 +26,7 @@ export interface DictionaryItem {
   dictKey: string
   dictValue: string
 }
-/** Profiles, certificates, results and sign-ups of the person who is signed in. */
+/** Profiles, certificates, results and sign-ups of the current user. */
 export const profileApi = {
   temuserinfo: trainingCall<temuserinfo | undefined, string>('GET', '/tbl_temuserinfo/temuserinfo/detail', {
     data: (id) => ({ id }),
@@ -54,7 +54,7 @@ export const profileApi = {
   getSignupConfirmInfo: trainingCall<Row, string>('GET', '/api/gz/trainSignup/getSignupConfirmInfo', {
     data: (trainTypeId) => ({ trainTypeId }),
   }),
-  /** The key travels twice: servers read either. */
+  /** Sends the key in the URL and in the data: some servers read only one of them. */
   getParamValue: trainingCall<string, { paramkey: string }>('GET', '/api/home/getParamValue', {
     address: ({ paramkey }) => [['paramkey', paramkey]],
   }),

@@ -1,25 +1,25 @@
 import { onScopeDispose, ref } from 'vue'
 
-const IDLE = 60
+const FULL_TIME = 60
 
-/** The button "获取验证码": dead for a minute after a code was asked for. */
+/** Countdown for the button "获取验证码", which is disabled for a minute after the user requested a code. */
 export function useSmsCountdown() {
-  const left = ref(IDLE)
+  const left = ref(FULL_TIME)
   let timer: ReturnType<typeof setInterval>
   const stop = () => {
     clearInterval(timer)
-    left.value = IDLE
+    left.value = FULL_TIME
   }
   onScopeDispose(stop)
   return {
-    /** 60 when idle. */
+    /** Seconds left; 60 while no countdown runs. */
     left,
     start() {
       stop()
-      left.value = IDLE - 1
+      left.value = FULL_TIME - 1
       timer = setInterval(() => (left.value === 0 ? stop() : left.value--), 1000)
     },
-    /** The code was refused: it may be asked for again at once. */
+    /** Ends the countdown. Call it when a request was refused, so that the user can request a code again at once. */
     stop,
   }
 }

@@ -1,16 +1,23 @@
-/* How calls of the training back-end are told: the credentials, then a record, and the body whatever the status. */
+/*
+ * Builds the calls of the training back-end. A call takes the credentials and a record, and returns the body of the
+ * response whatever its status is.
+ */
 import { body, endpoint } from '@/common/script/request'
 import type { ApiResult, Credentials } from '@/common/types'
 import type { Row } from '@/platform/types'
 
-interface Sent<D> {
-  /** What is written into the address; nothing else of it by default. */
+interface RequestParts<D> {
+  /** Parameters for the URL. By default there are none. */
   address?: (rec: D) => [string, unknown][]
-  /** GET: the query; POST: the body; the record itself by default. */
+  /** Query of a GET or body of a POST. By default this is the record itself. */
   data?: (rec: D) => unknown
 }
 
-export const trainingCall = <T, D = Row>(method: 'GET' | 'POST', path: string, { address, data }: Sent<D> = {}) =>
+export const trainingCall = <T, D = Row>(
+  method: 'GET' | 'POST',
+  path: string,
+  { address, data }: RequestParts<D> = {},
+) =>
   endpoint<[as: Credentials, rec: D], ApiResult<T> | undefined>({
     method,
     path,

@@ -1,6 +1,6 @@
 /* Records of the training back-end, with the fields that the client reads or writes; servers send more. */
 
-/** 4 and "4" are one code. */
+/** A code of the server, as a number or as text: 4 and "4" mean the same. */
 export type Code = number | string
 
 export interface NoticeRecord {
@@ -31,7 +31,7 @@ export interface TrainClass {
   /** 0 initial, 1 refresher, 2 renewal */
   examType: Code
   trainNum: number
-  /** The signed-in trainee's sign-up for the class, in its status codes; '' or -1 without one. */
+  /** Status of the trainee's own sign-up for this class, as in `TrainSignup.status`; '' or -1 without a sign-up. */
   trainStatus: Code
   trainSignupId: string
 }
@@ -100,7 +100,7 @@ export interface OperTrain {
   requirement: string
 }
 
-/** One training sign-up of the signed-in trainee. */
+/** A training sign-up of the current user. */
 export interface TrainSignup {
   trainSignupId: string
   trainTypeId: string
@@ -128,7 +128,7 @@ export interface NationalCertificate {
   endTime: string
 }
 
-/** The trainee's profile for one sign-up. Fields that no screen knows travel back unchanged. */
+/** The trainee's profile for one sign-up. Fields that no screen shows are sent back unchanged. */
 export interface SignupProfile {
   name: string
   identity: string
@@ -223,7 +223,7 @@ export interface CertificateRecord {
   certificateObjectName: string
   operTypeName: string
   certificateNumber: string
-  /** The term of validity, whatever its name says. */
+  /** The period of validity, despite its name. */
   startDate: string
   reviewTime: string
 }

@@ -3,7 +3,7 @@ import type { LocalFile } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 import { session } from '@/common/script/session'
 
-/** Sends a file to the training back-end; its stored path, or nothing when it was not taken. */
+/** Uploads a file to the training back-end. Returns its path on the server; `undefined`: the upload failed. */
 export async function uploadToTraining(file: LocalFile): Promise<string | undefined> {
   await settingsReady()
   const { token = '', BladeAuth = '', tenantId = '' } = session.training()

@@ -1,4 +1,4 @@
-/* A trainee's own profile. */
+/* The form for a trainee's own profile. */
 import { identityObjection } from '@/common/training/identityChecks'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
@@ -12,8 +12,8 @@ import { code, date, integer, multiline, phone, pick, region, shown, text, type 
 import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '../profile/personal'
 import { flat, photo, profileTable, tree } from '../profile/profile'
 
-const resident = (r: Row) => sameCode(r.idType, 1)
-const lockedWhen = ({ record }: FormState) => resident(record)
+const isResident = (r: Row) => sameCode(r.idType, 1)
+const lockedWhen = ({ record }: FormState) => isResident(record)
 const star = true
 
 export const traineeForm = profileTable(
@@ -44,7 +44,7 @@ export const traineeForm = profileTable(
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (resident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (isResident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
       },
       { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
@@ -53,7 +53,7 @@ export const traineeForm = profileTable(
       { field: 'realName', refuse: (r) => !r.realName?.trim(), message: '请输入姓名' },
       {
         field: 'identityNumber',
-        refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber ?? ''),
+        refuse: (r) => isResident(r) && !util.checkSFZ(r.identityNumber ?? ''),
         message: '请输入正确格式的身份证号',
       },
       { field: 'identityNumber', refuse: (r) => !r.identityNumber?.trim(), message: '请输入证件号码' },
@@ -68,10 +68,10 @@ export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined>
   return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
 export const askAboutTrainee = [
-  async (r: temuserinfo) => (resident(r) ? identityObjection(r.realName!.trim(), r.identityNumber!) : undefined),
+  async (r: temuserinfo) => (isResident(r) ? identityObjection(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
-/** The record as the server keeps it, without what only the form shows. */
+/** Converts the form's record to what the server stores: `regionText` is only for the form. */
 export const traineeBody = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
   ...record,
   realName: record.realName?.trim(),

@@ -2,26 +2,26 @@ import type { Code } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 
 const HOUR = 60 * 60 * 1000
-/** How long before its start a class is announced as near. */
-const NEAR = HOUR
+/** From this time before its start, a class is shown as starting soon. */
+const SOON = HOUR
 
 interface Times {
   startTime: string
   endTime: string
-  /** Tell the end where the server does not. */
+  /** Length of the class. It determines the end if the server sends no `endTime`. */
   hours?: Code
 }
 
-/** Where a class stands; '' when its times cannot be read. */
+/** State of a class at the time `now`; '' if its start time is invalid. */
 export function classState({ startTime, endTime, hours }: Times, now = Date.now()) {
   const start = serverTime(startTime)?.getTime()
   if (start === undefined) return ''
   const end = serverTime(endTime)?.getTime() ?? start + (Number(hours) || Infinity) * HOUR
-  if (now < start) return start - now > NEAR ? '未开始' : '即将开始'
+  if (now < start) return start - now > SOON ? '未开始' : '即将开始'
   return now >= end ? '已结束' : '已开始'
 }
 
-/** Whether clocking in is what comes next. Whoever is late can do it all the same. */
+/** Whether the app suggests clocking in as the next step. Users who are late can still clock in. */
 export const isToClockIn = (times: Times, now?: number) => !['未开始', '已结束'].includes(classState(times, now))
 
 export const stateColours: Record<ReturnType<typeof classState>, string> = {

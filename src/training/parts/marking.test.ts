@@ -11,4 +11,6 @@ it.each([
   [['a'], 80],
   [['a', 'b'], 0],
   [['v'], 0],
-])('missing %j scores %i', (missed, score) => expect(scoreOf(items, missed)).toBe(score))
+])('an examinee who misses the items %j gets the score %i', (missed, score) =>
+  expect(scoreOf(items, missed)).toBe(score),
+)

@@ -1,15 +1,18 @@
-/* Names of the codes in training records. The same code reads differently from place to place, hence one table each. */
+/*
+ * Names for the codes in training records. The same code can have different names in different kinds of records, so
+ * each has its own table.
+ */
 import type { ExamineSignup, TrainClass } from '@/common/training/trainingRecords'
 import type { CardLine } from '@/components/list/RowCard.vue'
 import { sameCode } from '@/common/script/sameCode'
 
 type Names = Record<string, string>
 
-/** Classes of an organisation. */
+/** `examType` of the classes of a training organisation. */
 export const classKinds: Names = { 0: '初训', 1: '复训', 2: '换证' }
-/** Sign-ups and examinations. */
+/** `examType` of sign-ups and examinations. */
 export const examKinds: Names = { 0: '初考', 2: '换证' }
-/** Results. */
+/** `examType` of examination results. */
 export const resultKinds: Names = { 0: '初考', 1: '补考', 2: '换证' }
 
 export const subjects: Names = { 0: '理论', 1: '实操', 2: '理论+实操' }
@@ -29,13 +32,13 @@ export const examStates: Names = {
   11: '补考中',
 }
 
-/** Whether one can sign up: not while an earlier sign-up stands. */
+/** Whether the trainee can sign up for an examination: not while an earlier sign-up is valid. */
 export const isOpenExam = ({ auditstatus }: Pick<ExamineSignup, 'auditstatus'>) =>
   sameCode(auditstatus, '') || isOneOf(auditstatus, 0)
 export const isOpenClass = ({ trainStatus }: Pick<TrainClass, 'trainStatus'>) =>
   sameCode(trainStatus, '') || isOneOf(trainStatus, -1, 1)
 
-/** Red: refused. Amber: something is owed. Green: reached. Blue: under way. */
+/** Colour of a sign-up's status. Red: refused. Amber: the trainee has to act. Green: completed. Blue: in progress. */
 export function signupColour(code: unknown): string {
   if (isOneOf(code, 1)) return 'var(--bad)'
   if (isOneOf(code, 2)) return 'var(--warn)'
@@ -57,17 +60,17 @@ export const results: Names = {
   7: '强制交卷',
 }
 
-/** '' for an absent code and for one without a name. */
+/** Name of a code; '' for a missing or an unknown code. */
 export const nameOf = (names: Names, code: unknown): string => names[String(code ?? '')] ?? ''
 
 export const isOneOf = (code: unknown, ...codes: number[]): boolean => codes.some((c) => sameCode(c, code))
 
-/** '' where no amount is known. */
+/** Text for an amount of money; '' if the amount is missing. */
 export const money = (amount: unknown): string => (sameCode(amount, '') ? '' : `￥${String(amount)}`)
 
-/** Lines of a card from label and text. */
+/** Lines of a card, from texts by their label. */
 export const linesOf = (texts: Record<string, unknown>): CardLine[] =>
   Object.entries(texts).map(([label, text]) => ({ label, text }))
 
-/** Items that travel in one text, separated by '；'. */
+/** Splits a text from the server that holds several items, separated by '；'. */
 export const itemsOf = (text: string | null | undefined): string[] => (text ? text.split('；') : [])

@@ -4,37 +4,37 @@ import { openPages } from '@/platform/pages'
 import { answered, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
-/** One page for a list. Nothing: no answer. */
+/** Converts the response of a call to one page of a list. `undefined`: no response. */
 export async function pagedRows<T>(
-  reply: Promise<ApiResult<TrainingPage<T>> | undefined>,
+  call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
-  const body = await reply
+  const body = await call
   if (body?.success) return { rows: body.data?.records ?? [], total: body.data?.total ?? 0 }
   return body && { refused: body.msg ?? '' }
 }
 
-/** Every row of a list that comes in pages. Nothing: one of them did not come. */
+/** Reads all pages of a list. `undefined`: a page could not be read. */
 export async function everyRow<T>(
-  ask: (page: number, size: number) => Promise<Listed<T> | undefined>,
+  read: (page: number, size: number) => Promise<Listed<T> | undefined>,
 ): Promise<T[] | undefined> {
   const rows: T[] = []
   for (let page = 1; ; page++) {
-    const found = await ask(page, 100)
-    if (!found || found.refused !== undefined) return undefined
-    rows.push(...(found.rows ?? []))
-    if (!found.rows?.length || rows.length >= Number(found.total)) return rows
+    const result = await read(page, 100)
+    if (!result || result.refused !== undefined) return undefined
+    rows.push(...(result.rows ?? []))
+    if (!result.rows?.length || rows.length >= Number(result.total)) return rows
   }
 }
 
-/** Notices are read with the client credential, which comes with the settings. */
+/** Reads one page of notices. They need the client credential from the settings, but no sign-in. */
 export async function noticePage(page: number, size: number) {
   await settingsReady()
   return pagedRows(mainHome.getNotice(systemConfig.gdToken, page, size))
 }
 
-/** After a change that pages further down show as well: each reads again what it lists. */
+/** Reloads the lists of all open pages, after a change that they may show. */
 export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
 
-/** What the answer to something sent once means. */
+/** Outcome of a save, from the response of the training back-end. */
 export const taken = (reply: ApiResult | undefined): Outcome =>
   reply && !reply.success ? refused(reply.msg) : answered(reply)

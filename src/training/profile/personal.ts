@@ -1,4 +1,4 @@
-/* What the profiles of trainees and examiners have in common. */
+/* What the profile forms of trainees and examiners have in common: gender, region and age. */
 import { ageOf, identityFacts } from '@/common/training/identity'
 import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
@@ -10,7 +10,7 @@ export const genders: Option[] = [
   { key: '1', value: '女' },
 ]
 
-/** The fields that keep a chosen region, by code and name. */
+/** Converts a chosen region to the fields of a record, which hold its codes and names. */
 export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
   province: province?.value ?? '',
   provincename: province?.title ?? '',
@@ -19,12 +19,18 @@ export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
   county: area?.value ?? '',
   countyname: area?.title ?? '',
 })
-/** Where its wheels open; for whoever has none yet, in the province of the deployment. */
+/**
+ * Code of the region at which the picker opens. For a record without a region this is the root region of the
+ * deployment.
+ */
 export const regionAt = (r: Row): string => r.county || r.city || r.province || systemConfig.rootRegionCode
 export const regionText = (r: Row): string =>
   [r.provincename, r.cityname, r.countyname].map((name) => name ?? '').join('')
 
-/** Gender, birthday (in that field) and age, as a resident identity card tells them. */
+/**
+ * Gender, birthday and age, from the number of a resident identity card. `birthday`: name of the record's field for the
+ * birthday.
+ */
 export function fromIdentity(number: unknown, birthday: string): Row {
   const facts = identityFacts(String(number ?? ''))
   return facts ? { gender: String(facts.gender), [birthday]: facts.birthday, ...ageFrom(facts.birthday) } : {}

@@ -1,4 +1,7 @@
-/* What the forms of trainees and examiners have beyond other forms: their rows, and how their records are sent. */
+/*
+ * What the profile forms of trainees and examiners need beyond other forms: special rows, and a store that sends their
+ * records.
+ */
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { DictionaryItem } from '@/common/training/profileApi'
@@ -11,7 +14,10 @@ import { own, type AskedList, type FormRow, type FormTable, type RowSettings } f
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
 
-/** A list of the training back-end. What is refused is empty; without an answer the form offers to ask again. */
+/**
+ * Options from a list of the training back-end. If the server refuses it, there are no options. If there is no
+ * response, the form offers to retry.
+ */
 export const asked = <T>(
   list: string,
   call: () => Promise<ApiResult<T> | undefined>,
@@ -23,24 +29,30 @@ export const asked = <T>(
     return reply && ((reply.success && options(reply.data)) || [])
   },
 })
-const listed = (items: DictionaryItem[] | undefined) =>
+const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
-/** Code lists: some it answers flat, others as a tree. */
-export const flat = (code: string) => asked(code, () => user.dictionarynew(session.training(), { code }), listed)
+/** Options from a code list. `flat` is for lists that the server returns without levels, `tree` for the others. */
+export const flat = (code: string) => asked(code, () => user.dictionarynew(session.training(), { code }), toOptions)
 export const tree = (code: string) =>
   asked(
     code,
     () => user.dictionary(session.training(), { code }),
-    (found) => listed(found?.[0]?.children),
+    (found) => toOptions(found?.[0]?.children),
   )
 
-/** A picture, sent when it is chosen; the record holds its stored path. */
+/**
+ * A row for a photo. The photo is uploaded as soon as the user has chosen it, and the record gets its path on the
+ * server.
+ */
 export const photo = (label: string, field: string) => own(PhotoRow, label, field, { photo: true })
-/** Asks for a code; `send` resolves with what to say when none was sent. */
+/**
+ * A row for a code that the user gets by SMS. `send` requests the code and resolves with an error message if that
+ * fails.
+ */
 export const smsCode = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
   own(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
 
-/** A form of one card, which comes back by itself when the phone has closed the app. */
+/** A form that consists of one card. If the phone has closed the app, the input is restored without a question. */
 export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
   sections: [{ title: '', rows }],
   layout: 'cards',
@@ -50,11 +62,14 @@ export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | '
 })
 
 export interface ProfileSending<R extends object> {
-  /** The record as the server keeps it. Nothing: no answer. */
+  /** Reads the record from the server. `undefined`: no response. */
   load(): Promise<R | NoRecord | undefined>
-  /** Asked one after the other before it is sent; each resolves with its message or with nothing. */
+  /**
+   * Checks that run one after the other before the record is sent. Each resolves with an error message if the record is
+   * wrong.
+   */
   ask?: ((r: R) => Promise<string | undefined>)[]
-  /** What it resolves with is shown; false: there was no answer. */
+  /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */
   send(r: R, saving: Saving): Promise<string | false | undefined>
 }
 export const profileStore = <R extends object>({ load, ask = [], send }: ProfileSending<R>): FormStore => ({
@@ -66,12 +81,12 @@ export const profileStore = <R extends object>({ load, ask = [], send }: Profile
   },
   async save(record, saving) {
     const r = record as R
-    for (const question of ask) {
-      const objection = await question(r)
-      if (objection) return refused(objection)
+    for (const check of ask) {
+      const error = await check(r)
+      if (error) return refused(error)
     }
-    const told = await send(r, saving)
-    if (told === false) return answered(undefined)
-    return told === undefined ? { ok: true, keys: [] } : refused(told)
+    const error = await send(r, saving)
+    if (error === false) return answered(undefined)
+    return error === undefined ? { ok: true, keys: [] } : refused(error)
   },
 })
