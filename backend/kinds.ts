@@ -1,4 +1,7 @@
-/** Hazard kinds: stored name, characters 7 and 8 of a point's code, and the word in the table names. */
+/**
+ * Hazard kinds: stored name, characters 7 and 8 of a hazard point's code, and the part of table names that stands for
+ * the kind.
+ */
 export const kinds = [
   { name: '滑坡', code: '01', table: 'LANDSLIP' },
   { name: '崩塌', code: '02', table: 'AVALANCHE' },

@@ -1,7 +1,10 @@
-/* How lists of the hazard side are filtered and ordered: one rule for every table. */
+/* Filters and sorts the lists of the hazard side, by one rule for all tables. */
 import type { Rec } from './store'
 
-/** The filter of a query, as text or already read. Some callers write {txt_Key:''} for "any name", which is no JSON. */
+/**
+ * Reads the filter of a query, which may come as JSON text or as an object. Some callers send {txt_Key:''} for "any
+ * name", which is not JSON and filters nothing.
+ */
 export const json = (text: unknown): Rec => {
   if (typeof text !== 'string') return (text as Rec) ?? {}
   try {
@@ -13,7 +16,7 @@ export const json = (text: unknown): Rec => {
 export const newest = (rows: Rec[], field: string): Rec[] =>
   [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
 
-/** Keys of a query that are no columns of their own. */
+/** Columns for query keys that are no column names. */
 const aliases: Record<string, string[]> = {
   PROVINC: ['PROVINCE'],
   PROVICE: ['PROVINCE'],
@@ -25,7 +28,8 @@ const aliases: Record<string, string[]> = {
   PROJECTGUID: ['PROJECTGUID', 'F_PROJECTID'],
   CATEGORY: ['category'],
 }
-const words: Record<string, string[]> = {
+/** Columns in which a query key searches for a part of the text. */
+const textColumns: Record<string, string[]> = {
   TXT_KEY: ['DISASTERNAME', 'DISASTERUNITNAME', 'UNIFIEDCODE', 'LOCATION'],
   ZXQMC: ['DANGECASETITLE'],
   DISASTERNAME: ['DISASTERNAME', 'DISASTERUNITNAME'],
@@ -36,8 +40,8 @@ const words: Record<string, string[]> = {
   STATIONMH: ['NAME'],
   MONITORPOINTNAME: ['MONITORPOINTNAME'],
 }
-/** Bounds, by the beginning of their name. */
-const ranges: [end: RegExp, sign: 1 | -1][] = [
+/** Query keys that give a lower or an upper bound, recognised by their endings. */
+const bounds: [end: RegExp, sign: 1 | -1][] = [
   [/(BEGIN|START|STARTTIME)$/, 1],
   [/(END|ENDTIME)$/, -1],
 ]
@@ -51,22 +55,23 @@ const compare = (a: unknown, b: unknown) => {
 
 function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
   const name = key.toUpperCase()
-  if (words[name]) return (row) => words[name].some((column) => String(get(row, column) ?? '').includes(value))
-  for (const [end, sign] of ranges) {
+  if (textColumns[name])
+    return (row) => textColumns[name].some((column) => String(get(row, column) ?? '').includes(value))
+  for (const [end, sign] of bounds) {
     if (!end.test(name)) continue
     const column = name.replace(end, '')
     const columns = column && !/TIME$/.test(name) ? [column] : times
     return (row) => {
       const found = columns.map((c) => get(row, c)).find((v) => v !== undefined && v !== '')
       if (found === undefined) return columns === times
-      // A bound that names a day takes in the whole day.
+      // An upper bound that is a day includes the whole day.
       const upTo = sign < 0 && value.length === 10 && columns === times ? `${value} 23:59:59` : value
       return compare(found, upTo) * sign >= 0
     }
   }
   const columns = aliases[name] ?? [name]
   const wanted = value.split(',')
-  // Two generations of reports: some hold digits, some letters.
+  // Old reports hold the level as a letter, newer ones as a digit.
   if (name === 'ALARMLEVEL') wanted.push(...wanted.map((level) => 'DCBA'[Number(level) - 1]))
   return (row) => {
     const held = columns.map((c) => get(row, c)).filter((v) => v !== undefined)
@@ -74,7 +79,7 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
   }
 }
 
-/** Empty values filter nothing, nor do the words that mean all of them. */
+/** Rows that match the query. An empty value filters nothing, and neither does a text that means "all". */
 export function filtered(rows: Rec[], query: Rec): Rec[] {
   const tests = Object.entries(query)
     .filter(

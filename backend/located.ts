@@ -1,4 +1,4 @@
-/* Positions as every map reckons with them: numbers, whatever was typed. */
+/* Converts positions to numbers, as maps need them, whatever form they were typed in. */
 import type { Rec } from './store'
 
 function degrees(written: unknown, most: number): number | null {

@@ -1,5 +1,5 @@
-/* Serves the built client and the stand-in back-end on one address. `dev` serves the sources. PORT chooses another port;
- * QELVORA_HOST, as 0.0.0.0, lets other machines in. */
+/* Serves the built client and the stand-in back-end on one address. With the argument `dev` it serves the client's
+   sources. PORT chooses another port; QELVORA_HOST, such as 0.0.0.0, lets other machines connect. */
 import { fileURLToPath } from 'node:url'
 import { demoPassword, people } from './seed/accounts'
 import { createServer, type Options } from './server'
@@ -7,35 +7,35 @@ import { smsCode } from './families/signIn'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
 const wanted = Number(process.env.PORT || 8080)
-// Not HOST, which some shells set by themselves.
+// The name is not HOST, because some shells set that themselves.
 const host = process.env.QELVORA_HOST || undefined
 
 async function client(): Promise<Options> {
   if (process.argv[2] !== 'dev') return { dist: `${root}/dist` }
   const vite = await import('vite')
-  // Its own line for changes would be open to everybody.
+  // Without this, the connection for source changes would be open to other machines.
   const server = { middlewareMode: true as const, ws: host ? {} : { host: '127.0.0.1' } }
   const { middlewares } = await vite.createServer({ root, server, appType: 'spa' })
   return { client: middlewares }
 }
 
-/** What stands against a port, by the code of the failure. */
-const TROUBLE: Record<string, string> = {
+/** Why a port can't be used, by error code. */
+const PORT_ERRORS: Record<string, string> = {
   EADDRINUSE: 'is taken by another program',
   EACCES: 'is kept for the administrator',
   ERR_SOCKET_BAD_PORT: 'does not exist',
 }
 
 async function open(options: Options) {
-  // Another program may hold the port; the next ones are as good unless one was asked for.
+  // If another program uses the port, try the next ones, unless PORT asks for this one.
   for (let port = wanted; ; port++)
     try {
       return await createServer({ ...options, port, host })
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException
-      if (!(code in TROUBLE)) throw error
+      if (!(code in PORT_ERRORS)) throw error
       if (!process.env.PORT && port < wanted + 20) continue
-      console.error(`Port ${port} ${TROUBLE[code]}. PORT=... chooses another one.`)
+      console.error(`Port ${port} ${PORT_ERRORS[code]}. PORT=... chooses another one.`)
       process.exit(1)
     }
 }

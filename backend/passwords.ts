@@ -1,10 +1,11 @@
-/* The client sends a digest of the password, enciphered; the server keeps a salted hash of that digest. */
+/* Passwords in the stand-in. The client sends an encrypted digest of the password, and the server stores a salted hash
+   of that digest. */
 import { createDecipheriv, createHash, randomBytes, scryptSync, timingSafeEqual } from 'node:crypto'
 import { shared } from './settings'
 
 const hash = (digest: string, salt: string) => scryptSync(digest, salt, 32, { N: 2048 }).toString('hex')
 
-/** Text that the client enciphered; '' when it is not such a text. */
+/** Decrypts a text from the client; '' if it can't be decrypted. */
 export function decipher(text: string): string {
   try {
     const aes = createDecipheriv('aes-128-cbc', shared.cipherKey, shared.cipherKey)

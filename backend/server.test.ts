@@ -13,7 +13,7 @@ beforeEach(() => server.reset())
 const get = async (path: string, headers: Record<string, string> = {}) =>
   (await fetch(server.origin + path, { headers })).json()
 
-it('signs in each kind of account, and only by its own kind', async () => {
+it('signs in every kind of account, but only in its own role', async () => {
   const cases: [string, string, string, string | undefined][] = [
     ['xueyuan', demoPassword, shared.XYD, undefined],
     ['13800000001', demoPassword, shared.XYD, undefined],
@@ -34,7 +34,7 @@ it('signs in each kind of account, and only by its own kind', async () => {
   )
 })
 
-it('gives hazard data to hazard tokens only, and none after sign-out', async () => {
+it('returns hazard data only for hazard tokens, and none after the sign-out', async () => {
   const field = await openSession(server.origin, 'diaocha', demoPassword)
   const { token, xzqhname } = field.userInfo as { token: string; xzqhname: string }
   expect(xzqhname).toBe('都江堰市')
@@ -50,7 +50,7 @@ it('gives hazard data to hazard tokens only, and none after sign-out', async () 
   expect((await ask(token)).Success).toBe(false)
 })
 
-it('has news and warnings of these days, and certificates that hold', () => {
+it('has news and warnings of the last days, and certificates that are still valid', () => {
   for (const [table, field] of [
     ['WARNINGRESULT', 'ALARMTIME'],
     ['NEWS', 'F_ReleaseTime'],
@@ -63,7 +63,7 @@ it('has news and warnings of these days, and certificates that hold', () => {
   for (const { startDate } of server.store.rows('certificate')) expect(startDate.slice(-10) > dayText()).toBe(true)
 })
 
-it('fails on request and forgets that at a reset', async () => {
+it('fails on request, and works again after a reset', async () => {
   const path = '/api/home/getParamValue'
   server.fail('getparamvalue', { status: 500, text: '<h1>no</h1>', times: 1 })
   expect(await (await fetch(server.origin + path)).text()).toBe('<h1>no</h1>')
@@ -75,7 +75,7 @@ it('fails on request and forgets that at a reset', async () => {
   expect(server.calls('getParamValue')).toHaveLength(1)
 })
 
-it('reads bodies by what they are', () => {
+it('reads a request body by its content, not by its declared type', () => {
   expect(parseBody('"{\\"a\\":1}"', 'application/json')).toEqual({ a: 1 })
   expect(parseBody('extent[]=1&extent[]=2&a=x', 'application/x-www-form-urlencoded')).toEqual({
     extent: ['1', '2'],

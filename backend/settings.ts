@@ -1,6 +1,6 @@
 /*
- * The stand-in runs on the examples that come with the app. Addresses are relative: the client takes them on its own
- * origin. No nginx stands between them, so the client holds the secrets themselves in place of their dummies.
+ * Settings of the stand-in: the examples in deploy/. Their addresses are relative, so the client uses its own origin.
+ * No nginx replaces placeholders by secrets here, so the client gets the secrets themselves.
  */
 import { readFileSync } from 'node:fs'
 
@@ -12,5 +12,5 @@ export const settings: Record<string, string> = {
   ...Object.fromEntries([...secrets].map(([, value, name]) => [name, value])),
 }
 
-/** What client and server must share. */
+/** Settings that client and server must have in common. */
 export const shared = settings

@@ -1,4 +1,4 @@
-/* Records in memory, by table. */
+/* Stores records in memory, by table. */
 
 // eslint-disable-next-line @typescript-eslint/no-explicit-any
 export type Rec = Record<string, any>
@@ -16,7 +16,7 @@ export class Store {
     return rows
   }
 
-  /** Of all tables. */
+  /** Records of all tables. */
   everything(): Rec[] {
     return [...this.tables.values()].flat()
   }
@@ -25,7 +25,7 @@ export class Store {
     return this.rows(table).find((r) => String(r[key] ?? '') === String(value ?? ''))
   }
 
-  /** Changes the record with that key, or adds it. */
+  /** Updates the record with the same key, or adds it. */
   put(table: string, key: string, rec: Rec): Rec {
     const old = this.find(table, key, rec[key])
     if (old) return Object.assign(old, rec)

@@ -1,4 +1,4 @@
-/* What the families of the training side share: their records, joined. */
+/* Joined records that several families of the training side need. */
 import { timeOf } from './clock'
 import { apiResult, page } from './reply'
 import type { Rec, Store } from './store'
@@ -16,7 +16,7 @@ export function trainingData(store: Store) {
       operTypeName: typeName(r.operTypeId),
     }),
     organOf: (trainClass: Rec): Rec => store.find('organ', 'trainOrganId', trainClass.trainOrganId) ?? {},
-    /** The training that a sign-up, a course or a theory class belongs to. */
+    /** The training to which a sign-up, a course or a theory class belongs. */
     classOf: (r: Rec): Rec => store.find('trainClass', 'trainTypeId', r.trainTypeId) ?? {},
     signupsOf: (account: Account) => rows('trainSignup').filter((s) => s.userId === account.userId),
   }
@@ -24,7 +24,7 @@ export function trainingData(store: Store) {
 
 export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 
-/** The page that the call asks for. */
+/** Answers with the page of the list that the call asks for. */
 export const paged = (c: Call, rows: unknown[], size = 10) =>
   apiResult(page(rows, c.query('current'), c.query('size') || size))
 

@@ -1,4 +1,4 @@
-/* How a family of addresses tells the stand-in server what it answers. */
+/* Types by which a family of addresses registers its answers with the stand-in server. */
 import type { WebSocket } from 'ws'
 import type { Store } from './store'
 
@@ -11,33 +11,33 @@ export interface Upload {
 
 export interface Call {
   method: string
-  /** One leading slash, decoded. */
+  /** Decoded path with one leading slash. */
   path: string
-  /** Segments caught by ':name' in the pattern, the rest under '*'. */
+  /** Path segments by their ':name' in the pattern; '*' is under `rest`. */
   param: Record<string, string>
-  /** First value of a query or form key, whatever its letter case; '' when absent. */
+  /** First value of a query or form key in any letter case; '' if it is missing. */
   query(key: string): string
   /** All query keys as sent. */
   queries: URLSearchParams
   header(name: string): string
-  /** Parsed JSON or form fields; the text itself when it is neither. */
+  /** Parsed JSON or form fields, or the text itself if it is neither. */
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   body: any
   uploads: Upload[]
-  /** Who asks, by the bearer token of the training side or by the hazard side's token. */
+  /** Account of the caller, found by the bearer token of the training side or by the token of the hazard side. */
   account?: Account
-  /** The token proves a hazard user; training tokens are not accepted there. */
+  /** Whether the caller has a token of the hazard side. Training tokens are not accepted there. */
   hazard: boolean
-  /** Address that the client used, without a closing slash. */
+  /** Address by which the client reached the server, without a closing slash. */
   origin: string
 }
 
 export interface Answer {
   status?: number
   headers?: Record<string, string>
-  /** Sent as JSON. */
+  /** Body that is sent as JSON. */
   json?: unknown
-  /** Sent as it is. */
+  /** Body that is sent unchanged. */
   raw?: Buffer | string
 }
 
@@ -46,63 +46,66 @@ export type Handler = (c: Call) => Answer | Promise<Answer>
 
 export interface Server {
   /**
-   * Patterns are matched without regard to case; ':name' catches one segment, '*' the rest.
-   * The more literal pattern wins, so a family may answer one address of a general rule itself.
+   * Registers the answer to an address. Patterns ignore letter case; ':name' matches one segment and '*' the rest. A
+   * more literal pattern takes precedence, so that a family can answer one address of a general rule itself.
    */
   on(method: 'GET' | 'POST' | 'DELETE' | 'ANY', pattern: string, handler: Handler): void
-  /** Takes the WebSockets opened on that path. */
+  /** Registers a handler for WebSockets that are opened on this path. */
   onSocket(path: string, handler: SocketHandler): void
-  /** Runs at the start and at every reset, with an empty store. */
+  /** Registers a function that fills the store at the start and after every reset. */
   seed(fill: (store: Store) => void): void
   store: Store
   accounts: Account[]
   sessions: Sessions
-  /** Keeps an uploaded file; the result is its path below the object store's address. */
+  /** Stores an uploaded file. Returns its path below the object store's address. */
   keepFile(file: Upload, folder?: string): string
 }
 
 export interface Sessions {
-  /** Token reply of the training side. */
+  /** Starts a session and returns the token reply of the training side. */
   open(account: Account): Record<string, unknown>
-  /** Ends what a bearer value stands for. */
+  /** Ends the session of a bearer value. */
   close(bearer: string): void
-  /** Ends every session of a person, as after a change of the password. */
+  /** Ends all sessions of a user, for example after a password change. */
   closeAll(account: Account): void
-  /** A token of the hazard side for the owner of a training token. */
+  /** Creates a token of the hazard side for the owner of a training token. */
   hazardToken(accessToken: string): string | undefined
 }
 
-/** Each file in families/ has one as its default export. */
+/** Registers a family of addresses. Every file in families/ exports one by default. */
 export type Family = (server: Server) => void
 
 export interface Account {
   userId: string
   account: string
-  /** Salt and hash of the digest that the client sends; see passwords.ts. */
+  /** Salt and hash of the digest that the client sends: see backend/passwords.ts. */
   password: string
   name: string
   phone: string
   idCard: string
-  /** 'xy' trainee, 'pky' or '考评员' examiner, 'administrator' */
+  /** 'xy': trainee; 'pky' or '考评员': examiner; 'administrator'. */
   role: string
   tenantId: string
-  /** A face check is asked before the next sign-in. */
+  /** The next sign-in requires a face check. */
   faceDemand?: boolean
-  /** What the face service answers for this person; a text is the reason of a refusal. */
+  /** Answer of the face service for this user. A text is the reason of a refusal. */
   face: true | string
-  /** Absent: no account on the hazard side. */
+  /** Missing if the user has no account on the hazard side. */
   hazard?: { code: string; organizeId: string; wkt: string; areaExtend: string }
 }
 
-/** What a test can make a path do instead of its normal answer. */
+/** What a test lets a call do instead of its normal answer. */
 export interface Failure {
   status?: number
   json?: unknown
   text?: string
-  /** The connection breaks without an answer. */
+  /** The connection breaks without a response. */
   silent?: boolean
-  /** Milliseconds before the answer, the normal one when nothing else is given, or what it waits for. */
+  /**
+   * Milliseconds to wait before answering, or a promise to wait for. If nothing else is given, the normal answer
+   * follows.
+   */
   delay?: number | Promise<void>
-  /** How many calls are hit; all when absent. */
+  /** Number of calls that fail; all calls if it is missing. */
   times?: number
 }

@@ -1,4 +1,4 @@
-/* Account services that need no signed-in user: registration, forgotten passwords, identity and face checks. */
+/* Account services that work without a sign-in: registration, forgotten passwords, identity and face checks. */
 import { decipher, keep, matches } from '../passwords'
 import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { shared } from '../settings'
@@ -9,7 +9,10 @@ const accounts: Family = (server) => {
   const find = (test: (a: Account) => boolean) => server.accounts.find(test)
   const base = '/tbl_temuserinfo/temuserinfo'
 
-  /** Reason why the picture does not prove the person; undefined when it does. Strangers pass: they are registering. */
+  /**
+   * Why a picture does not prove the user's identity; `undefined` if it does. It passes if there is no account yet: the
+   * user is registering.
+   */
   function faceRefusal(picture: string, person: Account | undefined): string | undefined {
     if (!/^data:image\/\w+;base64,.{100}/.test(picture)) return '未检测到人脸'
     return person && person.face !== true ? person.face : undefined
@@ -50,7 +53,7 @@ const accounts: Family = (server) => {
     const refusal =
       person && person.name !== fullName ? '姓名和身份证号不匹配' : faceRefusal(String(imgBase64 ?? ''), person)
     if (refusal) return apiResult({ success: false, errorMessage: refusal })
-    // An examiner may score whom he has checked.
+    // The examiner may now score this examinee.
     if (c.account) server.store.rows('faceCheck').push({ by: c.account.userId, idCard })
     return apiResult({ success: true })
   })
@@ -84,7 +87,7 @@ const accounts: Family = (server) => {
     const digest = decipher(c.body.newPassword)
     const person = find((a) => a.idCard === identity && a.name === realName)
     if (!person || !digest) return apiResult(false, '账户不存在')
-    // The picture is checked again here: the app's word is no proof.
+    // Check the picture again: what the app says about it is no proof.
     const refusal = faceRefusal(decipher(String(c.body.pic ?? '')), person)
     if (refusal) return apiRefusal(refusal)
     if (find((a) => a.phone === cellNumber && a !== person)) return apiRefusal('此手机号已被其他账户使用')

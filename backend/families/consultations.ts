@@ -1,4 +1,5 @@
-/* Consultations: each ties a record to a group of the messaging service. Whoever is no member sees the record alone. */
+/* Consultations. Each one connects a record with a group of the messaging service. A user who is not a member sees only
+   the record. */
 import { randomUUID } from 'node:crypto'
 import { minute, timeText } from '../clock'
 import { textPdf } from '../pdf'
@@ -11,8 +12,8 @@ const [surveyor, city, province] = ['diaocha', 'shiji', 'shengji'].map((account)
   people.find((person) => person.account === account)!,
 ) as [(typeof people)[0], (typeof people)[0], (typeof people)[0]]
 
-/** Minutes ago, who, and what was said. */
-const said: [ago: number, who: (typeof people)[0], payload: Rec | string][] = [
+/** Messages of the first consultation: minutes ago, sender, and text or file. */
+const conversation: [ago: number, who: (typeof people)[0], payload: Rec | string][] = [
   [190, city, '青龙嘴滑坡后缘裂缝今早加宽到12厘米，请各位看看要不要提前撤离。'],
   [188, surveyor, '我在现场，坡脚有浑水渗出，昨天还没有。'],
   [186, province, '渗水点离坡脚公路多远？'],
@@ -62,7 +63,7 @@ const family: Family = (server) => {
       '坡脚渗水点高程 971 米',
     ]
     const file = server.keepFile({ field: 'file', name, type: 'application/pdf', data: textPdf(lines) })
-    const messages: typeof said = [...said, [19, province, { fileUrl: file, fileName: name }]]
+    const messages: typeof conversation = [...conversation, [19, province, { fileUrl: file, fileName: name }]]
     messages.forEach(([ago, { userId, name: nick }, payload], n) =>
       store.rows('imMessage').push({
         ID: `demo-${n}`,

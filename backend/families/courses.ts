@@ -39,7 +39,7 @@ const courses: Family = (server) => {
       ...(status === undefined ? {} : { status }),
     }
   }
-  /** Keys of the trainee's trainings, or of the one that the query names. */
+  /** Ids of the trainee's trainings, or only of the one that the query names. */
   const trainings = (c: Call, account: Account) => {
     const one = c.query('trainSignupId')
     return signupsOf(account)
@@ -107,7 +107,7 @@ const courses: Family = (server) => {
     return timeOf(of.startTime) > Date.now() ? apiRefusal('课程未开始，不能签到') : undefined
   }
 
-  // Known by the booking or by the course.
+  // A booking is found by its own id or by the course.
   const bookingBy = (account: Account, id: string) =>
     bookingsOf(account).find((b) => b.operReserveId === id || b.courseId === id)
   server.on('GET', '/api/ydxy/train/operTrainClockInData', (c) => {

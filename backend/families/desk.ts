@@ -1,4 +1,5 @@
-/* The other side of the counter, for whoever tries the app alone: review sign-ups, pay orders, move the class site. */
+/* Web page that plays the office's part, for anyone who tries the app alone: reviewing sign-ups, paying orders, and
+   moving the place of a training. */
 import type { Rec } from '../store'
 import { trainingData } from '../trainingData'
 import type { Answer, Family } from '../types'

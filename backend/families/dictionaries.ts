@@ -1,4 +1,4 @@
-/* Code lists of both back-ends. */
+/* Dictionaries of both back-ends. */
 import { dictionaries } from '../seed/dictionaries'
 import { apiResult, hazardResult, requireClient, requireHazard } from '../reply'
 import { trainingDictionaries } from '../seed/codeLists'
@@ -13,7 +13,7 @@ const family: Family = (server) => {
     requireClient(c)
     return apiResult(trainingDictionaries[c.query('code')] ?? [])
   })
-  // The same lists as a tree: the items hang below the dictionary itself.
+  // The same dictionaries as a tree: the items are children of the dictionary itself.
   server.on('GET', '/blade-system/dict-biz/list', (c) => {
     requireClient(c)
     const children = trainingDictionaries[c.query('code')]

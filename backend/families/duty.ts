@@ -1,4 +1,4 @@
-/* Duty rosters, duty logs, check-ins, and warnings that people write. */
+/* Duty rosters, duty logs, check-ins, and warnings that users write. */
 import { randomUUID } from 'node:crypto'
 import { day, dayText } from '../clock'
 import { json, newest } from '../listing'

@@ -20,7 +20,7 @@ const examiner: Family = (server) => {
   // ---- tasks
   const tasks = (account: Account) => store.rows('arrangeexaminer').filter((r) => r.userId === account.userId)
   const task = (c: Call, id: unknown) => tasks(requireUser(c)).find((r) => r.id === id) as ArrangeExaminer | undefined
-  const strange = () => apiRefusal('考评安排不存在')
+  const unknownTask = () => apiRefusal('考评安排不存在')
 
   server.on('GET', path.arrangements, (c) => {
     const status = c.query('status')
@@ -32,12 +32,12 @@ const examiner: Family = (server) => {
   })
   server.on('GET', '/ksjg/arrangeexaminer/detail', (c) => {
     const found = task(c, c.query('id'))
-    return found ? apiResult(found) : strange()
+    return found ? apiResult(found) : unknownTask()
   })
   server.on('POST', '/ksjg/arrangeexaminer/update', (c) => {
     const found = task(c, c.body.id)
-    if (!found) return strange()
-    // The record comes back whole; only the answer to the task and the two clock-ins change it.
+    if (!found) return unknownTask()
+    // The client sends the whole record, but only the answer to the task and the two clock-ins may change it.
     const { status, startLongitude, startLatitude, endLongitude, endLatitude } = c.body
     if (String(found.status) === '0' && ['1', '2'].includes(String(status))) {
       found.status = Number(status)
@@ -55,7 +55,7 @@ const examiner: Family = (server) => {
   // ---- scoring
   server.on('GET', path.examinees, (c) => {
     const found = task(c, c.query('arrangeId'))
-    if (!found) return strange()
+    if (!found) return unknownTask()
     const scored = c.query('scored') === '1'
     return paged(
       c,

@@ -1,4 +1,4 @@
-/* Examinations to sign up for, the trainee's own, admission cards, certificates and results. */
+/* Examinations for which trainees sign up, their own examinations, admission cards, certificates and results. */
 import type { Examine, ExamineSignup } from '../../src/common/training/trainingRecords'
 import { dayAt } from '../clock'
 import { textPdf } from '../pdf'

@@ -1,6 +1,7 @@
 /*
- * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>; one set of operations
- * serves every table, and the few tables that do more say so in `own`. Another family may answer an address itself.
+ * The record store of the hazard side. Addresses have the form /api/<table>Api/<operation>. All tables share the
+ * operations in `common`, and `own` has those of single tables. Another family can answer one of these addresses
+ * itself.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -19,18 +20,18 @@ interface Ask {
 }
 type Operation = (ask: Ask) => Answer
 
-/** The filter of a call, from the address or the body. */
+/** The filter of a call, from the address or from the body. */
 const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
 
 const survey = new Set(kinds.map((k) => k.table))
 const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
-/** Column that names a record of the table. */
+/** Column that identifies a record of the table. */
 export function keyOf(table: string): string {
   if (table.startsWith('DCXM_') && kindOf(table)) return 'F_DCXMID'
   if (survey.has(table) || table.startsWith('HAZARDBASICINFO')) return 'UNIFIEDCODE'
   return table === 'SPATIALINFO' ? 'SPATIALID' : 'GUID'
 }
-/** Lists of the points are one table, whichever way they are asked for. */
+/** Name of the table in the store: all lists of hazard points are one table. */
 const stored = (table: string) => (/^(DCXM_)?HAZARDBASICINFO(_YJ)?$/.test(table) ? 'HAZARDBASICINFO' : table)
 
 const find = ({ store, table }: Ask, key: string): Rec | undefined =>
@@ -38,7 +39,7 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
     ? (store.find(table, keyOf(table), key) ?? store.find(table, 'GUID', key) ?? store.find(table, 'UNIFIEDCODE', key))
     : undefined
 
-/** Keeps the listed row of a point in step with its survey record. */
+/** Updates the row of a hazard point in the list after its survey record was saved. */
 export function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
@@ -56,7 +57,10 @@ export function list(store: Store, record: Rec, kindName: string, fresh: boolean
   })
 }
 
-/** A point has two survey records, its own and that of its survey project: their tables, and what each is found by. */
+/**
+ * The tables that hold the two survey records of a hazard point, its own and that of its survey project, and the fields
+ * by which each record is found.
+ */
 export function recordsOf({ table }: (typeof kinds)[number], UNIFIEDCODE: string): [table: string, source: Rec][] {
   const project = randomUUID()
   return [
@@ -64,7 +68,7 @@ export function recordsOf({ table }: (typeof kinds)[number], UNIFIEDCODE: string
     [`DCXM_${table}`, { SJLY: '3', SJLYID: project, F_DCXMID: project }],
   ]
 }
-/** What a survey says otherwise than before. The point keeps its keys. */
+/** Fields of a survey that differ from the earlier version, without the keys of the point. */
 export const changed = (survey: Rec, before: Rec): Rec =>
   Object.fromEntries(
     Object.entries(survey).filter(
@@ -73,16 +77,23 @@ export const changed = (survey: Rec, before: Rec): Rec =>
     ),
   )
 
-/** The other record of the point learns what was saved in one; a new point gets it. */
-function tellOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
+/**
+ * Copies the changes of one survey record to the other record of the hazard point. For a new point it creates that
+ * record.
+ */
+function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
   const [other, source] = recordsOf(kind, UNIFIEDCODE).find(([name]) => name !== table)!
-  const there = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
-  if (there) Object.assign(there, changed(saved, before ?? there), other === kind.table && source, { UNIFIEDCODE })
+  const existing = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
+  if (existing)
+    Object.assign(existing, changed(saved, before ?? existing), other === kind.table && source, { UNIFIEDCODE })
   else store.rows(other).push({ ...saved, ...source, GUID: randomUUID() })
 }
 
-/** Changes the record with the key, or adds it. Sending a new record twice leaves one, found by its GUID. */
+/**
+ * Updates the record with this key, or adds it. A new record that is sent twice is stored once, because it is found by
+ * its GUID.
+ */
 function save(ask: Ask, sent: Rec, key: string): Answer {
   const { store, table, who } = ask
   const name = keyOf(table)
@@ -105,14 +116,14 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
     store.rows(table).push(
       Object.assign(record, {
         CREATORTIME: record.CREATORTIME || timeText(),
-        // A colleague may send what somebody else collected.
+        // The user who uploads a record may not be the one who collected it.
         CREATORUSERID: record.CREATORUSERID || who.userId,
       }),
     )
   const saved = old ?? record
   if (kind && saved.UNIFIEDCODE && !table.endsWith('_HISTORY')) {
     list(store, saved, kind.name, !old, who)
-    tellOther(ask, kind, saved, before)
+    updateOther(ask, kind, saved, before)
   }
   return saveResult(record[name])
 }
@@ -135,7 +146,7 @@ const remove: Operation = ({ store, table, call }) => {
   return gone ? saveResult(call.query('keyValue')) : saveRefusal('数据不存在')
 }
 
-/** Operations that every table has, in lower case. */
+/** Operations of every table, by name in lower case. */
 const common: Record<string, Operation> = {
   getpagelistjson: getPage,
   getpagelistjsonnew: getPage,
@@ -155,7 +166,7 @@ const common: Record<string, Operation> = {
   removeform: remove,
 }
 
-/** Stored ranges of a point on one layer. */
+/** Stored ranges of a hazard point on one layer. */
 const ranges: Operation = (ask) => {
   const [layer, source] = [ask.call.query('layerid'), ask.call.query('sjlyid')]
   return saveResult(
@@ -166,7 +177,7 @@ const ranges: Operation = (ask) => {
 const lower = (row: Rec) =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key === 'HCZT' ? key : key.toLowerCase(), value]))
 
-/** What a phone needs of some points for work without a network, by the names of the sets. */
+/** Record sets that a phone needs to work offline on these hazard points, by name. */
 function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}): Answer {
   const within = (rows: Rec[]) => rows.filter((r) => codes.includes(String(r.UNIFIEDCODE)))
   const sets: Record<string, Rec[]> = { ...more, 基本信息: within(store.rows('HAZARDBASICINFO')) }
@@ -175,13 +186,16 @@ function dataSet(store: Store, codes: string[], more: Record<string, Rec[]> = {}
     if (rows.length) sets[name] = rows.map(lower)
   }
   const keys = Object.values(sets).flatMap((rows) => rows.flatMap((r) => [r.SJLYID ?? r.sjlyid, r.UNIFIEDCODE]))
-  // One that was agreed to lies in both.
+  // An approved range is in both tables.
   const drawn = new Map([...store.rows('SPATIALINFO'), ...store.rows('SPATIALINFO_HISTORY')].map((r) => [r.GUID, r]))
   sets['灾害点范围'] = [...drawn.values()].filter((r) => keys.includes(r.SJLYID) || codes.includes(String(r.SUBCODE)))
   return hazardResult(sets)
 }
 
-/** Also to points that are declared and not approved yet: two of one evening would get the same. */
+/**
+ * Codes in use, also those of declared points without an approval: two points of one evening must not get the same
+ * code.
+ */
 const codesGiven = (store: Store) =>
   ['HAZARDBASICINFO', 'DECLARE'].flatMap((table) => store.rows(table).map((row) => String(row.UNIFIEDCODE)))
 
@@ -221,7 +235,7 @@ const own: Record<string, Record<string, Operation>> = {
     },
   },
   YJZH_DANGECASEINFO: {
-    // Some reports bring their key under another name.
+    // Some reports send their key as `UNIFIEDCODE`.
     saveform(ask) {
       const { body } = ask.call
       return saveOne({ ...ask, call: { ...ask.call, body: { ...body, GUID: body.GUID || body.UNIFIEDCODE } } })
@@ -240,7 +254,7 @@ const own: Record<string, Record<string, Operation>> = {
   },
   SPATIALINFO: {
     getdatalayer: ranges,
-    // Ranges that wait for approval are kept with the record that they came from.
+    // Ranges that wait for approval are stored in the history table.
     saveformsh: (ask) => saveOne({ ...ask, table: 'SPATIALINFO_HISTORY' }),
   },
   SPATIALINFO_HISTORY: { getdatalayer: ranges },
@@ -281,7 +295,7 @@ const hazard: Family = (server) => {
     return saveResult({ TreeNodes: [root, ...nodes] })
   })
 
-  // What the hazard side offers to its own people; nobody else has work there.
+  // Menu of the hazard side, for its own staff only.
   const menu = '灾情上报 两卡一表 值班表 值班日志 通讯录 群测群防巡查 签到 地灾数据采集 审批 核查 巡排查 技术会商 下载'
   for (const path of ['GetBusinessMenuFromSSO/GeoDZ', 'GetMenuByBusinessCodeAndUserID/DisasterApp'])
     server.on('GET', `/api/BusinessMenuApi/${path}`, (call) => {

@@ -1,4 +1,5 @@
-/* What the hazard map's web page asks for: numbers for positions, counts of regions, views, circles, weather forecasts. */
+/* Answers for the local web page of the hazard map: positions as numbers, counts per region, searches by view and by
+   circle, and weather forecasts. */
 import { hour, timeText } from '../clock'
 import { filtered, json, ordered } from '../listing'
 import { located } from '../located'
@@ -9,7 +10,10 @@ import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf } from './regions'
 
-/** "E" stands for every level; older cases hold letters, newer ones numbers. The list of cases has a name of its own. */
+/**
+ * Filter with the levels as they are stored. "E" means every level. Old reports hold a letter, newer ones a digit, and
+ * the list of reports uses another field name.
+ */
 function levels({
   DISASTERLEVEL,
   DANGERLEVEL,
@@ -43,7 +47,7 @@ const within = (rows: Rec[], extent?: Extent) =>
     : rows
 const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
 
-/** One bubble a region, in the middle of its points: a wrong position moves it by no more than one of them. */
+/** One bubble per region, at the median position of its points, so that a single wrong position hardly moves it. */
 function bubbles(rows: Rec[], column: string) {
   const groups = new Map<string, Rec[]>()
   for (const row of rows.map(located)) {
@@ -62,12 +66,12 @@ const counts = (rows: Rec[]) =>
     CountryData: bubbles(rows, 'COUNTY'),
   })
 
-/** Kilometres, a hundredth of a degree each. */
+/** Records around a position. `radius` is in kilometres, and one kilometre counts as a hundredth of a degree. */
 function around(rows: Rec[], radius: number, x: number, y: number): Rec[] {
   return rows.map(located).filter((r) => r.LONGITUDE && Math.hypot(r.LONGITUDE - x, r.LATITUDE - y) <= radius / 100)
 }
 
-// ---- the forecast: every county with a warning of its own each day
+// ---- weather forecast: each day every county has a warning
 
 const COLOURS = ['255,0,0', '255,140,0', '255,220,0', '60,120,255']
 const forecastOf = (day: string) => places.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(chance(day, code) * 4) }))
@@ -133,7 +137,7 @@ const hazardMap: Family = (server) => {
   server.on('GET', '/api/TBL_QXYB_RESULT/GetLatesResult2', (c) => {
     requireHazard(c)
     const day = c.query('recordtime') || timeText().slice(0, 10)
-    // Nobody forecasts the future.
+    // There is no forecast for a future day.
     if (day > timeText().slice(0, 10)) return hazardResult({})
     const table = COLOURS.map((value, levelValue) => ({ levelValue, selectedColor: { value } }))
     return hazardResult({
@@ -198,7 +202,7 @@ const hazardMap: Family = (server) => {
     on(`/api/TBL_QXYB_${table}/Get${list}ResultList`, (c) => pageOf(c, found(c)))
   }
 
-  // ---- one track of the day before
+  // ---- one track of yesterday
   server.seed((fresh) => {
     const at = (n: number) => ({ latitude: 31.05 + n * 0.004, longitude: 103.6 + Math.sin(n / 2) * 0.01 })
     fresh.rows('YJZH_TRACKRECORD').push({

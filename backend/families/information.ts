@@ -1,4 +1,4 @@
-/* What hazard staff read and write for each other: articles, questions with answers, news. */
+/* Articles, questions with answers, and news, which hazard staff write for each other. */
 import { randomUUID } from 'node:crypto'
 import { dayAt, timeText } from '../clock'
 import { json, newest } from '../listing'
@@ -6,7 +6,7 @@ import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
 
-/** The newest is of yesterday. */
+/** The newest entry is from yesterday. */
 const day = (n: number) => dayAt(-1 - n, 9.5)
 
 const articles = [
@@ -100,7 +100,7 @@ const family: Family = (server) => {
     requireHazard(c)
     return hazardResult(newest(store.rows('ANSWER'), 'ANSWERTIME').filter((a) => a.PEOBLEMGUID === c.query('pid')))
   })
-  // Sent twice it is still one: the client names its records itself.
+  // The client sets the key, so a record that is sent twice is stored once.
   for (const [operation, table] of [
     ['SaveForm', 'QUESTION'],
     ['SaveAnswerForm', 'ANSWER'],

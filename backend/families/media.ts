@@ -1,4 +1,4 @@
-/* The media server: files are uploaded first and bound to their record once that is saved. */
+/* The media server. Files are uploaded first, and bound to their record after it was saved. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
 import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, stored } from '../reply'
@@ -6,20 +6,20 @@ import { shared } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family, Handler, Upload } from '../types'
 
-/** File nodes of the hazard side's attachments, in the order in which they are shown. */
+/** Groups of attachments on the hazard side, in the order in which they are shown. */
 const nodes = [
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a01', nodeName: '现场照片' },
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a02', nodeName: '视频' },
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a03', nodeName: '录音' },
   { nodeID: '2f5d3c04-1a3e-4c0c-9a0f-3f2c8d5b7a04', nodeName: '附件' },
 ]
-/** Stored files are converted a moment after the upload. */
-const conversion = 1000
+/** A file is converted this many milliseconds after its upload. */
+const conversionTime = 1000
 
 const media: Family = (server) => {
   const files = () => server.store.rows('mediaFile')
   const bindings = () => server.store.rows('mediaBinding')
-  /** Any signed-in person; the real server knows both kinds of token too. */
+  /** Refuses calls without a signed-in user. Both sides' tokens are accepted, as on the real server. */
   const refused = (c: Call): Answer | undefined => (c.account ? undefined : { status: 401, json: '未登录' })
 
   const view = (file: Rec, binding?: Rec) => ({
@@ -27,8 +27,8 @@ const media: Family = (server) => {
     filename: file.name,
     bussinessGuid: binding?.guid ?? file.guid,
     fileinfoguid: file.guid,
-    isComplete: Date.now() - file.at >= conversion ? 1 : 0,
-    // Paths as the server's disk has them.
+    isComplete: Date.now() - file.at >= conversionTime ? 1 : 0,
+    // Paths have the form that they have on the server's disk.
     originalFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
     transformationFileAddress: `D:\\store\\${file.path.replaceAll('/', '\\')}`,
   })
@@ -39,7 +39,10 @@ const media: Family = (server) => {
     files().push({ guid, name, node, path, type: file.type, data: file.data, at: Date.now() })
     return guid
   }
-  /** Binding one file twice to a record leaves one: the client sends its list in two requests. */
+  /**
+   * Binds files to records. Binding a file to the same record twice has no further effect, since the client sends its
+   * list in two requests.
+   */
   function bind(list: Rec[]) {
     for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
       const file = files().find((f) => f.guid === fileinfoguid)
@@ -57,7 +60,7 @@ const media: Family = (server) => {
   }
   function remove(key: string): boolean {
     const dropped = server.store.drop('mediaBinding', 'guid', key)
-    // A file that was uploaded and never bound goes by its own key.
+    // A file that was uploaded and never bound is deleted by its own key.
     const loose = bindings().some((b) => b.file === key) ? 0 : server.store.drop('mediaFile', 'guid', key)
     return dropped + loose > 0
   }
@@ -69,7 +72,7 @@ const media: Family = (server) => {
     return { json: [keep(file, c.query('FileName') || file.name, c.query('Nodeid'))] }
   })
 
-  // Files of a saved record, sent with its key: reports and monitoring points, and what was kept offline.
+  // Uploads a file together with the key of its saved record: for reports, monitoring points, and files stored offline.
   const report: Handler = (c) => {
     requireHazard(c)
     const [file] = c.uploads
@@ -93,7 +96,7 @@ const media: Family = (server) => {
     )
   })
 
-  // Addresses are not secret but not to be guessed either: pictures are shown without a header.
+  // These addresses are not secret, but can't be guessed: pictures are requested without a token.
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }
@@ -166,7 +169,7 @@ const media: Family = (server) => {
     return { json: true }
   })
 
-  // ---- the older file list of the hazard pages
+  // ---- older file list of the hazard pages
   server.on('POST', '/media/api/MultMedia/FindMedInfoList', (c) => {
     if (!c.account) return refused(c)!
     const bound = bindings().filter((b) => b.owner === c.query('belongObjectGuid'))
@@ -186,7 +189,8 @@ const media: Family = (server) => {
       }),
     }
   })
-  // What the web pages collected: "category#file," for each new one, keys of links followed by "," for the others.
+  // Changes from local web pages. `addData` holds "category#file," for each new file, `deleteData` the keys of bindings
+  // to delete, each followed by ",".
   server.on('POST', '/media/MultimediaWebsite/api/MultMedia/UpdateMediaInfo', (c) => {
     if (!c.account) return refused(c)!
     const { addData = '', deleteData = '', moduleID: moduleid, belongObjectGuid: belongobjectid } = c.body

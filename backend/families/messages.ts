@@ -1,4 +1,4 @@
-/* Messages that the training side sends to people. */
+/* Messages of the training side to its users. */
 import type { AssumedPaths, Message } from '../../src/common/training/assumedTraining'
 import { dayAt } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'

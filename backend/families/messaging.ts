@@ -1,12 +1,12 @@
 /*
- * The messaging service: a WebSocket that takes {id, do, ...} and answers {id, ok, data} or {id, ok: false, message},
- * and sends {event: 'ready' | 'message' | 'kicked', data} by itself. A person proves who he is with a signature,
- * which is given for the caller's own identity only.
+ * The messaging service. Its WebSocket receives {id, do, ...} and answers {id, ok, data} or {id, ok: false, message}. By
+ * itself it sends {event: 'ready' | 'message' | 'kicked', data}. Users prove their identity with a signature, which the
+ * server gives only for the caller's own user id.
  *
  * login userId userSig since · ping · profile nick · createGroup name members key · group groupId · members groupId
  * addMembers groupId members · removeMembers groupId members · history groupId mark count · send to payload key
  *
- * `key` is the sender's own name for a thing: sent again after a lost answer, it is still one.
+ * `key` is set by the sender: a message or a group that is sent again with the same key is stored once.
  */
 import { createHmac, randomBytes, randomUUID, timingSafeEqual } from 'node:crypto'
 import type { WebSocket } from 'ws'
@@ -41,13 +41,13 @@ const messaging: Family = (server) => {
     if (!found?.members.includes(member)) throw new Error('您不是该群组成员')
     return found
   }
-  /** People are invited by accounts that the service knows. */
-  function known(members: unknown[]): string[] {
+  /** Checks that all invited users have an account of the messaging service. */
+  function knownUsers(members: unknown[]): string[] {
     const ids = members.map(String)
     if (!ids.every((id) => store().find('imUser', 'userID', id))) throw new Error('用户账号不存在')
     return ids
   }
-  /** What this person has sent under that key before. */
+  /** The record that this user has already sent with the same key. */
   const earlier = (rows: Rec[], by: string, me: string, key: unknown) =>
     key ? rows.find((row) => row.key === key && row[by] === me) : undefined
 
@@ -71,19 +71,19 @@ const messaging: Family = (server) => {
     return message
   }
 
-  /** What others sent to a person since a moment, that one included. */
-  const since = (me: string, time: number) =>
+  /** Messages from others to this user since `time`, inclusive. */
+  const messagesSince = (me: string, time: number) =>
     store()
       .rows('imMessage')
       .filter((m) => m.time >= time && m.from !== me)
       .filter((m) => m.to === me || store().find('imGroup', 'groupID', m.to)?.members.includes(me))
 
-  const does: Record<string, (me: string, ask: Rec) => unknown> = {
+  const operations: Record<string, (me: string, ask: Rec) => unknown> = {
     profile: (me, { nick }) => store().put('imUser', 'userID', { userID: me, nick: String(nick ?? '') }),
     ping: () => null,
     createGroup(me, { name, members = [], key }) {
       if (!name) throw new Error('群组名称不能为空')
-      const all = [...new Set([me, ...known(members)])]
+      const all = [...new Set([me, ...knownUsers(members)])]
       const before = earlier(store().rows('imGroup'), 'ownerID', me, key)
       if (before) {
         before.members = all
@@ -97,7 +97,7 @@ const messaging: Family = (server) => {
     members: (me, { groupId }) => group(groupId, me).members.map(profile),
     addMembers(me, { groupId, members }) {
       const target = group(groupId, me)
-      target.members = [...new Set([...target.members, ...known(members)])]
+      target.members = [...new Set([...target.members, ...knownUsers(members)])]
     },
     removeMembers(me, { groupId, members }) {
       const target = group(groupId, me)
@@ -121,7 +121,7 @@ const messaging: Family = (server) => {
     if (c.query('userId') && c.query('userId') !== userId) return hazardRefusal('只能获取本人的签名')
     return hazardResult({ SDKAppID: settings.sdkappid, userSig: signature(userId) })
   })
-  // Accounts of people who are invited before their first sign-in.
+  // Creates accounts for users who are invited before their first sign-in.
   server.on('POST', '/api/im/account', (c) => {
     requireHazard(c)
     const { Identifier, Nick } = c.body
@@ -145,7 +145,7 @@ const messaging: Family = (server) => {
         id = ask.id
         if (ask.do === 'login') {
           if (!proves(ask.userId, ask.userSig)) throw new Error('签名无效')
-          // One device a person: the earlier one is told and let go.
+          // A user can be signed in on one device only: close the earlier connection.
           const earlier = online.get(ask.userId)
           if (earlier && earlier !== socket) {
             earlier.send(JSON.stringify({ event: 'kicked' }))
@@ -153,17 +153,17 @@ const messaging: Family = (server) => {
           }
           me = ask.userId
           online.set(me, socket)
-          // Who signs in has an account from then on.
+          // Signing in creates the account.
           store().put('imUser', 'userID', { nick: '', ...profile(me) })
           answer({ ok: true, data: { time: Math.floor(Date.now() / 1000) } })
           socket.send(JSON.stringify({ event: 'ready' }))
-          const missed = ask.since ? since(me, Number(ask.since)) : []
+          const missed = ask.since ? messagesSince(me, Number(ask.since)) : []
           if (missed.length) socket.send(JSON.stringify({ event: 'message', data: missed }))
           return
         }
         if (!me) throw new Error('请先登录')
-        if (!Object.hasOwn(does, ask.do)) throw new Error('不支持的操作')
-        answer({ ok: true, data: does[ask.do](me, ask) ?? null })
+        if (!Object.hasOwn(operations, ask.do)) throw new Error('不支持的操作')
+        answer({ ok: true, data: operations[ask.do](me, ask) ?? null })
       } catch (error) {
         answer({ ok: false, message: error instanceof Error ? error.message : '' })
       }

@@ -25,7 +25,7 @@ async function ask(path: string, query: Rec = {}, body?: unknown, who = 'diaocha
   return (await reply.json()) as Rec
 }
 
-it('lists every layer by its own filter and pages through it', async () => {
+it('each map layer is listed by its own filter, page by page', async () => {
   const list = async (path: string, queryJson: Rec) =>
     (await ask(`${path}/GetPageListJson`, { page: 1, rows: 30, sidx: '', queryJson, condition: {} })).Result
   const cases = await list('TBL_YJZH_DANGECASEINFOApi', { keyword: '', ALARMLEVEL: 3, DISASTRETYPE: '' })
@@ -42,7 +42,7 @@ it('lists every layer by its own filter and pages through it', async () => {
   expect(points.Result.records).toBeLessThan(60)
 })
 
-it('counts the points of a county where they lie, though the position of one is wrong', async () => {
+it('the points of a county are counted where they are, even if one of them has a wrong position', async () => {
   const county = async () =>
     (await ask('TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', {}, { queryJson: '{"COUNTY":"510181"}' }))
       .Result.resultdata.CountryData
@@ -57,7 +57,7 @@ it('counts the points of a county where they lie, though the position of one is 
   }
 })
 
-it('shows an area only on the way to the own one and below it', async () => {
+it('a user sees only areas above and below their own one', async () => {
   const areas = async (who: string, parent: string) =>
     (await ask(`AdministrativeApi/GetAreaListJsonWithAuth/${parent}`, {}, undefined, who)).Result.map(
       (a: Rec) => a.F_AreaCode,
@@ -67,7 +67,7 @@ it('shows an area only on the way to the own one and below it', async () => {
   expect((await areas('shiji', '510100')).length).toBeGreaterThan(10)
 })
 
-it('has curves with gaps, for whoever has the key of the flow data', async () => {
+it('sensor curves have gaps, and can be read only with the key for flow data', async () => {
   const devices = await ask('V3.0/Management_Device/GetListByRtu', {}, { PageIndex: 1, PageSize: 100 })
   const first = devices.rows.find((d: Rec) => d.DEVICETYPE === '05')
   const sensors = (await ask('V3.0/Server/GetDeviceListByRtu', { virtualkey: first.GUID })).resultdata

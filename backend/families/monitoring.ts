@@ -1,4 +1,5 @@
-/* The lists behind the maps, what lies around a place, tracks, rain stations, and the monitoring platform with its devices. */
+/* Answers for maps and monitoring pages: lists, searches around a position, tracks, rain stations, and the monitoring
+   platform with its devices. */
 import { timeText } from '../clock'
 import { filtered, json, ordered } from '../listing'
 import { located } from '../located'
@@ -10,7 +11,7 @@ import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
 import { areaOf, areasBelow } from './regions'
 
-/** Within a circle whose radius is in degrees; no circle, no limit. */
+/** Rows within a circle whose radius is in degrees, or all rows if there is no circle. */
 function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   if (!radius) return rows
   return rows.filter((row) => {
@@ -19,7 +20,7 @@ function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   })
 }
 
-/** Records have no column of that name. */
+/** Columns for sort keys that records don't have. */
 const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 const sorted = (rows: Rec[], column: string) => ordered(rows, sortColumns[column] ?? column, 'desc')
 
@@ -67,7 +68,7 @@ const monitoring: Family = (server) => {
   server.on('GET', '/api/AdministrativeApi/GetAreaListJsonWithAuth/:parent', (c) => {
     const own = requireHazard(c).hazard.code.replace(/(00)+$/, '')
     const parent = /^0*$/.test(c.param.parent) ? '0' : c.param.parent
-    // The areas on the way down to the person's own, and everything below that.
+    // The areas from the top down to the user's own, and everything below that.
     const seen = areasBelow(parent).filter(({ code }) => {
       const short = code.replace(/(00){1,2}$/, '')
       return short.startsWith(own) || own.startsWith(short)
@@ -87,7 +88,7 @@ const monitoring: Family = (server) => {
         const reach = size * (1 + 0.2 * Math.sin(n % 12))
         return `${(longitude + reach * Math.cos(turn)).toFixed(4)} ${(latitude + reach * Math.sin(turn)).toFixed(4)}`
       }).join(',')
-    // One county has an exclave.
+    // One county has an exclave, so its outline has two parts.
     const { longitude, latitude } = place
     return hazardResult(
       code === '510182'
@@ -96,7 +97,7 @@ const monitoring: Family = (server) => {
     )
   })
 
-  // ---- tracks: saved by the rule of every table
+  // ---- tracks: backend/families/hazard.ts saves them like records of any table
   server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
     requireHazard(c)
     const found = filtered(store.rows('TRACKRECORD'), json(c.query('queryJson')))
@@ -139,7 +140,7 @@ const monitoring: Family = (server) => {
     return saveResult(old.MONITORPOINTCODE)
   })
 
-  // ---- the platform
+  // ---- monitoring platform
   const devices = (query: Rec) =>
     store
       .rows('DEVICE')

@@ -1,4 +1,4 @@
-/* Patrols with what they declare. */
+/* Patrols, and the declarations that are made with them. */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
@@ -12,13 +12,14 @@ const UNCHANGED = '1'
 
 const HELD = '申请表已经送审，不能修改'
 
-/** The list of tasks tells what was filed for each. */
-function noteAtTask(store: Store, record: Rec): void {
+/** Copies the state of a patrol to its task, since the list of tasks shows it. */
+function updateTask(store: Store, record: Rec): void {
   const task = record.TASKGUID && store.find('TASK_ASSIGNMENT', 'GUID', record.TASKGUID)
   if (!task) return
   const { GUID, ISYHDCHANGE, DECLAREGUID = '' } = record
   Object.assign(task, { XCRECORDGUID: GUID, ISYHDCHANGE, DECLAREGUID })
-  // Whether something else has to be filed for it: a new point is declared whatever its patrol says of a change.
+  // A patrol without a change needs no declaration, so it is done when it is saved. A new point is declared even if its
+  // patrol reports no change.
   const isDone = (String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID) || record.ISSUBMIT === '1'
   task.STATUS = isDone ? '已巡查' : '待巡查'
 }
@@ -26,21 +27,24 @@ function noteAtTask(store: Store, record: Rec): void {
 function saveRecord(store: Store, key: string, sent: Rec): string {
   const old = store.find('XC_RECORD', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
-  // Whoever declares something else has still to hand it in.
-  const anew = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
-  noteAtTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...anew, GUID }))
+  // After a change to another declaration the patrol has to be submitted again.
+  const resubmit = old && (old.DECLAREGUID || '') !== (sent.DECLAREGUID || '') && { ISSUBMIT: '0' }
+  updateTask(store, store.put('XC_RECORD', 'GUID', { ...sent, ...resubmit, GUID }))
   return GUID
 }
 
-/** With the survey record that goes with it: the point as it is, until the patrol's own form is saved over it. */
+/**
+ * Saves a declaration together with its survey record. That is a copy of the point's record, until the patrol's survey
+ * form replaces it.
+ */
 function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; survey: string } {
   const old = store.find('DECLARE', 'GUID', key || sent.GUID)
   const GUID: string = old?.GUID ?? (sent.GUID || randomUUID())
   store.put('DECLARE', 'GUID', { ...sent, AUDITSTATUS: old?.AUDITSTATUS ?? '0', GUID, SJLY: '2', SJLYID: GUID })
   const table = kinds.find(({ name }) => name === sent.DISASTERTYPE)?.table
   if (!table) return { GUID, survey: '' }
-  const there = store.find(`${table}_HISTORY`, 'SJLYID', GUID)
-  if (there) return { GUID, survey: there.GUID }
+  const existing = store.find(`${table}_HISTORY`, 'SJLYID', GUID)
+  if (existing) return { GUID, survey: existing.GUID }
   const survey = randomUUID()
   const point = store.find(table, 'UNIFIEDCODE', sent.UNIFIEDCODE) ?? { UNIFIEDCODE: sent.UNIFIEDCODE }
   store.rows(`${table}_HISTORY`).push({ ...point, GUID: survey, SJLY: '2', SJLYID: GUID })
@@ -48,7 +52,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   return { GUID, survey }
 }
 
-/** An example of each record, whole, with a task that is done. */
+/** Adds one complete example of each record, with a finished task. */
 function seed(store: Store): void {
   const project = store.rows('PROJECT').findLast(({ type }) => type === 'E')!
   const point = store.rows('LANDSLIP')[0]
@@ -133,11 +137,11 @@ const patrols: Family = (server) => {
     const record = store.find('XC_RECORD', 'GUID', key)
     if (!record) return saveRefusal('巡查记录不存在')
     record.ISSUBMIT = '1'
-    noteAtTask(store, record)
+    updateTask(store, record)
     return saveResult(key)
   })
 
-  // A point that nobody has known: the patrol brings its own task.
+  // A patrol of a new point creates its own task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
     if (isHeld(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })

@@ -1,4 +1,4 @@
-/* Examination fees: one open order for each fee, paid by whoever opens the address in its QR code. */
+/* Examination fees. Each fee has at most one open order, which is paid by opening the address in its QR code. */
 import { toBuffer } from 'qrcode'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'
@@ -12,7 +12,7 @@ const fees: Record<string, { charge: string; paid: string }> = {
 
 const payment: Family = (server) => {
   const { store } = server
-  const asked = (c: Call) => {
+  const requestedFee = (c: Call) => {
     const account = requireUser(c)
     const fee = fees[c.query('payCategory')]
     const examine = store.find('examine', 'examineId', c.query('examineId'))
@@ -24,7 +24,7 @@ const payment: Family = (server) => {
       .filter((o) => o.examineId === examine.examineId && o.payCategory === c.query('payCategory') && !o.paid)
 
   server.on('POST', '/api/payment/examineCostQr', async (c) => {
-    const found = asked(c)
+    const found = requestedFee(c)
     if (!found) return apiRefusal('考试不存在')
     const { fee, examine } = found
     if (String(examine[fee.paid]) === '1') return apiRefusal('该费用已缴纳')
@@ -45,12 +45,12 @@ const payment: Family = (server) => {
   })
 
   server.on('POST', '/api/payment/examineCostQuery', (c) => {
-    const found = asked(c)
+    const found = requestedFee(c)
     if (!found) return apiRefusal('考试不存在')
     return apiResult({ OrgResCode: String(found.examine[found.fee.paid]) === '1' ? 'QB' : 'WZF' })
   })
 
-  /** What the payment service reports when the money has arrived. */
+  /** Plays the payment service, which reports that an order is paid. */
   server.on('POST', '/stand-in/pay/:id', (c) => {
     const order = store.find('payOrder', 'id', c.param.id)
     const examine = order && store.find('examine', 'examineId', order.examineId)

@@ -1,11 +1,11 @@
-/* Names the place of a position. */
+/* Finds the address of a position. */
 import { apiRefusal, apiResult } from '../reply'
 import { nearest } from '../seed/places'
 import type { Family } from '../types'
 import { areaOf } from './regions'
 
 const places: Family = (server) => {
-  // Open to everybody: the phone hands no credentials to a service that names places.
+  // This needs no credentials, because the phone sends none to an address service.
   server.on('GET', '/api/address', (c) => {
     const longitude = Number(c.query('longitude') || NaN)
     const latitude = Number(c.query('latitude') || NaN)

@@ -1,4 +1,5 @@
-/* Documents of hazard points: plan, work card and a card for each household; who is responsible; relocation and works. */
+/* Documents of hazard points: prevention plan, work card, and a card for each household. Also the people who are
+   responsible, relocations and engineering works. */
 import { randomUUID } from 'node:crypto'
 import { filtered, json, ordered } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
@@ -210,7 +211,7 @@ function seed(store: Store) {
     const households = n ? 1 + (n % 3) : 12
     for (let at = 0; at < households; at++) store.rows(CARD).push(cardOf(point, plan, work, n * 12 + at))
   })
-  // The second point has many households that move; the list shows them in pages.
+  // The second point has so many relocated households that their list needs several pages.
   first.slice(0, 3).forEach((point, n) => {
     const moved = Array.from({ length: n === 1 ? 23 : 1 }, (_, at) => relocationOf(point, n * 30 + at))
     store.rows('BQBR').push(...moved)
@@ -246,7 +247,7 @@ const family: Family = (server) => {
   const has = (value: unknown, part: unknown) => String(value ?? '').includes(String(part ?? ''))
   const planned = (code: unknown) => store.find(PLAN, 'UNIFIEDCODE', code) ?? store.find(WORK, 'UNIFIEDCODE', code)
 
-  // ---- points with documents, and without
+  // ---- points with and without documents
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonQCQFSearchNew', (c) => {
     requireHazard(c)
     const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = json(c.body?.queryJson)
@@ -277,8 +278,8 @@ const family: Family = (server) => {
     return gone.some(Boolean) ? saveResult(code) : saveRefusal('数据不存在')
   })
 
-  /** Changes the record of the point, or adds one: a point has no two plans. */
-  function file(table: string, sent: Rec, UNIFIEDCODE: string): string {
+  /** Updates the document of a hazard point, or adds it: a point has only one of each kind. */
+  function saveDocument(table: string, sent: Rec, UNIFIEDCODE: string): string {
     const old = (sent.GUID && store.find(table, 'GUID', sent.GUID)) || store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)
     const record = { ...old, ...sent, UNIFIEDCODE, GUID: old?.GUID ?? randomUUID() }
     store.put(table, 'GUID', record)
@@ -288,7 +289,7 @@ const family: Family = (server) => {
     requireHazard(c)
     const { UNIFIEDCODE, entity, entity2 } = c.body as Rec
     if (!UNIFIEDCODE || !entity || !entity2) return saveRefusal('统一编号不能为空！')
-    return saveResult({ a: file(PLAN, entity, UNIFIEDCODE), b: file(WORK, entity2, UNIFIEDCODE) })
+    return saveResult({ a: saveDocument(PLAN, entity, UNIFIEDCODE), b: saveDocument(WORK, entity2, UNIFIEDCODE) })
   })
   server.on('GET', '/api/TBL_HAZARDBASICINFO_YJApi/GetFormJsonFZYAB', (c) => {
     requireHazard(c)

@@ -1,4 +1,4 @@
-/* What trainees and examiners keep about themselves, and the address book of the hazard side. */
+/* Profiles of trainees and examiners, and the address book of the hazard side. */
 import type { AddressBookEntry } from '../../src/common/training/assumedTraining'
 import { TERMS } from '../seed/terms'
 import { apiRefusal, apiResult, hazardPage, hazardResult, requireHazard, requireUser } from '../reply'
@@ -68,7 +68,7 @@ const profiles: Family = (server) => {
   const { store } = server
   server.seed((fresh) => fresh.put('parameter', 'key', { key: TERMS.key, value: TERMS.text }))
 
-  /** Everybody reads and writes the own record only. */
+  /** Adds the calls for one kind of profile. Users can read and change only their own. */
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {
     const own = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
     const mine = (c: Call, id: unknown) => {

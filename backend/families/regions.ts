@@ -1,10 +1,10 @@
-/* The region trees of both back-ends, from one table of divisions. */
+/* Region trees of both back-ends, made from one table of divisions. */
 import { createRequire } from 'node:module'
 import { apiResult, hazardResult, requireHazard } from '../reply'
 import type { Family } from '../types'
 
 export interface Area {
-  /** Six digits down to the county, nine for a town. */
+  /** Six digits for provinces, cities and counties, nine for a town. */
   code: string
   name: string
   parent: string
@@ -24,7 +24,7 @@ function divisions(): Area[] {
   const known = new Set(all.map((a) => a.code))
   for (const { code, name } of counties) {
     const city = `${code.slice(0, 4)}00`
-    // The counties of the municipalities have no city in the table.
+    // In the source, counties of municipalities have no city.
     if (!known.has(city)) {
       known.add(city)
       all.push({ code: city, name: city.endsWith('0100') ? '市辖区' : '县', parent: `${code.slice(0, 2)}0000` })
@@ -50,9 +50,9 @@ function areas(): Map<string, Area> {
 export const areaOf = (code: string): Area | undefined => areas().get(code)
 export const areasBelow = (code: string): Area[] => (areas(), children.get(code) ?? [])
 
-/** '51' -> '510000', '5101' -> '510100'; '00' and '0' are the root. */
+/** Full division code: '51' -> '510000', '5101' -> '510100'. '00' and '0' are the root. */
 const full = (code: string) => (/^0*$/.test(code) ? '0' : code.length < 6 ? code.padEnd(6, '0') : code)
-/** Region codes of the training side: two, four, six and nine digits. */
+/** Region code of the training side, with two, four, six or nine digits. */
 const short = (code: string) => (code.length === 6 ? code.replace(/(00){1,2}$/, '') : code)
 
 const hazardArea = ({ code, name, parent }: Area) => ({

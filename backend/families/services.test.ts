@@ -45,7 +45,7 @@ const list = (query: Rec, more: Rec = {}) =>
     queryJson: JSON.stringify(query),
   })
 
-it('lists points by every known key and pages through them', async () => {
+it('lists hazard points by every known filter, page by page', async () => {
   const [project] = (
     await hazard('JYGC_PROJECTBASEINFOApi/GetProjectTree?queryJson=%7B%22PROJECTTYPE%22:%22A%22%7D')
   ).resultdata.TreeNodes.filter((n: Rec) => n.parentId)
@@ -64,7 +64,7 @@ it('lists points by every known key and pages through them', async () => {
   expect((await list({ txt_Key: '没有这个点' })).records).toBe(0)
 })
 
-it('edits a listed point through its project record, and adds one only once', async () => {
+it('a change of the project record appears in the list of points, and a new point that is sent twice is added once', async () => {
   const row = (await list({ DISASTERTYPE: '滑坡' })).rows[0]
   const record = await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)
   expect(record.UNIFIEDCODE).toBe(row.UNIFIEDCODE)
@@ -72,7 +72,7 @@ it('edits a listed point through its project record, and adds one only once', as
   expect((await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${row.SJLYID}`, changed)).type).toBe(1)
   expect(await hazard(`TBL_DCXM_LANDSLIPApi/GetFormJson?keyValue=${row.SJLYID}`)).toMatchObject(changed)
   expect((await list({ txt_Key: '改名滑坡' })).rows[0]).toMatchObject({ UNIFIEDCODE: row.UNIFIEDCODE, MODIFYTYPE: 'U' })
-  // Maps show the point's own record.
+  // Maps show the other record, that of the hazard point itself.
   const own = (code: string) => hazard(`TBL_LANDSLIPApi/GetFormJson?keyValue=${code}`)
   expect(await own(row.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '改名滑坡', SJLY: '4' })
 
@@ -83,7 +83,7 @@ it('edits a listed point through its project record, and adds one only once', as
   expect(again).toEqual(first)
   expect((await list({ txt_Key: '新滑坡' })).records).toBe(1)
   expect(await own(fresh.UNIFIEDCODE)).toMatchObject({ DISASTERUNITNAME: '新滑坡', SJLY: '4' })
-  // Under another code it is the same point.
+  // A new code does not make it a new point.
   const moved = { ...fresh, UNIFIEDCODE: fresh.UNIFIEDCODE.replace(/.$/, 'X') }
   await hazard(`TBL_DCXM_LANDSLIPApi/SaveBySH?keyValue=${first.resultdata}`, moved)
   expect([await own(fresh.UNIFIEDCODE), await own(moved.UNIFIEDCODE)]).toMatchObject([null, { SJLY: '4' }])
@@ -94,13 +94,13 @@ it('edits a listed point through its project record, and adds one only once', as
   await hazard(`TBL_HAZARDBASICINFOApi/DeleteEntity?KeyValue=${fresh.UNIFIEDCODE}`, {})
   const isTaken = () => hazard(`TBL_HAZARDBASICINFOApi/IsRepeatedUNIFIEDCODE?unifiedCODE=${fresh.UNIFIEDCODE}`)
   expect(await isTaken()).toBe(0)
-  // A point that is declared keeps its code until it is approved.
+  // A declared point keeps its code while it waits for approval.
   await hazard('TBL_DECLAREApi/SaveBySH?keyValue=', { UNIFIEDCODE: fresh.UNIFIEDCODE, DISASTERTYPE: '滑坡' })
   expect(await isTaken()).toBe(1)
   expect(await hazard('TBL_HAZARDBASICINFOApi/GetMaxCodeNew?xzqh=510181')).not.toBe(serial)
 })
 
-it('hands out the data set of a task, and ranges by point and layer', async () => {
+it('returns the data set of a task, and ranges by hazard point and layer', async () => {
   const [task] = (
     await hazard('TBL_HAZARDBASICINFOApi/WorkProgressList', { page: 1, rows: 9, queryJson: '{"CATEGORY":"巡排查"}' })
   ).rows
@@ -114,7 +114,7 @@ it('hands out the data set of a task, and ranges by point and layer', async () =
   expect([(await layer('1')).resultdata.length, (await layer('2')).resultdata.length]).toEqual([1, 0])
 })
 
-it('keeps an upload, binds it once and removes it', async () => {
+it('stores an uploaded file, binds it to its record once, and deletes it', async () => {
   const media = async (path: string, init: RequestInit = {}) =>
     fetch(`${server.origin}/media/api/${path}`, { ...init, headers: { authorization: token, ...init.headers } })
   const upload = (size: number, headers = {}) => {
@@ -145,7 +145,7 @@ it('keeps an upload, binds it once and removes it', async () => {
   expect(await bound()).toHaveLength(0)
 })
 
-it('resets a password by a proved face only, and ends the old sessions', async () => {
+it('resets a password only with a valid face picture, and ends all older sessions', async () => {
   const body = {
     identity: '510181198809174417',
     realName: '陈志强',
@@ -164,7 +164,7 @@ it('resets a password by a proved face only, and ends the old sessions', async (
   expect(late.code).toBe(401)
 })
 
-it('signs the own identity only and relays messages to the group', async () => {
+it("signs only the user's own identity, and delivers messages to the group", async () => {
   expect(await hazard('im/signature?userId=1200000000000000005')).toBeNull()
   const person = async (name: string) => {
     const session = await openSession(server.origin, name, demoPassword)

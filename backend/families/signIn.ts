@@ -1,4 +1,4 @@
-/* Signing in and out, and what the session is completed with. */
+/* Signing in and out, and the data that completes a session. */
 import { randomUUID } from 'node:crypto'
 import { decipher, matches } from '../passwords'
 import { apiRefusal, apiResult, hazardRefusal, hazardResult, requireClient, requireHazard } from '../reply'
@@ -14,14 +14,14 @@ const refusal = (error_description: string): Answer => ({
 })
 
 export const isExaminer = (a: Account) => a.role === 'pky' || a.role === '考评员'
-/** The kind of account that was chosen on the sign-in page. */
+/** Whether the account has the role that was chosen on the sign-in page. */
 function roleFits(account: Account, roleId: string): boolean {
   if (roleId === shared.KPYD) return isExaminer(account)
   if (roleId === shared.roleId) return Boolean(account.hazard) && !isExaminer(account)
   return !isExaminer(account)
 }
 
-/** A picture of the text with a little noise, small enough to be drawn by hand. */
+/** A picture of the text with a little noise, written as SVG. */
 const captchaImage = (text: string) =>
   `data:image/svg+xml;base64,${Buffer.from(
     `<svg xmlns="http://www.w3.org/2000/svg" width="120" height="44" viewBox="0 0 120 44">
@@ -53,7 +53,7 @@ const signIn: Family = (server) => {
     if (bySms) {
       if (c.query('smsCode') !== smsCode) return refusal('手机验证码不正确')
     } else {
-      // One answer for each picture.
+      // A captcha can be answered only once.
       const known = server.store.drop('captcha', 'key', c.header('captcha-key'))
       if (!known || c.header('captcha-code').toLowerCase() !== captchaText) return refusal('验证码不正确')
     }

@@ -1,4 +1,4 @@
-/* What points were made, changed or written off for: risk surveys, relations, write-offs, quick reports. */
+/* Sources of hazard points and reasons for writing them off: risk surveys, relations, write-offs and quick reports. */
 import { kinds } from '../kinds'
 import { hazardResult, requireHazard } from '../reply'
 import { managed, quickReport, relocated, risks, writeOff } from '../seed/records'
@@ -7,7 +7,10 @@ import type { Family } from '../types'
 
 const pick = (from: Rec, fields: string[]): Rec => Object.fromEntries(fields.map((field) => [field, from[field]]))
 
-/** Each kind's first point has one of each, under keys like "risk-landslip" and "relocation-slope". */
+/**
+ * Gives the first point of each kind one record of every sort, with keys such as "risk-landslip" and
+ * "relocation-slope".
+ */
 function seed(store: Store): void {
   for (const { name, code, table } of kinds) {
     const point = store.rows(`DCXM_${table}`)[0]
@@ -26,7 +29,7 @@ function seed(store: Store): void {
         GUID: key('risk'),
         DISASTERUNITNAME: point.DISASTERUNITNAME,
         TOWN: point.TOWNNAME,
-        // Views add these words.
+        // Views add the endings for village and group.
         VILLAGE: point.VILLAGE.replace(/村$/, ''),
         TEAM: point.TEAM.replace(/组$/, ''),
       })

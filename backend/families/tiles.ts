@@ -1,4 +1,5 @@
-/* Map tiles of both services: pieces of one sample country, each with its number, so that a wrong tile shows. */
+/* Map tiles of both tile services. They show parts of one sample country, each with its number, so that a wrong tile is
+   noticed. */
 import { shared } from '../settings'
 import type { Look } from '../map/draw'
 import type { Answer, Family } from '../types'
@@ -8,19 +9,19 @@ interface Tile {
   x: number
   y: number
 }
-/** How one of the services cuts the world up. */
+/** How a tile service divides the world into tiles. */
 interface Grid {
-  /** Degrees that a tile of level 0 spans. */
+  /** Width of a tile of level 0 in degrees. */
   zerolevelsize: number
-  /** Points from edge to edge. */
+  /** Width of a tile in pixels. */
   tilesize: number
-  /** Rows are counted from the south. */
+  /** Whether rows are counted from the south. */
   upwards: boolean
 }
 const SERVER: Grid = { zerolevelsize: 36, tilesize: 512, upwards: true }
 export const PUBLIC: Grid = { zerolevelsize: 360, tilesize: 256, upwards: false }
 
-/** The code that draws comes with the first tile: many tests ask for none. */
+/** Draws a tile. The drawing code is loaded with the first one, since many tests need none. */
 async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: Look) {
   const { drawArea } = await import('../map/draw')
   const span = zerolevelsize / 2 ** z
@@ -28,7 +29,7 @@ async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Gri
   return drawArea(area, tilesize, look, look === 'labels' ? '' : `L${z} X${x} Y${y}`)
 }
 
-/** Colour of a place on the tile of that level that shows it. */
+/** Colour of a position on the tile that shows it at level `z`. */
 export async function colourAt(
   [longitude, latitude]: [longitude: number, latitude: number],
   z: number,
@@ -42,7 +43,7 @@ export async function colourAt(
   return [...data]
 }
 
-/** Pages ask for the same few tiles again and again. */
+/** Cache of drawn tiles: pages request the same few again and again. */
 const drawn = new Map<string, Promise<Answer>>()
 function picture(tile: Tile, grid: Grid, look: Look): Promise<Answer> {
   const key = [grid.tilesize, look, tile.z, tile.x, tile.y].join()
@@ -72,7 +73,7 @@ const tiles: Family = (server) => {
 
   server.on('GET', '/Vorandel.Server/Service/:kind/:page', (c) => {
     const tile = numbers(c.query)
-    // The server takes its own numbering only: at least four digits.
+    // Like the real server, accept only numbers with at least four digits.
     if (!c.query('T') || c.query('X').length < 4 || c.query('Y').length < 4 || !exists(tile, 36)) return missing
     const overlay = c.param.kind.toLowerCase() === 'gis' || c.query('T').endsWith('注记')
     return picture(tile, SERVER, overlay ? 'labels' : c.query('T').includes('影像') ? 'imagery' : 'map')
@@ -86,7 +87,7 @@ const tiles: Family = (server) => {
     return picture(tile, PUBLIC, kind === 'img_c' ? 'imagery' : kind === 'vec_c' ? 'map' : 'labels')
   })
 
-  // The same tiles under their other address, from which phones fetch what they keep.
+  // The same tiles at the address from which phones download them for offline use.
   server.on('GET', '/tiles/:kind/wmts', (c) => {
     if (c.query('tk') !== shared.tileKey) return { status: 403, raw: '' }
     const tile = { z: number(c.query('TileMatrix')), x: number(c.query('TileCol')), y: number(c.query('TileRow')) }

@@ -24,8 +24,8 @@ const training: Family = (server) => {
   })
 
   const { rows, typeName, names, organOf, classOf, signupsOf } = trainingData(store)
-  /** Whether the work types asked for are the row's; an empty filter takes all. */
-  const wanted = (c: Call, r: Rec) =>
+  /** Whether a row matches the requested work types. An empty filter matches every row. */
+  const matchesWorkTypes = (c: Call, r: Rec) =>
     ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === r[key])
 
   // ---- notices
@@ -65,7 +65,7 @@ const training: Family = (server) => {
   })
 
   // ---- organisations
-  // The home page reads this list before it has any credentials.
+  // The home page requests this list without credentials.
   server.on('GET', '/api/ydxy/home/trainOrganList', (c) => {
     const region = c.query('regionId').replace(/(00)+$/, '')
     const found = rows('organ')
@@ -75,7 +75,7 @@ const training: Family = (server) => {
           (!c.query('auditStatus') || c.query('auditStatus') === String(organ.auditStatus)) &&
           organ.name.includes(c.query('trainOrganName')) &&
           organ.regionCode.startsWith(region) &&
-          classes.some((t) => wanted(c, t)),
+          classes.some((t) => matchesWorkTypes(c, t)),
       )
     const best = (classes: Rec[]) => Math.max(...classes.map((t) => Number(t.score)))
     if (c.query('scoreSort') === '1') found.sort((a, b) => best(b.classes) - best(a.classes))
@@ -210,7 +210,7 @@ const training: Family = (server) => {
     const region = c.query('regionId').replace(/(00)+$/, '')
     const found = signupsOf(account)
       .map((s) => ({ s, t: classOf(s) }))
-      .filter(({ t }) => wanted(c, t) && String(organOf(t).regionCode).startsWith(region))
+      .filter(({ t }) => matchesWorkTypes(c, t) && String(organOf(t).regionCode).startsWith(region))
       .sort((a, b) => b.s.signupTime.localeCompare(a.s.signupTime))
       .map(({ s, t }): TrainSignup => {
         const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !over(r))

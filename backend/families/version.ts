@@ -1,4 +1,4 @@
-/* The version that the update check compares with. A test or a demonstration puts another one into the store. */
+/* The server's version for the update check. A test or a demonstration can put another one into the store. */
 import { readFileSync } from 'node:fs'
 import { apiResult } from '../reply'
 import type { Family } from '../types'

@@ -1,9 +1,9 @@
-/* Warnings of weather and of monitoring, the newest first. */
+/* Weather and monitoring warnings, newest first. */
 import { dayAt } from '../clock'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Family } from '../types'
 
-/** Day of the month, so many days from today. */
+/** Day of the month, `days` from today. */
 const dayOf = (days: number) => Number(dayAt(days, 0).slice(8, 10))
 
 const warnings = [

@@ -1,6 +1,6 @@
 /*
- * Points that people watch. Most of their tables follow the rule of every table; what stands here speaks in other ways:
- * records as JSON text, lower-case keys, a patrol together with the widths of its cracks.
+ * Watched points. Most of their tables follow the general rule in backend/families/hazard.ts. This file answers what
+ * differs: records as JSON text, lower-case field names, and patrols that are saved together with the widths of cracks.
  */
 import { randomUUID } from 'node:crypto'
 import { timeOf, timeText } from '../clock'
@@ -19,7 +19,7 @@ const family: Family = (server) => {
   const { store } = server
   server.seed(seedWatched)
 
-  /** Answers the signed-in people of the hazard side. */
+  /** Registers an answer that only signed-in users of the hazard side get. */
   const on = (method: 'GET' | 'POST', path: string, answer: (c: Call) => ReturnType<typeof hazardResult>) =>
     server.on(method, `/api/${path}`, (c) => {
       requireHazard(c)
@@ -91,28 +91,28 @@ const family: Family = (server) => {
     return saveResult(GUID)
   })
 
-  // ---- macro patrols are read in lower case
+  // ---- macro patrols, with field names in lower case
   const around = 'TBL_QCQF_AROUNDRECORDApi'
-  const walks = () => ordered(store.rows('QCQF_AROUNDRECORD'), 'MONITORTIME', 'desc')
+  const macroPatrols = () => ordered(store.rows('QCQF_AROUNDRECORD'), 'MONITORTIME', 'desc')
   on('GET', `${around}/GetPageListJsonByCondition`, (c) => {
     const named = store.rows('HAZARDBASICINFO').filter((row) => row.DISASTERNAME === filterOf(c).DISASTERNAME)
     const codes = named.map((row) => row.UNIFIEDCODE)
     return pageOf(
       c,
-      walks()
+      macroPatrols()
         .filter((row) => codes.includes(row.UNIFIEDCODE))
         .map(lower),
     )
   })
   on('GET', `${around}/GetFormJsonByDate`, (c) =>
     hazardResult(
-      walks()
+      macroPatrols()
         .filter((row) => String(row.MONITORTIME).startsWith(filterOf(c).MONITORTIME))
         .map(lower),
     ),
   )
 
-  // ---- papers that come as text
+  // ---- documents that are returned as JSON text
   for (const [table, key] of [
     ['QCQF_SANCHA', 'GUID'],
     ['QCQF_YJDRILL', 'GUID'],
@@ -144,7 +144,7 @@ const family: Family = (server) => {
       device ? { DEVICENAME: sensor.RTUName, MANUFACTURER: device.MANUFACTURER, INSTALLDATE: '2023-05-18' } : null,
     )
   })
-  // One reading a day, the newest first.
+  // One reading per day, newest first.
   on('GET', 'TBL_JC_OMBROMETERRECORD/GetPageListJson', (c) => {
     const { StartTime, EndTime, DEVICCECODE } = filterOf(c)
     const sensor = store.find('SENSOR', 'DeviceCode', DEVICCECODE)
@@ -155,7 +155,7 @@ const family: Family = (server) => {
       .map(({ time, value, max, X }) => ({ monitortime: time, monitordata: value || max || X || 0 }))
     return pageOf(c, rows.reverse())
   })
-  // Unlike other tables this one takes a new record at every call.
+  // Unlike other tables, this one adds a record at every call.
   on('POST', `${patrol}/SaveForm`, (c) => {
     if (!c.body?.UNIFIEDCODE) return saveRefusal('缺少灾害点编号')
     const GUID = randomUUID()

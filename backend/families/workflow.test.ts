@@ -9,7 +9,7 @@ beforeAll(async () => (server = await createServer()))
 afterAll(() => server.close())
 beforeEach(() => server.reset())
 
-/** Calls of one person. */
+/** Calls of one user. */
 async function as(account: string) {
   const { userInfo } = await openSession(server.origin, account, demoPassword)
   const call = async (path: string, body: Rec = {}) => {
@@ -31,25 +31,25 @@ async function as(account: string) {
   }
 }
 
-type Person = Awaited<ReturnType<typeof as>>
-/** The first one hands it in, the others agree. */
-async function agree([surveyor, ...levels]: Person[], declaration: string) {
+type Caller = Awaited<ReturnType<typeof as>>
+/** The first user submits the declaration, and the others approve it. */
+async function approveByAll([surveyor, ...levels]: Caller[], declaration: string) {
   await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${declaration}`)
   const { GUID } = server.store.rows('AUDITINFO').at(-1)!
   for (const level of levels) expect(await level.decide(GUID, { ISTG: '1', ISHC: '0' })).toBe(1)
 }
-const everybody = () => Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
-const bring = (survey: Rec) => {
+const allLevels = () => Promise.all(['diaocha', 'xianji', 'shiji', 'shengji'].map(as))
+const addPhotoAndRange = (survey: Rec) => {
   const { GUID, SJLYID, UNIFIEDCODE: SUBCODE } = survey
   server.store.rows('mediaBinding').push({ guid: 'photo', file: 'photo', owner: GUID })
   server.store.rows('SPATIALINFO_HISTORY').push({ GUID: 'range', SJLY: '2', SJLYID, SUBCODE, BOUNDARY: '[]' })
 }
-/** What a phone gets of a point. */
-const download = ({ call }: Person, UNIFIEDCODES: string): Promise<Rec> =>
+/** The data that a phone downloads for a hazard point. */
+const download = ({ call }: Caller, UNIFIEDCODES: string): Promise<Rec> =>
   call('TBL_HAZARDBASICINFOApi/GetDataSet', { queryJson: JSON.stringify({ UNIFIEDCODES }) })
 
-it('takes a declaration through all levels, with a check on site on the way', async () => {
-  const [surveyor, county, city, province] = await everybody()
+it('a declaration passes all levels of approval, with a check on site in between', async () => {
+  const [surveyor, county, city, province] = await allLevels()
   const point = server.store.rows('HAZARDBASICINFO')[4]!
   const declaration = { UNIFIEDCODE: point.UNIFIEDCODE, DISASTERTYPE: point.DISASTERTYPE, DISASTERUNITNAME: '新申报' }
   const { resultdata: key } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', {
@@ -57,10 +57,10 @@ it('takes a declaration through all levels, with a check on site on the way', as
     STATETYPE: 'D',
   })
   const commit = async () => (await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)).type
-  // The second time after an answer that was lost.
+  // Submitted again, as after a lost response.
   expect([await commit(), await commit()]).toEqual([1, 1])
 
-  // The patrol that it was filed with leads to it.
+  // The patrol with which it was declared refers to it.
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   await surveyor!.call('TBL_XC_RECORDApi/SaveEntity?keyValue=', {
     TASKGUID: task.GUID,
@@ -95,8 +95,8 @@ it('takes a declaration through all levels, with a check on site on the way', as
   expect(point.AUDITSTATUS).toBe('7')
 })
 
-it('takes a new point into the register when all have agreed, and one that was written off back', async () => {
-  const people = await everybody()
+it('a new point is listed after all levels have approved it, and so is a point that had been written off', async () => {
+  const people = await allLevels()
   const [surveyor, county] = people
   const UNIFIEDCODE = '510181019001'
   const place = { PROVINCE: '510000', CITY: '510100', COUNTY: '510181', LONGITUDE: '103.6', LATITUDE: '31.1' }
@@ -110,7 +110,7 @@ it('takes a new point into the register when all have agreed, and one that was w
   const { DECLAREGUID } = made.resultdata
   const survey = server.store.find('LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)!
   Object.assign(survey, { ...place, DISASTERUNITNAME: '新滑坡', VILLAGE: '幸福村', COUNTY: '' })
-  bring(survey)
+  addPhotoAndRange(survey)
 
   await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${DECLAREGUID}`)
   const query = { page: 1, rows: 9, queryJson: JSON.stringify({ UNIFIEDCODE, NAME: '陈' }) }
@@ -118,7 +118,7 @@ it('takes a new point into the register when all have agreed, and one that was w
     { LOGINNAME: 'diaocha', COUNTY: '都江堰市' },
   ])
   expect(listed()).toBeUndefined()
-  await agree(people, DECLAREGUID)
+  await approveByAll(people, DECLAREGUID)
   expect(listed()).toMatchObject({ DISASTERNAME: '新滑坡', DISASTERTYPE: '滑坡', COUNTY: '510181', ISXH: 0 })
   expect(server.store.find('LANDSLIP', 'UNIFIEDCODE', UNIFIEDCODE)).toMatchObject({ VILLAGE: '幸福村', SJLY: '4' })
   expect(server.store.find('mediaBinding', 'owner', UNIFIEDCODE)).toMatchObject({ file: 'photo' })
@@ -133,13 +133,13 @@ it('takes a new point into the register when all have agreed, and one that was w
     ['U', 0],
   ]) {
     const { resultdata } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', { ...point, STATETYPE })
-    await agree(people, resultdata)
+    await approveByAll(people, resultdata)
     expect(listed()).toMatchObject({ ISXH })
   }
 })
 
-it('brings a change that all have agreed to into the records of the point, and leaves the rest of them', async () => {
-  const people = await everybody()
+it('an approved change is copied to the records of the point, whose other fields stay', async () => {
+  const people = await allLevels()
   const { store } = server
   const { UNIFIEDCODE } = store.rows('LANDSLIP')[3]!
   const records = () =>
@@ -151,18 +151,18 @@ it('brings a change that all have agreed to into the records of the point, and l
   }
   const [survey, other] = [await declare(), await declare()]
   Object.assign(survey, { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡' })
-  bring(survey)
+  addPhotoAndRange(survey)
   other.TEAM = '9组'
-  // Corrected in the survey project meanwhile.
+  // Meanwhile this field was corrected in the survey project.
   records()[1]!.SURVEYHEADER = '何敏'
   const before = structuredClone(records())
 
-  await agree(people, survey.SJLYID)
-  await agree(people, other.SJLYID)
-  const said = { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡', TEAM: '9组' }
+  await approveByAll(people, survey.SJLYID)
+  await approveByAll(people, other.SJLYID)
+  const declared = { VILLAGE: '新村', THREATENPEOPLE: '99', DISASTERUNITNAME: '改名滑坡', TEAM: '9组' }
   const [own, project, listed] = records()
-  expect(own).toEqual({ ...before[0], ...said })
-  expect(project).toEqual({ ...before[1], ...said })
+  expect(own).toEqual({ ...before[0], ...declared })
+  expect(project).toEqual({ ...before[1], ...declared })
   const { GUID, SJLY, SJLYID } = before[2]!
   expect(listed).toMatchObject({ GUID, SJLY, SJLYID, DISASTERNAME: '改名滑坡', THREATENPEOPLE: '99', AUDITSTATUS: '1' })
   const owners = store.rows('mediaBinding').map(({ owner }) => owner)
@@ -171,7 +171,7 @@ it('brings a change that all have agreed to into the records of the point, and l
   expect((await download(people[0]!, UNIFIEDCODE))['灾害点范围']).toHaveLength(1)
 })
 
-it('ends at the first refusal', async () => {
+it('an approval ends at the first refusal', async () => {
   const [county, city] = await Promise.all(['diaocha', 'shiji'].map(as))
   const [{ GUID }] = (await county!.reviews({ SPSTATUS: '待审批' })) as [Rec]
   expect(await county!.decide(GUID, { ISTG: '0', OPTION: ' ' })).toBe(0)
@@ -180,7 +180,7 @@ it('ends at the first refusal', async () => {
   expect((await city!.reviews()).some((row) => row.GUID === GUID)).toBe(false)
 })
 
-it('gives a refused declaration back to who made it, until it is handed in again', async () => {
+it('a refused declaration can be changed by the user who made it, until they submit it again', async () => {
   const [surveyor, county] = await Promise.all(['diaocha', 'xianji'].map(as))
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   const { UNIFIEDCODE, DISASTERTYPE, GUID: TASKGUID } = task
@@ -188,15 +188,15 @@ it('gives a refused declaration back to who made it, until it is handed in again
   const { resultdata: key } = await surveyor!.call('TBL_DECLAREApi/SaveBySH?keyValue=', declaration)
   const patrol = { TASKGUID, ISYHDCHANGE: 2, DECLAREGUID: key }
   const { resultdata: record } = await surveyor!.call('TBL_XC_RECORDApi/SaveEntity?keyValue=', patrol)
-  const handIn = async () => {
+  const submit = async () => {
     await surveyor!.call(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${record}`)
     await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)
   }
   const mine = async (done: string) => (await surveyor!.work('巡排查', done)).filter(({ guid }) => guid === TASKGUID)
 
-  await handIn()
+  await submit()
   expect(await mine('')).toEqual([])
-  // Until then neither of both can be changed.
+  // While the approval runs, neither the patrol nor the declaration can be changed.
   const changed = { ...patrol, ISYHDCHANGE: 1, DECLAREGUID: '' }
   expect((await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, changed)).type).toBe(0)
   expect((await surveyor!.call(`TBL_DECLAREApi/SaveBySH?keyValue=${key}`, declaration)).type).toBe(0)
@@ -207,10 +207,10 @@ it('gives a refused declaration back to who made it, until it is handed in again
   expect(await mine('')).toHaveLength(1)
   expect(await mine('1')).toMatchObject([{ status: '2' }])
 
-  // Corrected, it is still to be handed in.
+  // After the correction it still has to be submitted.
   await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, { ...patrol, XCINFO: '已补充' })
   expect(task.STATUS).toBe('待巡查')
-  await handIn()
+  await submit()
   expect(await mine('')).toEqual([])
   expect(await mine('1')).toMatchObject([{ status: '3' }])
 })

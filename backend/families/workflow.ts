@@ -1,6 +1,6 @@
 /*
- * The way of a declaration through the levels of its approval, checks on site, and what is left for whom to do. Whoever
- * works for an area decides at its level, about points within it that he has not declared himself.
+ * The approval of declarations level by level, checks on site, and each user's open work. Users decide at the level of
+ * their own area, about points in that area, but not about their own declarations.
  */
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
@@ -16,15 +16,15 @@ import { areaOf as divisionOf } from './regions'
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
 const [CHECKER, PROVINCE, COUNTY] = [0, 1, 3]
 const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].includes(item.STATUS)
-/** One that was refused may be declared again. */
+/** The latest approval of a declaration: a refused one can be submitted again. */
 const lastOf = (store: Store, declaration: unknown) =>
   store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
-/** What an approval has, or has agreed to, stays as it is. */
+/** Whether a declaration is read-only, because its approval is running or has ended with consent. */
 export function isHeld(store: Store, declaration: unknown): boolean {
   const item = declaration && lastOf(store, declaration)
   return !!item && !isRefused(item)
 }
-/** Names of the areas that something lies in. */
+/** Names of the areas that contain a place. */
 const namesOf = (place: Rec): Rec =>
   Object.fromEntries(
     ['PROVINCE', 'CITY', 'COUNTY'].map((level) => [`${level}NAME`, divisionOf(place[level])?.name ?? '']),
@@ -43,13 +43,13 @@ const workflow: Family = (server) => {
   const { store } = server
   server.seed(seedReviews)
 
-  // ---- who decides
+  // ---- users who decide
   const staff = (point: Rec) =>
     server.accounts.filter((a) => a.hazard && a.role === 'dzdc' && String(point.COUNTY).startsWith(areaOf(a)))
   const levelOf = (who: Account): number | undefined => ({ 6: COUNTY, 4: 2, 2: PROVINCE })[areaOf(who).length]
   const approvers = (item: Rec, level: number) =>
     staff(item).filter((a) => levelOf(a) === level && a.account !== item.REPORTER)
-  /** From there on, the first level that has somebody; 0: all have decided. */
+  /** The first level from `level` on that has an approver. 0: all levels have decided. */
   function levelFrom(item: Rec, level: number): number {
     while (level >= PROVINCE && !approvers(item, level).length) level--
     return level
@@ -57,7 +57,7 @@ const workflow: Family = (server) => {
   const mayDecide = (who: Account, item: Rec) =>
     item.STATUS === RUNNING && approvers(item, item.LEVEL).some(({ account }) => account === who.account)
 
-  // ---- the way of an item
+  // ---- course of an approval
   const stepsOf = (item: Rec) => store.rows('AUDITFLOW').filter((step) => step.AUDITGUID === item.GUID)
   const opinionOf = (who: Account, item: Rec): string | null =>
     stepsOf(item).findLast((step) => step.ACCOUNT === who.account && step.SHJB !== CHECKER)?.SHYJ ?? null
@@ -74,8 +74,8 @@ const workflow: Family = (server) => {
     })
 
   /**
-   * What all have agreed to stands in the point's records: its own and that of its survey project. A point that nobody has
-   * known gets both, the others learn what the declaration has changed.
+   * Copies an approved declaration to the records of its hazard point: its own record and that of its survey project. A
+   * new point gets both records. An existing one gets only the fields that the declaration has changed.
    */
   function register(item: Rec) {
     const { UNIFIEDCODE, SJLYID } = item
@@ -84,17 +84,17 @@ const workflow: Family = (server) => {
     if (!survey || !UNIFIEDCODE) return
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
     const before = store.find(BEFORE, 'GUID', survey.GUID)
-    // Somebody else's point has got the code since, or this one is gone.
+    // Meanwhile another point has got this code, or this point was deleted.
     if (!listed !== !before) return
-    // Once: what is said of the point later stays.
+    // Copy it only once: later changes of the point must stay.
     store.drop(BEFORE, 'GUID', survey.GUID)
 
-    const said = before ? changed(survey, before) : { ...survey, COUNTY: item.COUNTY }
+    const declared = before ? changed(survey, before) : { ...survey, COUNTY: item.COUNTY }
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
     for (const [table, source] of recordsOf(kind, UNIFIEDCODE)) {
       if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
-      const record = store.put(table, 'UNIFIEDCODE', { ...said, ...own })
+      const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })
       if (!listed || listed.SJLY === record.SJLY) list(store, record, kind.name, !listed, { name: item.REPORTERNAME })
       for (const file of files)
         store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyOf(table)] })
@@ -115,7 +115,7 @@ const workflow: Family = (server) => {
     if (point) Object.assign(point, { AUDITSTATUS: status, ...(agreed && { ISXH: status === WRITTEN_OFF ? 1 : 0 }) })
     if (isRefused(item)) reopen(item.BUSINESSID)
   }
-  /** The patrol that a refused declaration came from can be corrected and handed in again. */
+  /** Reopens the patrol of a refused declaration, so that it can be corrected and submitted again. */
   function reopen(declaration: string) {
     for (const task of store.rows('TASK_ASSIGNMENT')) if (task.DECLAREGUID === declaration) task.STATUS = '待巡查'
     for (const record of store.rows('XC_RECORD')) if (record.DECLAREGUID === declaration) record.ISSUBMIT = '0'
@@ -131,7 +131,7 @@ const workflow: Family = (server) => {
     const declared = store.find('DECLARE', 'GUID', c.query('keyValue'))
     if (!declared) return saveRefusal('数据不存在')
     const open = lastOf(store, declared.GUID)
-    // Sent again after an answer that was lost.
+    // Submitted again after a lost response.
     if (open && [RUNNING, CHECKING].includes(open.STATUS)) return saveResult(declared.GUID)
     const point = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', declared.UNIFIEDCODE)
     const item: Rec = {
@@ -204,7 +204,7 @@ const workflow: Family = (server) => {
     const found = ordered(filtered(rows, query), c.query('sidx'), c.query('sord') || 'desc')
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
   }
-  /** What this person decides or has decided, with his opinion. */
+  /** Approvals that this user has to decide or has decided, with their opinion. */
   const reviewsOf = (who: Account, decided?: boolean): Rec[] =>
     store
       .rows('AUDITINFO')
@@ -230,7 +230,7 @@ const workflow: Family = (server) => {
   server.on('POST', '/api/TBL_AUDITORSApi/GetHCR', (c) => {
     requireHazard(c)
     const { UNIFIEDCODE, NAME = '' } = queryOf(c)
-    // A new point is in its declaration only.
+    // A new point exists only in its declaration.
     const place =
       store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE) ??
       store.rows('AUDITINFO').findLast((item) => item.UNIFIEDCODE === UNIFIEDCODE) ??
@@ -249,7 +249,7 @@ const workflow: Family = (server) => {
     return page(c, rows, {})
   })
 
-  // ---- how far an item has come
+  // ---- status of an approval
   server.on('GET', '/api/TBL_AUDITINFOApi/getBuzinesGuid', (c) => {
     requireHazard(c)
     const of = store
@@ -263,7 +263,7 @@ const workflow: Family = (server) => {
     const check = store.find('HC', 'GUID', key)
     const item =
       store.find('AUDITINFO', 'GUID', check?.AUDITGUID ?? key) ??
-      // A patrol is asked for by its task.
+      // The approval of a patrol is requested by the key of its task.
       lastOf(store, store.find('TASK_ASSIGNMENT', 'GUID', key)?.DECLAREGUID)
     if (!item) return saveResult([])
     const checkers = store.rows('HC').filter(({ AUDITGUID }) => AUDITGUID === item.GUID)
@@ -289,13 +289,13 @@ const workflow: Family = (server) => {
     return hazardResult({ resultcode: item ? 1 : 0, resultdata: item ? [{ createuser: item.REPORTERNAME }] : [] })
   })
 
-  // ---- everybody's own work, in one list with keys of its own
+  // ---- open and finished work of a user, in one list with field names of its own
   function workOf(who: Account, done: boolean): Rec[] {
     const tasks = store
       .rows('TASK_ASSIGNMENT')
       .filter((task) => !task.TASKUSERID || task.TASKUSERID === who.userId)
       .map((task) => ({ task, item: lastOf(store, task.DECLAREGUID) }))
-      // A refusal is to be read, and there is work again.
+      // After a refusal the task is in both lists: the user has to read the reason, and there is work to do again.
       .filter(({ task, item }) => (task.STATUS === '已巡查') === done || (done && isRefused(item)))
     const checks = store.rows('HC').filter((check) => check.HCR === who.account && pending(check) !== done)
     return [
@@ -304,7 +304,7 @@ const workflow: Family = (server) => {
         category: '巡排查',
         disasterunitname: task.DISASTERNAME,
         sbsj: task.TASKTIME,
-        // What was declared of the point, once there is such a thing, and how far it has come.
+        // The declaration that belongs to the patrol, if there is one, and its status.
         sjly: '2',
         sjlyid: task.DECLAREGUID || task.GUID,
         businessid: task.DECLAREGUID,
