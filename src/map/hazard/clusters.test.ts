@@ -2,28 +2,28 @@ import { expect, test, vi } from 'vitest'
 import { regionCounts } from './clusters'
 import { START, layerKinds } from './layers'
 
-test('another level shows the counts that came before, the same one asks what has changed', async () => {
+test('another level shows the counts that are stored already, and the same level again loads new ones', async () => {
   const stored = new Map<string, string>()
   vi.stubGlobal('localStorage', {
     getItem: (key: string) => stored.get(key) ?? null,
     setItem: (key: string, value: string) => void stored.set(key, value),
   })
-  const counts = (n: number) => [{ n }]
+  const countsWith = (n: number) => [{ n }]
   let calls = 0
-  let fails = false
+  let isOffline = false
   const countsOf = regionCounts({
     getPostData: (async () => {
       calls++
-      return !fails && { type: 1, resultdata: { CityData: counts(calls), CountryData: counts(calls) } }
+      return !isOffline && { type: 1, resultdata: { CityData: countsWith(calls), CountryData: countsWith(calls) } }
     }) as never,
   })
   const ask = (level: string, filter = {}) => countsOf(layerKinds[1], { ...START, ...filter }, level)
-  expect(await ask('市')).toEqual(counts(1))
-  expect(await ask('区')).toEqual(counts(1))
-  expect(await ask('区')).toEqual(counts(2))
-  expect(await ask('市')).toEqual(counts(2))
-  // Without a network the old ones are better than none, but not those of another filter.
-  fails = true
-  expect(await ask('市')).toEqual(counts(2))
+  expect(await ask('市')).toEqual(countsWith(1))
+  expect(await ask('区')).toEqual(countsWith(1))
+  expect(await ask('区')).toEqual(countsWith(2))
+  expect(await ask('市')).toEqual(countsWith(2))
+  // Offline, old counts are better than none, unless they belong to another filter.
+  isOffline = true
+  expect(await ask('市')).toEqual(countsWith(2))
   expect(await ask('市', { HazardType: '滑坡' })).toBeUndefined()
 })

@@ -1,4 +1,4 @@
-/* Counts of each region, drawn as bubbles while the map is seen from afar. */
+/* Loads the counts of each region, which the map shows as bubbles while it is zoomed out. */
 import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
 import type { webRequests } from '../web/requests'
@@ -13,25 +13,26 @@ interface Reply {
 
 export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>) {
   /**
-   * Which question the stored counts answer, and at which level they were last shown: those of another filter or person
-   * are none of this page's, and whoever comes back to a level wants to know what has changed.
+   * By storage key, the request that the stored counts belong to, and the level at which they were last shown. Counts
+   * for another filter or user must not appear. A return to the same level loads the counts again, because they may
+   * have changed.
    */
-  const answers = new Map<string, { question: string; level: string }>()
+  const storedCounts = new Map<string, { question: string; level: string }>()
 
-  /** Undefined: it could not be read. */
+  /** `undefined`: the counts could not be loaded. */
   return async function countsOf(kind: LayerKind, state: State, level: string): Promise<ClusterMarker[] | undefined> {
     const { cache, call } = kind.counts!
     const { path, body } = call(state)
     const question = JSON.stringify(body)
-    const isKnown = () => answers.get(cache)?.question === question
-    if (!isKnown() || answers.get(cache)!.level === level) {
+    const isKnown = () => storedCounts.get(cache)?.question === question
+    if (!isKnown() || storedCounts.get(cache)!.level === level) {
       const reply = await getPostData<Reply>(serverUrl(path), body)
       if (reply && Number(reply.type) === 1) {
         const { ProviceData, CityData, CountryData } = reply.resultdata ?? {}
         setStorage(cache, JSON.stringify({ 省: ProviceData, 市: CityData, 区: CountryData } satisfies Counts))
       } else if (!isKnown()) return undefined
     }
-    answers.set(cache, { question, level })
+    storedCounts.set(cache, { question, level })
     return (JSON.parse(getStorage(cache) ?? '{}') as Counts)[level] ?? []
   }
 }

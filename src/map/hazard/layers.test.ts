@@ -10,7 +10,7 @@ test.each([
   ['0', '0', 1, false],
   ['5', '9', null, true],
   ['5', '9', '', true],
-])('from "%s" to "%s", %s people: %s', (from, to, THREATENPEOPLE, wanted) => {
+])('the range from "%s" to "%s" includes a point that threatens %s people: %s', (from, to, THREATENPEOPLE, wanted) => {
   expect(isInRange({ THREATENPEOPLE }, from, to)).toBe(wanted)
 })
 
@@ -18,7 +18,7 @@ test.each([
   [{}, 'bac'],
   [{ SORD: 'XZQH' }, 'cab'],
   [{ town: '1' }, 'ba'],
-])('points of a view with the filter %j: %s', (filter, wanted) => {
+])('the points of the visible area are filtered and sorted by %j: %s', (filter, wanted) => {
   const rows = [
     { id: 'a', COUNTY: '510181', TOWN: '1', SURVEYTIME: '2024-02-01' },
     { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },

@@ -1,4 +1,4 @@
-/* The kinds of record that the hazard map shows: what is asked of the server for each, and how a row reads. */
+/* The kinds of record that the hazard map shows: for each kind its requests, its filters, and how its rows look. */
 import {
   DISASTER_LEVELS,
   HAZARD_TYPES,
@@ -36,7 +36,7 @@ export const START: State = {
 
 export interface Call {
   path: string
-  /** A text goes out as JSON, a record as form fields. */
+  /** A text is sent as JSON, a record as form fields. */
   body: Row | string
 }
 export type Extent = [west: number, south: number, east: number, north: number]
@@ -44,19 +44,24 @@ export type Extent = [west: number, south: number, east: number, north: number]
 export interface LayerKind {
   label: string
   icon: string
-  /** In the sheet's header, and in the drawer. */
+  /** `selects` are in the header of the sheet, `filters` in the drawer. */
   selects: Select[]
   filters: Select[]
   list: (state: State, page: number) => Call
-  /** Counts of each region, for the map seen from afar; records of a view, for the map seen from near. */
+  /**
+   * `call` requests the counts of each region, for a map that is zoomed out; `view` requests the records of the visible
+   * area.
+   */
   counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
-  /** The records of a view come in no order, and not every filter has been asked of them. */
+  /**
+   * Filters and sorts the records of the visible area: the server returns them in no order, and ignores some filters.
+   */
   sift?: (rows: Row[], state: State) => Row[]
-  /** Fields of the position and of what tells a row from others. */
+  /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
   markerIcon: (row: Row) => string
-  /** The record's own page. */
+  /** The page that shows the details of a record. */
   detail?: (row: Row) => { route: PlainRoute; query: QueryIn }
 }
 
@@ -96,19 +101,19 @@ const pointFilter = (s: State) => ({
 })
 const POINTS = '/api/TBL_HAZARDBASICINFOApi'
 
-/** Nobody knows whom a point threatens that does not say so: it stays. */
+/** Whether a point threatens a number of people in this range. A point without a number counts as in the range. */
 export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean {
   const people = parseFloat(String(THREATENPEOPLE))
   return !(people < Number(from || 0)) && !(people > Number(to || Infinity))
 }
 
-/** The newest first, or those of one county together, as in the list that comes by pages. */
+/** Filters points and sorts them like the paged list: the newest first, or by county. */
 function siftPoints(rows: Row[], s: State): Row[] {
-  const by = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
+  const sortValue = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
   return rows
     .filter((row) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected))
     .filter(({ TOWN }) => !s.town || !TOWN || TOWN === s.town)
-    .sort((a, b) => (by(a) < by(b) ? 1 : by(a) > by(b) ? -1 : 0))
+    .sort((a, b) => (sortValue(a) < sortValue(b) ? 1 : sortValue(a) > sortValue(b) ? -1 : 0))
 }
 
 const points: LayerKind = {
@@ -173,7 +178,7 @@ const cases: LayerKind = {
   }),
 }
 
-// ---- weather warnings: their lists are asked for in weather.ts
+// ---- weather warnings (weather.ts requests their lists)
 
 const warnings: Omit<LayerKind, 'list'> = {
   label: '气象预警',
@@ -253,16 +258,16 @@ const monitors: LayerKind = {
   }),
 }
 
-/** The layers by their numbers, as `isActive` holds them. */
+/** The layers by number; `isActive` is the number of the current layer. */
 export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
 export type Active = keyof typeof layerKinds
 
-// ---- what lies around a case
+// ---- surroundings of a case
 
 export interface AroundKind {
   label: string
   path: string
-  /** The whole list comes at once. */
+  /** Whether the first response has the whole list. */
   whole?: boolean
   name: string
   lines: (row: Row) => RowLook['lines']
@@ -301,7 +306,7 @@ export const aroundKinds: Record<number, AroundKind> = {
 }
 export const RADII = [100, 50, 10]
 
-/** Kilometres; the server reckons a hundredth of a degree for each. */
+/** `radius` is in kilometres; the server counts each kilometre as a hundredth of a degree. */
 export function aroundCall(kind: AroundKind, radius: number, at: [number, number], page: number): Call {
   const [x, y] = at
   if (kind.whole) {

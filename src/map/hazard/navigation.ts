@@ -1,4 +1,4 @@
-/* Hands a place to a map program of the phone. */
+/* Opens a place in a map app of the phone. */
 import { toGcj02 } from '@/platform/datum'
 import type { Device, Messages } from '@/platform/types'
 
@@ -8,7 +8,7 @@ export interface Place {
   name: string
 }
 
-/** Each program with the datum it reckons in. */
+/** Links that open a place in each map app, with coordinates in the datum that the app expects. */
 export function mapLinks({ longitude, latitude, name }: Place): [program: string, link: string][] {
   const title = encodeURIComponent(name)
   const [x, y] = toGcj02(longitude, latitude).map((degrees) => degrees.toFixed(6)) as [string, string]
@@ -22,15 +22,15 @@ export function mapLinks({ longitude, latitude, name }: Place): [program: string
   ]
 }
 
-/** Time that a program takes to come to the front. */
-const PATIENCE = 2000
+/** How long a map app may take to come to the front. */
+const APP_START_TIMEOUT_MS = 2000
 
 export async function openBDMap(
   place: Place,
   { device, messages }: { device: Pick<Device, 'navigate'>; messages: Messages },
   agent = navigator.userAgent,
 ): Promise<void> {
-  // Android asks itself which of the installed programs shall show a place.
+  // On Android the system asks the user which map app to open.
   if (!/iPhone|iPad|Macintosh/.test(agent)) return device.navigate(place)
   const links = mapLinks(place)
   const chosen = await messages.sheet(
@@ -41,7 +41,7 @@ export async function openBDMap(
   const link = links[chosen]![1]
   open(link, '_blank')
   if (link.startsWith('https')) return
-  await new Promise((done) => setTimeout(done, PATIENCE))
+  await new Promise((done) => setTimeout(done, APP_START_TIMEOUT_MS))
   if (document.visibilityState === 'visible')
     void messages.dialog({ title: '提示', text: '本机未安装指定的地图应用', ok: '确定', cancel: false })
 }

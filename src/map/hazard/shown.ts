@@ -1,4 +1,4 @@
-/* What the parts of the hazard map's page share. */
+/* State and functions that all parts of the hazard map page share. */
 import type { Ref, ShallowRef } from 'vue'
 import type { Messages, Row } from '@/platform/types'
 import type MapList from '../list/MapList.vue'
@@ -10,21 +10,21 @@ import type { Call } from './layers'
 
 export interface MapPage {
   map: () => InstanceType<typeof MapView>
-  /** Only while a list is open. */
+  /** `null` unless a list is open. */
   rowList: () => InstanceType<typeof MapList> | null
-  /** Brings list and map into sight, with this place. */
+  /** Brings the list into view, and this position on the map. */
   reveal: (at: [number, number]) => void
-  /** The map alone, with the list of its layer, or with what lies around a case. */
+  /** What the page shows: the map alone, the map with the list of its layer, or the surroundings of a case. */
   mode: Ref<'map' | 'list' | 'around'>
-  /** The row that is marked. */
+  /** The row that is marked on the map and in the list. */
   selected: ShallowRef<Row | undefined>
-  /** The case that is looked around; while there is one, the map shows what lies there and not its layer. */
+  /** The case whose surroundings the map shows instead of its layer. */
   around: ShallowRef<{ row: Row; at: [number, number] } | undefined>
   messages: Messages
   requests: ReturnType<typeof webRequests>
 }
 
-/** Undefined: refused, or no answer. */
+/** `undefined`: refused, or no response. */
 export const rowsFrom =
   (requests: MapPage['requests']) =>
   async ({ path, body }: Call, whole = false): Promise<Answer | undefined> => {

@@ -1,4 +1,4 @@
-/* What lies around a case: points, and people and things that can help. */
+/* Searches the surroundings of a case for hazard points, rescue teams, experts and supplies. */
 import { computed, ref } from 'vue'
 import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
@@ -54,7 +54,7 @@ export function useAround({ map, rowList, reveal, mode, selected, around, reques
     rowList()?.toTop()
     void aroundList.reload()
   }
-  /** The map is free for the markers of the layer again. */
+  /** Clears the map, so that the layer can show its markers again. */
   function leaveAround() {
     around.value = undefined
     aroundList.clear()

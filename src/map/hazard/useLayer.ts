@@ -1,4 +1,5 @@
-/* One layer of the hazard map at a time: its rows, their markers, and bubbles while the map is seen from afar. */
+/* Shows one layer of the hazard map at a time: a list of rows with their markers, or bubbles while the map is zoomed
+   out. */
 import { computed, ref, shallowRef, watch } from 'vue'
 import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
@@ -13,7 +14,7 @@ import { PAGE, layerKinds, type Active, type Extent, type LayerKind, type State 
 import { rowsFrom, type MapPage } from './shown'
 import { weatherForecast, type Forecast, type Tab } from './weather'
 
-/** `first`: the layer at the start. `state`: what the filters say. */
+/** `first`: number of the layer at the start. `state`: values of the filters. */
 export function useLayer(page: MapPage, { first, state, user }: { first: Active; state: State; user: Row }) {
   const { map, rowList, reveal, mode, selected, around, messages, requests } = page
   const rowsOf = rowsFrom(requests)
@@ -25,40 +26,40 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   const editor = () => map().mapCtlExt
   const levels = () => stateOf(editor()).levels!
 
-  /** The view whose records are listed; without one the list goes by pages. */
+  /** The area whose records are in the list; `undefined`: the list is loaded page by page. */
   const extent = shallowRef<Extent>()
-  /** The one whose points stand on the map. */
-  let shown: Extent | undefined
+  /** The area whose points are on the map. */
+  let shownExtent: Extent | undefined
   const forecast = weatherForecast(requests, user)
   const currentTab = ref<Tab>('a')
   const xzqhWord = ref('')
-  /** The day of the latest forecast, while that is shown. */
+  /** The day that the latest forecast filled in by itself; '' if the user chose a day. */
   const newest = ref('')
 
-  let toFirst: MapOperations['centerTo']
-  /** What was chosen as the rows were asked for. */
-  let held: Row | undefined
-  function ask(page: number): Promise<Answer | Forecast | undefined> {
-    if (page === 1) [toFirst, held] = [map().centerLater(), selected.value]
+  let centreOnFirst: MapOperations['centerTo']
+  /** The row that was selected when the list was requested. */
+  let selectedAtRequest: Row | undefined
+  function loadPage(page: number): Promise<Answer | Forecast | undefined> {
+    if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
     const { list, counts } = layerKinds[isActive.value]
-    return extent.value && counts ? inView() : rowsOf(list(state, page))
+    return extent.value && counts ? loadVisibleArea() : rowsOf(list(state, page))
   }
-  async function inView(): Promise<Answer | undefined> {
+  async function loadVisibleArea(): Promise<Answer | undefined> {
     const { counts, sift } = layerKinds[isActive.value] as LayerKind
-    // After a failure the map may have gone on, or back.
+    // After a failed request the map may have moved: determine the area again.
     extent.value = levels().area(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
     return found && sift ? { ...found, rows: sift(found.rows, state) } : found
   }
-  const list = mapRows(PAGE, ask, show)
-  // When the list is in sight, it shows by itself that it failed.
+  const list = mapRows(PAGE, loadPage, show)
+  // A visible list shows its failure itself, so the message is only for the map.
   watch(
     () => list.state,
     (now) => {
       if (now !== 'failed') return
-      // The map asks again when it leaves what is shown.
-      levels().shows(shown)
+      // The map loads data again as soon as it leaves the area that it still shows.
+      levels().shows(shownExtent)
       if (mode.value === 'map') notLoaded(layer.value.label)
     },
   )
@@ -66,7 +67,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   // ---- the map
 
   const at = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
-  /** The markers of the rows in the list, kept to be drawn again when others have taken their place on the map. */
+  /** Markers of the rows in the list. They are drawn again after the map has shown something else. */
   const args = shallowRef<MapMarker[]>([])
 
   function show(answer: Answer & Partial<Forecast>, from: number) {
@@ -74,7 +75,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
       const failed = () => notLoaded(layer.value.label)
-      // More rows have the same areas.
+      // Further pages of the list belong to the same areas.
       if (!from)
         editor().loadGeoJsonFile(
           answer.areas && [{ geoJsonUrl: answer.areas.url, geoJsonStyle: answer.areas.style, failed }],
@@ -84,49 +85,49 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
       return
     }
     keepSelection(from)
-    // Seen from afar, points are bubbles.
+    // A map that is zoomed out shows points as bubbles.
     if (isActive.value !== 2 && !extent.value) return
     if (!from) {
       args.value = []
       if (!around.value) removeMarkers()
       editor().removeClusterMarker()
-      shown = extent.value
-      levels().shows(shown)
+      shownExtent = extent.value
+      levels().shows(shownExtent)
     }
     const markers = rows.flatMap((row): MapMarker[] => {
       const lonlat = at(row)
       return lonlat
-        ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => tapped(row) } }]
+        ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
         : []
     })
     args.value = args.value.concat(markers)
-    // While the map shows what lies around a case, these markers wait.
+    // While the map shows the surroundings of a case, these markers are only stored.
     if (around.value) return
-    if (isActive.value === 2 && markers[0] && !from && !selected.value) toFirst(markers[0].lonlat)
+    if (isActive.value === 2 && markers[0] && !from && !selected.value) centreOnFirst(markers[0].lonlat)
     addMark(markers)
   }
 
-  /** Whoever filters or sorts wants to see the first rows. */
-  let isAnew = false
-  /** Moving the map changes the list; what was chosen stays chosen, wherever it stands now. */
+  /** Whether the user changed a filter or the order: the list then stays at its first rows. */
+  let isNewQuery = false
+  /** Keeps the selected row selected after the map has moved and the list has changed. */
   function keepSelection(from: number) {
-    const wasAnew = isAnew
-    isAnew = false
+    const wasNewQuery = isNewQuery
+    isNewQuery = false
     const { key } = layer.value.fields
-    const before = selected.value
-    if (!before) return
-    const index = list.rows.findIndex((row) => row[key] === before[key])
-    // It stands on a later page.
-    if (index < 0 && !wasAnew && list.state === 'more') return
+    const oldSelection = selected.value
+    if (!oldSelection) return
+    const index = list.rows.findIndex((row) => row[key] === oldSelection[key])
+    // The row may be on a later page of the list.
+    if (index < 0 && !wasNewQuery && list.state === 'more') return
     selected.value = list.rows[index]
     if (index < 0) {
       map().removeMarkWave()
-      // Tapped since then, it has led the map away from those that have come.
-      if (before !== held) toFirst = map().centerTo
-    } else if (!from && !wasAnew) requestAnimationFrame(() => rowList()?.scrollTo(index))
+      // The user tapped this row after the request, which moved the map: return to the first of the new rows.
+      if (oldSelection !== selectedAtRequest) centreOnFirst = map().centerTo
+    } else if (!from && !wasNewQuery) requestAnimationFrame(() => rowList()?.scrollTo(index))
   }
 
-  function tapped(row: Row) {
+  function onMarkerTap(row: Row) {
     map().setMarkWave(at(row)!)
     selected.value = row
     if (mode.value === 'map') mode.value = 'list'
@@ -136,46 +137,49 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
 
   const countsOf = regionCounts(requests)
   let level = '省'
-  /** Changes with every question, and when the map turns to something else: earlier answers are dropped. */
-  let counting = 0
+  /**
+   * Number of the latest request for bubbles; it also changes when the map shows something else. Older responses are
+   * ignored.
+   */
+  let countsRequest = 0
   async function drawCounts() {
-    const mine = ++counting
+    const ownRequest = ++countsRequest
     const bubbles = await countsOf(layer.value as LayerKind, state, level)
-    if (mine !== counting) return
+    if (ownRequest !== countsRequest) return
     if (bubbles) editor().addMarkerCluster(bubbles)
     else notLoaded(layer.value.label)
   }
 
-  /** Where the phone is, and a row that was tapped, stay marked. */
+  /** The phone's position and a tapped row stay marked. */
   function clearData() {
-    counting++
+    countsRequest++
     args.value = []
-    shown = undefined
+    shownExtent = undefined
     map().removeMarkers()
     editor().removeClusterMarker()
   }
 
-  /** The map shows another level, or at the nearest one a part that is not loaded. */
+  /** Called when the map shows another level, or an area without data at the level of single points. */
   const zoomEvent: ZoomEvent = (_zoom, XZJB, view) => {
     const wasView = extent.value
     level = XZJB
     extent.value = XZJB === '数据' ? (view as Extent) : undefined
     if (!layer.value.counts) return
-    // From points to points: the old ones stay until the others are there.
-    const pans = !!extent.value && !!shown
-    if (!pans) clearData()
-    if (extent.value) return void list.reload(pans)
+    // When the map only moves between points, the old markers stay until the new ones are loaded.
+    const isPan = !!extent.value && !!shownExtent
+    if (!isPan) clearData()
+    if (extent.value) return void list.reload(isPan)
     void drawCounts()
     if (!wasView) return
     if (mode.value === 'list') void list.reload()
     else list.clear()
   }
 
-  /** Loads list, markers and bubbles again, after a filter has changed or for the `same` ones. */
+  /** Loads the list, its markers and the bubbles again. `same`: no filter has changed. */
   function getListData(same = false) {
-    isAnew = !same
+    isNewQuery = !same
     rowList()?.toTop()
-    shown = undefined
+    shownExtent = undefined
     void list.reload()
     if (layer.value.counts && !extent.value) void drawCounts()
   }

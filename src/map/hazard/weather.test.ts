@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { START } from './layers'
 import { weatherForecast } from './weather'
 
-test('a day that nobody chose is not asked for on the next morning', async () => {
+test('a day that the forecast filled in itself is not requested again on the next day', async () => {
   let today = '2024-07-16'
   let asked: string | null = null
   const forecast = weatherForecast(
@@ -23,7 +23,7 @@ test('a day that nobody chose is not asked for on the next morning', async () =>
   }
   expect(await load()).toEqual(['', today])
   today = '2024-07-17'
-  // The list that is there goes on with its own day.
+  // The next page of a list belongs to the day of that list.
   expect(await load(2)).toEqual(['2024-07-16', '2024-07-16'])
   expect(await load()).toEqual(['', today])
   for (const chosen of ['2024-07-15', '2024-07-17']) {

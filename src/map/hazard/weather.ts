@@ -1,4 +1,5 @@
-/* The latest forecast of weather warnings: its areas on the map, its counts, and its rows by region or by point. */
+/* Loads the latest forecast of weather warnings: its areas for the map, a summary, and its rows by region or by hazard
+   point. */
 import type { StyleFunction } from 'ol/style/Style.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
@@ -20,10 +21,10 @@ interface Latest {
   dto?: Row
 }
 export interface Forecast extends Answer {
-  /** Its areas, when it has any. */
+  /** The areas for the map, if the forecast has any. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
-  /** The day that it has filled in by itself; '' where somebody has chosen one. */
+  /** The day that the forecast filled in by itself; '' if the user chose a day. */
   newest: string
 }
 
@@ -39,14 +40,14 @@ const RESULTS: Record<Tab, { counts: string; list: string }> = {
 }
 
 export function summaryOf(tab: Tab, counts: Row): string {
-  const of = (level: number) => Number(counts[level]) || 0
+  const countOf = (level: number) => Number(counts[level]) || 0
   const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
   const [what, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
-  const levels = ['红色', '橙色', '黄色', '蓝色'].map((colour, i) => `${colour}预警${area}${of(i + 1)}个`)
+  const levels = ['红色', '橙色', '黄色', '蓝色'].map((colour, i) => `${colour}预警${area}${countOf(i + 1)}个`)
   return `共查询${total}个${what}，其中${levels.join('，')}。`
 }
 
-/** Colour of each level, out of the third part of the description. */
+/** Reads the colour of each level from the third part of the description. */
 export function colourTable(DESCRIPTION: unknown): Map<number, string> {
   try {
     const table = JSON.parse(String(DESCRIPTION).split('_')[2]!) as {
@@ -75,24 +76,27 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 }
 
 export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
-  let held: Latest | undefined
-  /** The date that the latest forecast has filled in: nobody chose it, and tomorrow there is another. */
+  let lastForecast: Latest | undefined
+  /**
+   * The day that the latest forecast filled in by itself. The user did not choose it, so the next request must not ask
+   * for it.
+   */
   let latest = ''
 
-  /** Undefined: no forecast has ever come, or its rows did not. */
+  /** `undefined`: no forecast was ever loaded, or its rows could not be loaded. */
   return async function forecast(tab: Tab, state: State, page: number): Promise<Forecast | undefined> {
-    const shown = state.timeStartSelected ?? ''
-    const asked = page === 1 && shown === latest ? '' : shown
-    const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: asked })
+    const shownDay = state.timeStartSelected ?? ''
+    const requestedDay = page === 1 && shownDay === latest ? '' : shownDay
+    const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
     const found = await getData<Latest>(serverUrl(`/api/TBL_QXYB_RESULT/GetLatesResult2?${query}`))
-    if (found.ok) held = found.result ?? {}
-    if (!held) return undefined
-    const { jsonPath, dto } = held
+    if (found.ok) lastForecast = found.result ?? {}
+    if (!lastForecast) return undefined
+    const { jsonPath, dto } = lastForecast
     const result: Row = (jsonPath && dto) || {}
-    // Another day may have been chosen meanwhile.
-    if (result.ALARMTIME && shown === state.timeStartSelected) {
+    // The user may have chosen another day meanwhile.
+    if (result.ALARMTIME && shownDay === state.timeStartSelected) {
       state.timeStartSelected = String(result.ALARMTIME).split(/[ T]/)[0]!
-      if (page === 1) latest = asked ? '' : state.timeStartSelected
+      if (page === 1) latest = requestedDay ? '' : state.timeStartSelected
     }
 
     const filter = { resultId: result.GUID, level: state.level }

@@ -1,4 +1,4 @@
-/* Drawing and measuring on any map: one tool at a time, with labels that stay on the map. */
+/* Draws and measures on any map, one tool at a time. Labels with measured values stay on the map. */
 import Feature from 'ol/Feature.js'
 import type Map from 'ol/Map.js'
 import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
@@ -28,7 +28,7 @@ import './kit.css'
 const continuePolygonMsg = '单击地图继续绘制多边形'
 const continueLineMsg = '单击地图继续绘制线段，双击结束绘制'
 
-const look = (fill: string, stroke: Stroke, dot: string) =>
+const shapeStyle = (fill: string, stroke: Stroke, dot: string) =>
   new Style({
     fill: new Fill({ color: fill }),
     stroke,
@@ -38,18 +38,20 @@ const look = (fill: string, stroke: Stroke, dot: string) =>
       stroke: new Stroke({ color: 'rgba(0, 0, 0, 0.7)' }),
     }),
   })
-const drawnLook = () => look('rgba(252, 216, 107, 0.35)', new Stroke({ color: '#ffcc33', width: 2 }), '#ffcc33')
-const sketchLook = () =>
-  look(
+const drawnStyle = () => shapeStyle('rgba(252, 216, 107, 0.35)', new Stroke({ color: '#ffcc33', width: 2 }), '#ffcc33')
+const sketchStyle = () =>
+  shapeStyle(
     'rgba(255, 255, 255, 0.2)',
     new Stroke({ color: 'rgba(0, 0, 0, 0.5)', width: 2, lineDash: [10, 10] }),
     'rgba(255, 255, 255, 0.2)',
   )
 
-/** In the order of adding, which the readout relies on. */
+/** Keeps the features in the order in which they were added: `getCoordinateInfo` relies on it. */
 const orderedSource = () => new VectorSource({ useSpatialIndex: false })
 
-/** The ring begins at the first corner clicked and passes the second one third. */
+/**
+ * The ring begins at the first corner that the user clicked; the second clicked corner is the third one of the ring.
+ */
 const rectangleOf: GeometryFunction = (positions, geometry) => {
   const [start, end] = positions as [Coordinate, Coordinate]
   const ring = [start, [start[0]!, end[1]!], end, [end[0]!, start[1]!], start]
@@ -70,7 +72,7 @@ export interface Readout {
 }
 export interface CircleReadout {
   point: Coordinate
-  /** Degrees. */
+  /** In degrees. */
   radius: number
 }
 
@@ -84,10 +86,10 @@ interface Tool {
 
 export function aboutDraw(map: Map) {
   const source = orderedSource()
-  const vector = new VectorLayer({ source, style: drawnLook(), zIndex: 9 })
+  const vector = new VectorLayer({ source, style: drawnStyle(), zIndex: 9 })
   map.addLayer(vector)
   const source1 = new VectorSource()
-  const extentLayer = new VectorLayer({ source: source1, style: drawnLook(), zIndex: 9 })
+  const extentLayer = new VectorLayer({ source: source1, style: drawnStyle(), zIndex: 9 })
 
   let tool: Tool = {}
   let readout: 'circle' | 'box' | '' = ''
@@ -100,7 +102,7 @@ export function aboutDraw(map: Map) {
   const help = new Overlay({ element: helpTip, offset: [15, 0], positioning: 'center-left', stopEvent: false })
   const labels: Overlay[] = []
 
-  function label(): Overlay {
+  function addLabel(): Overlay {
     const element = Object.assign(document.createElement('div'), {
       id: 'lengthLabel',
       className: 'tooltip tooltip-measure',
@@ -110,15 +112,15 @@ export function aboutDraw(map: Map) {
     map.addOverlay(overlay)
     return overlay
   }
-  let current: Overlay | undefined
-  const write = (text: string) => void (current!.getElement()!.textContent = text)
-  /** The current label stays on the map; a new one follows the drawing. */
+  let currentLabel: Overlay | undefined
+  const writeLabel = (text: string) => void (currentLabel!.getElement()!.textContent = text)
+  /** Leaves the current label on the map and creates a new one for the drawing. */
   function leaveLabel(at?: Coordinate) {
-    const element = current!.getElement()!
-    if (at) current!.setPosition(at)
+    const element = currentLabel!.getElement()!
+    if (at) currentLabel!.setPosition(at)
     element.removeAttribute('id')
     element.className = 'tooltip tooltip-static'
-    current = label()
+    currentLabel = addLabel()
   }
   function removeLabels() {
     labels.splice(0).forEach((overlay) => map.removeOverlay(overlay))
@@ -139,11 +141,11 @@ export function aboutDraw(map: Map) {
   map.getViewport()?.addEventListener('pointerout', () => helpTip.classList.add('hidden'))
 
   // ---- drawing
-  let tapped = 0
-  /** A double tap is one corner. */
+  let lastTap = 0
+  /** Whether a tap sets a corner: the second tap of a double tap does not. */
   function isCorner({ originalEvent: { timeStamp } }: MapBrowserEvent) {
-    const pause = timeStamp - tapped
-    tapped = timeStamp
+    const pause = timeStamp - lastTap
+    lastTap = timeStamp
     return pause > 350
   }
   const addMark = (at: Coordinate) => source.addFeature(new Feature(new Point(at)))
@@ -152,13 +154,13 @@ export function aboutDraw(map: Map) {
   function measure(geometry: unknown, measuring: boolean) {
     if (geometry instanceof Polygon) {
       if (!measuring) return
-      // The area is one number: corners get no labels of their own.
+      // An area has only one value, so its corners get no labels.
       stopListening()
-      write(formatArea(geometry))
-      current!.setPosition(geometry.getInteriorPoint().getCoordinates().slice(0, 2))
+      writeLabel(formatArea(geometry))
+      currentLabel!.setPosition(geometry.getInteriorPoint().getCoordinates().slice(0, 2))
     } else if (geometry instanceof LineString) {
-      write(formatLength(geometry))
-      current!.setPosition(geometry.getLastCoordinate())
+      writeLabel(formatLength(geometry))
+      currentLabel!.setPosition(geometry.getLastCoordinate())
     }
   }
 
@@ -166,13 +168,13 @@ export function aboutDraw(map: Map) {
     sketch = feature
     const measuring = Boolean(tool.isArea)
     const first = (feature.getGeometry() as SimpleGeometry).getFirstCoordinate()!
-    // The first corner: a new measuring begins beside the old ones, a new shape in place of the old one.
+    // A new measurement keeps the earlier ones, a new shape replaces the old one.
     if (!measuring) {
       source.clear()
       removeLabels()
-      current = label()
+      currentLabel = addLabel()
     } else if (tool.type === 'LineString') {
-      write('起点')
+      writeLabel('起点')
       leaveLabel(first)
     }
     addMark(first)
@@ -192,18 +194,18 @@ export function aboutDraw(map: Map) {
   }
 
   function end() {
-    // Ending with a second tap, and not with a double one, has labelled the last corner already.
+    // A line that was ended with a single tap has a label at its last corner already: remove that one.
     const last = labels.at(-2)
-    if (last && String(last.getPosition()) === String(current!.getPosition())) {
+    if (last && String(last.getPosition()) === String(currentLabel!.getPosition())) {
       map.removeOverlay(last)
       labels.splice(-2, 1)
     }
-    current!.setOffset([0, -7])
+    currentLabel!.setOffset([0, -7])
     leaveLabel()
     sketch = undefined
     stopListening()
     const { done } = tool
-    // By then the shape is in the drawing.
+    // Only then is the shape in the source.
     if (done) setTimeout(done, 200)
   }
 
@@ -227,11 +229,11 @@ export function aboutDraw(map: Map) {
     draw = new Draw({
       source,
       type: next.type,
-      style: sketchLook(),
+      style: sketchStyle(),
       ...(next.isBox && { maxPoints: 2, geometryFunction: rectangleOf, condition: isCorner }),
     })
-    current = label()
-    // A page may have taken everything off its map.
+    currentLabel = addLabel()
+    // The page may have removed all overlays from its map.
     if (!help.getMap()) map.addOverlay(help)
     draw.on('drawstart', start)
     draw.on('drawend', end)
@@ -240,7 +242,7 @@ export function aboutDraw(map: Map) {
 
   return {
     vector,
-    /** What was last started to be read out; empty after measuring and clearing. */
+    /** Kind of shape that `getCoordinateInfo` reads: 'circle', 'box', or '' after measuring and clearing. */
     get isCircle() {
       return readout
     },
@@ -253,7 +255,7 @@ export function aboutDraw(map: Map) {
     rectangle: (done?: () => void) => drawToolClickFn({ type: 'LineString', isBox: true, done }),
     polygon: () => drawToolClickFn({ type: 'Polygon' }),
 
-    /** Shows an extent instead of a drawing. */
+    /** Shows an extent instead of a drawn shape. */
     addzx(extent: Extent, centre: Coordinate) {
       stop()
       source.clear()
@@ -268,13 +270,13 @@ export function aboutDraw(map: Map) {
       source.clear()
       readout = ''
     },
-    /** The drawn shapes stay. */
+    /** Ends drawing; the drawn shapes stay. */
     endDrawSource() {
       stop()
       readout = ''
     },
 
-    /** Two opposite corners of the last shape, or a circle's centre and radius; nothing when nothing is drawn. */
+    /** Two opposite corners of the last shape, or the centre and radius of a circle. `undefined`: nothing is drawn. */
     getCoordinateInfo(): Readout | CircleReadout | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()
       if (geometry instanceof Circle && readout === 'circle')

@@ -1,4 +1,4 @@
-/* Icon markers of the web pages, and what a tap on one hands back. */
+/* Icon markers of the web pages. A tap on a marker calls its `backFun`. */
 import Feature from 'ol/Feature.js'
 import type Map from 'ol/Map.js'
 import type MapBrowserEvent from 'ol/MapBrowserEvent.js'
@@ -14,29 +14,29 @@ import Style from 'ol/style/Style.js'
 import { pageAddress } from '../web/settings'
 
 export interface MapMarker {
-  /** Without one: a yellow dot. */
+  /** Without an icon the marker is a yellow dot. */
   icon?: string
   scale?: number
   lonlat: [longitude: number | string, latitude: number | string]
   name: string
   id?: unknown
   values?: {
-    /** The page's own index. */
+    /** Index that the page gave to the marker. */
     i?: number
     backFun?: (i: number | undefined, at: unknown, proName?: string) => void
     proName?: string
-    /** Corners of a polygon tag, handed back in place of its position. */
+    /** For the type "MultiPolygon", `backFun` gets the corners in `GDZB` instead of a position. */
     type?: string
     GDZB?: unknown
   }
 }
 
-/** Thousands of markers have a handful of looks. */
-const looks = new globalThis.Map<string, Style>()
+/** Markers share their styles: thousands of them have only a few different looks. */
+const styles = new globalThis.Map<string, Style>()
 function styleOf(marker: MapMarker): Style {
   const key = `${marker.icon} ${marker.scale}`
-  const known = looks.get(key) ?? makeStyle(marker)
-  looks.set(key, known)
+  const known = styles.get(key) ?? makeStyle(marker)
+  styles.set(key, known)
   return known
 }
 function makeStyle({ icon, scale }: MapMarker): Style {
@@ -57,7 +57,7 @@ export interface PopupElements {
 }
 
 export function aboutFeature(map: Map) {
-  /** The source filled or cleared last: what removing without a source works on. */
+  /** The source that was filled or cleared last. Operations without a `source` work on it. */
   let current: VectorSource | undefined
   let popup: Overlay | undefined
 
@@ -71,7 +71,7 @@ export function aboutFeature(map: Map) {
       })
       const filled = source ?? new VectorSource()
       filled.addFeatures(features)
-      // A picture of them moves under the finger: thousands of single icons would not keep up.
+      // All markers are drawn as one image that moves with the finger: thousands of single icons would be too slow.
       if (!source) map.addLayer(new VectorImageLayer({ source: filled, zIndex: 28, imageRatio: 1.5 }))
       return (current = filled)
     },
@@ -101,7 +101,7 @@ export function aboutFeature(map: Map) {
 }
 export type Markers = ReturnType<typeof aboutFeature>
 
-/** A tap reaches the marker only when nothing else lies above it there. */
+/** Calls `backFun` of the tapped marker, unless another feature lies above the marker. */
 export function markClickHandler(event: MapBrowserEvent) {
   const feature = event.map.forEachFeatureAtPixel(event.pixel, (found) => found as Feature)
   const values = feature?.get('values') as MapMarker['values']

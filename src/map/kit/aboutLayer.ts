@@ -1,4 +1,4 @@
-/* Maps on any base, and layers by name. */
+/* Creates maps on each kind of base map, and creates and removes layers by name. */
 import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
@@ -16,29 +16,29 @@ export interface TileServerRecord {
 }
 export interface PublicRecord {
   sourcePackageKey: PublicKind
-  /** Empty: the deployment's own address of the service. */
+  /** If empty, the address in the deployment's settings is used. */
   url: string
   tilesize: number
   zerolevelsize: number
   layerName: string
 }
-/** Stored tiles in the layout of the phone's offline sets. */
+/** Stored tiles, in folders like those of the phone's offline map sets. */
 export interface LocalRecord {
   url: string
-  /** As its layout has them. */
+  /** Not used: the layout of the stored tiles has fixed sizes. */
   tilesize: number
   zerolevelsize: number
   layerName: string
   imageType: string
 }
 
-function started(map: Map): Map {
+function withDefaults(map: Map): Map {
   map.getView().setCenter([94, 30])
   addControls(map)
   map.on('singleclick', markClickHandler)
   return map
 }
-const emptied = (element: HTMLElement) => {
+const cleared = (element: HTMLElement) => {
   element.replaceChildren()
   return element
 }
@@ -52,9 +52,9 @@ const PUBLIC_LAYERS: Record<PublicKind, (url: string, layerName: string) => Base
 
 export const aboutLayer = {
   initMap: (r: TileServerRecord, element: HTMLElement): Map =>
-    started(
+    withDefaults(
       Vorandel.NewWebTilesMap(
-        emptied(element),
+        cleared(element),
         20,
         WORLD,
         r.dataserverkey,
@@ -65,9 +65,9 @@ export const aboutLayer = {
       ),
     ),
   initMapOnline: (r: PublicRecord, element: HTMLElement): Map =>
-    started(
+    withDefaults(
       TianDiTu.NewWebTilesMap(
-        emptied(element),
+        cleared(element),
         20,
         WORLD,
         r.sourcePackageKey,
@@ -78,14 +78,14 @@ export const aboutLayer = {
       ),
     ),
   initMapOffline: (r: LocalRecord, element: HTMLElement, store: StoredTiles): Map =>
-    started(TianDiTu.NewLocalTilesMap(emptied(element), 19, WORLD, store, r.url, r.layerName, r.imageType)),
+    withDefaults(TianDiTu.NewLocalTilesMap(cleared(element), 19, WORLD, store, r.url, r.layerName, r.imageType)),
 
   createLayer: (dataserverkey: string, url: string, tilesize: number, zerolevelsize: number, layerName: string) =>
     Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName),
-  /** Undefined for a kind that the service does not have. */
+  /** `undefined`: the service does not have this kind. */
   createLayerOnline: (kind: string, url: string, layerName: string): BaseLayer | undefined =>
     PUBLIC_LAYERS[kind as PublicKind]?.(url, layerName),
-  /** The sizes are fixed by the layout of the store. */
+  /** Both sizes are ignored, because the layout of the stored tiles fixes them. */
   createLayerOffline: (
     folder: string,
     _tileSize: number,

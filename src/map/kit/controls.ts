@@ -1,4 +1,4 @@
-/* What a map without the editor shows at its edges. */
+/* Adds the controls of a map without the editor: position, full screen and scale. */
 import type Map from 'ol/Map.js'
 import { toStringXY } from 'ol/coordinate.js'
 import FullScreen from 'ol/control/FullScreen.js'
@@ -6,8 +6,8 @@ import MousePosition from 'ol/control/MousePosition.js'
 import ScaleLine from 'ol/control/ScaleLine.js'
 import { icon } from '../editor/icons'
 
-/** The library's own sign is a character that phones lack. */
-function sign(name: string) {
+/** Replaces the library's own label, a character that phones can't display. */
+function iconLabel(name: string) {
   const label = document.createElement('span')
   label.innerHTML = icon(name)
   return label
@@ -17,6 +17,6 @@ export function addControls(map: Map) {
   map.addControl(
     new MousePosition({ projection: 'EPSG:4326', coordinateFormat: (at) => toStringXY(at!, 4), placeholder: '' }),
   )
-  map.addControl(new FullScreen({ label: sign('scale'), labelActive: sign('cross'), tipLabel: '全屏' }))
+  map.addControl(new FullScreen({ label: iconLabel('scale'), labelActive: iconLabel('cross'), tipLabel: '全屏' }))
   map.addControl(new ScaleLine())
 }

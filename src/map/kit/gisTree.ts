@@ -1,11 +1,11 @@
-/* Overlays to tick, in a panel beside the bar of base maps. */
+/* A panel in which the user shows and hides overlays, beside the bar of base maps. */
 import type Map from 'ol/Map.js'
 import { Vorandel } from '../tiles/layers'
 import { aboutLayer } from './aboutLayer'
 import './kit.css'
 
 interface TreeNode {
-  /** Of a leaf: the service's data key. */
+  /** For a leaf: the service's data key. */
   id: string
   text: string
   checked: boolean
@@ -34,7 +34,7 @@ export function createLayer(
 
 const leaves = (node: TreeNode): TreeNode[] => (node.children?.length ? node.children.flatMap(leaves) : [node])
 
-/** Ticking a group ticks what is in it; each overlay is on the map once. */
+/** Fills the panel with checkboxes. The checkbox of a group applies to all overlays in it. */
 export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
   const services = new globalThis.Map(data.GlobeEntitys.map((entry) => [entry.LayerService, entry]))
   const boxes = new globalThis.Map<TreeNode, HTMLInputElement>()
@@ -77,7 +77,7 @@ export function initLayersData(map: Map, list: HTMLElement, data: GisData) {
   list.replaceChildren(...(JSON.parse(data.TreeJson) as TreeNode[]).map(item))
 }
 
-/** Works beside the bar that holds the link "GIS图层"; without that bar there is nothing to do. */
+/** Adds the panel beside the bar with the link "GIS图层". Does nothing without that bar. */
 export function addGisTree(map: Map, element: HTMLElement, data?: GisData) {
   const link = document.querySelector('#IndexLeft-Gislayer')
   const bar = link?.closest<HTMLElement>('.Map-Table-TopTd-layer')

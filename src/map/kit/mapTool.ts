@@ -1,4 +1,4 @@
-/* The map kit: one base map in an element, with markers and drawing on it. */
+/* The map kit: shows a base map in an element, with markers and drawings on it. */
 import type Map from 'ol/Map.js'
 import { getCatalogue } from '../view/catalogue'
 import { aboutDraw } from './aboutDraw'
@@ -8,7 +8,7 @@ import { addGisTree, type GisData } from './gisTree'
 
 export { aboutLayer }
 
-/** The catalogue's first base map with its labels; the catalogue has been loaded before. */
+/** Shows the catalogue's first base map with its labels. The catalogue must be loaded before. */
 export function loadMap(element: HTMLElement): Map {
   const { map: base, note } = getCatalogue().maplist[0]!
   const map = aboutLayer.initMap(base, element)
@@ -19,7 +19,7 @@ export function loadMap(element: HTMLElement): Map {
   return map
 }
 
-/** With the overlays of this map, which lies in the element of that id. */
+/** `aboutLayer`, with a function that adds the overlay panel. `mapId`: id of the element that contains the map. */
 export const layersOf = (map: Map) => ({
   ...aboutLayer,
   addGisTree(mapId: string, data?: GisData) {
@@ -28,14 +28,14 @@ export const layersOf = (map: Map) => ({
   },
 })
 
-/** The namespaces that work on a map. */
+/** The three parts of the kit, for one map. */
 export const mapTool = (map: Map) => ({
   aboutLayer: layersOf(map),
   aboutDraw: aboutDraw(map),
   aboutFeature: aboutFeature(map),
 })
 
-/** In place of the markers that are there. */
+/** Replaces the existing markers. */
 export function addMark(markers: Markers, list: MapMarker[]) {
   markers.removeAllMarkers()
   markers.addMarkers(list)

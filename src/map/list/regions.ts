@@ -1,4 +1,4 @@
-/* The divisions that a list beside a map can be narrowed to. Each level holds what lies below the choice above it. */
+/* Region filters of the lists beside a map. Each level offers the regions inside the one that is chosen above it. */
 import { reactive } from 'vue'
 import type { Choice } from '@/core/fieldMap'
 import type { webRequests } from '../web/requests'
@@ -7,7 +7,7 @@ import { XZQHTitle } from '../web/texts'
 
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
-/** Undefined: it could not be read. */
+/** Loads the regions inside the region `parent`. `undefined`: loading failed. */
 export type Below = (parent: string) => Promise<Choice[] | undefined>
 
 export const serverRegions =
@@ -30,35 +30,35 @@ export function mapRegions(state: Record<string, string>, depth: number, below: 
   )
 
   async function fill(level: number) {
-    const here = levels[level]!
-    here.failed = false
+    const current = levels[level]!
+    current.failed = false
     const parent = level ? state[levels[level - 1]!.field]! : '0'
     const options = parent ? await below(parent) : []
-    // Another choice was made above meanwhile.
+    // The user has chosen another region above meanwhile: ignore this result.
     if (level && parent !== state[levels[level - 1]!.field]) return
-    if (options) here.options = options
-    here.failed = !options && !here.options.length
+    if (options) current.options = options
+    current.failed = !options && !current.options.length
   }
-  const empty = (level: number) => {
+  const clearLevels = (level: number) => {
     for (const lower of levels.slice(level)) Object.assign(lower, { options: [], failed: false })
   }
 
   return {
     levels,
-    /** With what is chosen already. */
+    /** Loads the options of all levels, also below regions that are chosen already. */
     start: () => Promise.all(levels.map((_, level) => fill(level))),
     async choose(level: number, code: string) {
       if (state[levels[level]!.field] === code) return
       state[levels[level]!.field] = code
-      empty(level + 1)
+      clearLevels(level + 1)
       for (const lower of levels.slice(level + 1)) state[lower.field] = ''
       if (level + 1 < depth) await fill(level + 1)
     },
     clear() {
       for (const { field } of levels) state[field] = ''
-      empty(1)
+      clearLevels(1)
     },
-    /** Asks again for each list that got no answer. */
+    /** Loads each list again that failed. */
     retry: () => Promise.all(levels.map(({ failed }, level) => failed && fill(level))),
   }
 }

@@ -6,7 +6,7 @@ const page = (from: number, count: number, total = 25): Answer => ({
   total,
 })
 
-it('appends pages, asks for a failed one again, and ends with a short one', async () => {
+it('pages are appended, a failed page is loaded again, and a short page ends the list', async () => {
   const ask = vi.fn()
   const arrived = vi.fn()
   const list = mapRows(10, ask, arrived)
@@ -22,7 +22,7 @@ it('appends pages, asks for a failed one again, and ends with a short one', asyn
   expect([list.state, list.rows.at(-1)]).toEqual(['end', { n: 24 }])
 })
 
-it('drops the answer to an earlier question', async () => {
+it('the response to an earlier request is ignored', async () => {
   const answers: ((answer: Answer) => void)[] = []
   const list = mapRows<Answer>(10, () => new Promise((done) => answers.push(done)), vi.fn())
   const first = list.reload()
@@ -33,7 +33,7 @@ it('drops the answer to an earlier question', async () => {
   expect(list.rows).toEqual([{ n: 50 }, { n: 51 }, { n: 52 }])
 })
 
-it('keeps rows when only a refresh of them fails', async () => {
+it('rows stay when only their refresh fails', async () => {
   const ask = vi.fn().mockResolvedValueOnce(page(0, 3)).mockResolvedValue(undefined)
   const list = mapRows(10, ask, vi.fn())
   await list.reload()
@@ -45,7 +45,7 @@ it('keeps rows when only a refresh of them fails', async () => {
   expect([list.state, list.rows]).toEqual(['failed', []])
 })
 
-it('brings back as many rows as stood there, all at once', async () => {
+it('a refresh loads as many rows as before and shows them all at once', async () => {
   const ask = vi.fn(async (n: number) => page(n * 10 - 10, n === 3 ? 5 : 10))
   const arrived = vi.fn()
   const list = mapRows(10, ask, arrived)

@@ -1,32 +1,38 @@
-/* The rows beside a map, page by page. Of several questions only the last one's answer counts. */
+/* Loads the rows beside a map, page by page. Only the response to the latest request counts. */
 import { shallowReactive } from 'vue'
 import type { Row } from '@/platform/types'
 
 export interface Answer {
   rows: Row[]
   total: number
-  /** True when this was the last page, even if it is a full one. */
+  /** Whether this was the last page, even if it is a full one. */
   whole?: boolean
 }
 export interface MapRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
-  /** Anew from page 1. The same question brings as many rows as stand there, which stay until all have come. */
+  /**
+   * Loads the list from page 1. With `sameQuestion`, as many rows as before are loaded, and the old rows stay until
+   * then.
+   */
   reload(sameQuestion?: boolean): Promise<void>
-  /** The page after the last one that arrived; after a failure that page again. */
+  /** Loads the next page; after a failure, the failed page again. */
   next(): Promise<void>
   clear(): void
 }
 
-/** `arrived` hears what came with the place of its first row in the list, and whether they take the place of their like. */
+/**
+ * `arrived` gets the new rows, the index of the first one in the list, and whether they are a refresh of the rows
+ * before.
+ */
 export function mapRows<A extends Answer>(
   size: number,
-  /** Undefined: refused, or no answer. */
-  ask: (page: number) => Promise<A | undefined>,
+  /** `undefined`: refused, or no response. */
+  loadPage: (page: number) => Promise<A | undefined>,
   arrived: (answer: A, from: number, again: boolean) => void,
 ): MapRows {
-  let turn = 0
+  let requestCount = 0
   let loaded = 0
   const isLast = (answer: A) => answer.whole || answer.rows.length < size
   const list = shallowReactive({
@@ -34,38 +40,38 @@ export function mapRows<A extends Answer>(
     total: 0,
     state: 'idle' as MapRows['state'],
 
-    async load(page: number, keep = false) {
-      const mine = ++turn
+    async load(page: number, keepRows = false) {
+      const ownRequest = ++requestCount
       list.state = 'loading'
       const from = page === 1 ? 0 : list.rows.length
-      const wanted = keep ? list.rows.length : 0
+      const minRows = keepRows ? list.rows.length : 0
       const rows: Row[] = []
       let answer: A | undefined
       do {
-        answer = await ask(page).catch(() => undefined)
-        if (mine !== turn) return
+        answer = await loadPage(page).catch(() => undefined)
+        if (ownRequest !== requestCount) return
         if (!answer) {
-          if (page === 1 && !keep) list.rows = []
+          if (page === 1 && !keepRows) list.rows = []
           list.state = 'failed'
           return
         }
         rows.push(...answer.rows)
         page++
-      } while (rows.length < wanted && !isLast(answer))
+      } while (rows.length < minRows && !isLast(answer))
       loaded = page - 1
       list.total = answer.total
       list.rows = [...list.rows.slice(0, from), ...rows]
       list.state = isLast(answer) ? 'end' : 'more'
-      arrived({ ...answer, rows }, from, wanted > 0)
+      arrived({ ...answer, rows }, from, minRows > 0)
     },
     reload(sameQuestion?: boolean) {
       loaded = 0
       return list.load(1, sameQuestion)
     },
     next: () => list.load(loaded + 1, loaded === 0),
-    /** An answer that is still on its way is dropped. */
+    /** A response that arrives later is ignored. */
     clear() {
-      turn++
+      requestCount++
       loaded = 0
       Object.assign(list, { rows: [], total: 0, state: 'idle' })
     },

@@ -1,4 +1,5 @@
-/* The map that a page of the app shows itself, beside the framed web pages: markers, lines and circles on either base map. */
+/* A map that a page of the app shows directly, not in a frame. It has markers, lines and circles on a plain or
+   satellite base map. */
 import Feature from 'ol/Feature.js'
 import Map from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -22,19 +23,19 @@ import { listSets, STORE } from '../view/offlineSets'
 import 'ol/ol.css'
 import './nativeMap.css'
 
-/** Degrees as records hold them: numbers or their texts. */
+/** Position in degrees, as numbers or as texts, like in records. */
 export interface Place {
   longitude: number | string
   latitude: number | string
 }
 export interface Centre extends Place {
-  /** Zoom level of a tile of 360 degrees and 256 pixels; absent: the map keeps its own. */
+  /** Zoom level, counted for tiles of 360 degrees and 256 pixels. Absent: the map keeps its level. */
   scale?: number
 }
 export interface Marker extends Place {
   id: number | string
   iconPath: string
-  /** Pixels on the screen. */
+  /** Size on the screen in pixels. */
   width: number
   height: number
   title?: string
@@ -46,7 +47,7 @@ export interface Line {
   width: number
 }
 export interface Circle extends Place {
-  /** Metres on the ground. */
+  /** Radius on the ground in metres. */
   radius: number
   fillColor: string
   color: string
@@ -57,19 +58,20 @@ export interface Shown {
   polyline: Line[]
   circles: Circle[]
   satellite: boolean
-  /** Where the phone is. */
+  /** Position of the phone. */
   own: Place | undefined
 }
 
 const degrees = ({ longitude, latitude }: Place) => [Number(longitude), Number(latitude)]
 const resolutionOf = (scale: number) => 360 / 256 / 2 ** scale
-const [FARTHEST, CLOSEST] = [3, 18]
-/** A thumb is wider than a marker. */
-const REACH = 12
+const [MIN_ZOOM, MAX_ZOOM] = [3, 18]
+/** A tap up to this many pixels beside a marker still hits it: a thumb is wider than a marker. */
+const TAP_TOLERANCE = 12
 
 function layer(zIndex: number) {
   const source = new VectorSource()
-  // Drawn once and moved as a picture under the finger, with a margin that comes into sight.
+  // Drawn once and then moved as an image under the finger. The image is larger than the map, so that its edges are
+  // filled.
   return { source, layer: new VectorImageLayer({ source, zIndex, imageRatio: 1.6 }) }
 }
 
@@ -79,11 +81,11 @@ export interface NativeMap {
   dispose(): void
 }
 
-/** Undefined when the deployment's base maps could not be read. */
+/** `undefined`: the deployment's base maps could not be loaded. */
 export async function nativeMap(
   element: HTMLElement,
   centre: Centre,
-  tapped: (marker: string | undefined) => void,
+  onTap: (marker: string | undefined) => void,
 ): Promise<NativeMap | undefined> {
   if (!(await loadCatalogue())) return undefined
 
@@ -92,8 +94,8 @@ export async function nativeMap(
     projection: 'EPSG:4326',
     center: degrees(centre),
     resolution: resolutionOf(centre.scale ?? 12),
-    maxResolution: resolutionOf(FARTHEST),
-    minResolution: resolutionOf(CLOSEST),
+    maxResolution: resolutionOf(MIN_ZOOM),
+    minResolution: resolutionOf(MAX_ZOOM),
   })
   const map = new Map({
     target: element,
@@ -106,9 +108,9 @@ export async function nativeMap(
   const watcher = new ResizeObserver(() => map.updateSize())
   watcher.observe(element)
 
-  // ---- base maps: plain and imagery, each with its names
+  // ---- base maps: plain and satellite, each with its labels
   let tiles: ReturnType<typeof Vorandel.newVorandelLayer>[] = []
-  function base(satellite: boolean) {
+  function showBaseMap(satellite: boolean) {
     const { maplist } = getCatalogue()
     const chosen = maplist[satellite ? 1 : 0] ?? maplist[0]!
     tiles.forEach((old) => map.removeLayer(old))
@@ -120,36 +122,36 @@ export async function nativeMap(
     tiles.forEach((made) => map.addLayer(made))
     fallBackOn(showStored, tiles)
   }
-  /** Without a network the tiles on the phone lie under everything. */
-  let stored: ReturnType<typeof storedLayers> = []
+  /** Offline, the stored tiles are shown beneath everything else. */
+  let storedTileLayers: ReturnType<typeof storedLayers> = []
   async function showStored() {
     const sets = await listSets(files)
     if (!sets.length) return false
-    stored.forEach((old) => map.removeLayer(old))
-    stored = storedLayers(
+    storedTileLayers.forEach((old) => map.removeLayer(old))
+    storedTileLayers = storedLayers(
       files,
       sets.map((set) => `${STORE}/${set}`),
     )
-    stored.forEach((made) => map.addLayer(made))
+    storedTileLayers.forEach((made) => map.addLayer(made))
     return true
   }
-  base(false)
+  showBaseMap(false)
 
-  // ---- markers: one style for all that look alike
+  // ---- markers: equal markers share one style
   const styles: Record<string, Style> = {}
   const styleOf = ({ iconPath, width, height }: Marker) =>
     (styles[`${iconPath} ${width} ${height}`] ??= new Style({
       image: new Icon({ src: iconPath, width, height }),
-      // The chosen one lies above its neighbours.
+      // The selected marker lies above its neighbours.
       zIndex: iconPath.includes('_1') ? 1 : 0,
     }))
-  let known: Record<string, { marker: Marker; feature: Feature }> = {}
+  let shownMarkers: Record<string, { marker: Marker; feature: Feature }> = {}
   function showMarkers(given: Marker[]) {
-    const before = known
-    known = {}
+    const oldMarkers = shownMarkers
+    shownMarkers = {}
     const added: Feature[] = []
     for (const marker of given) {
-      const old = before[marker.id]
+      const old = oldMarkers[marker.id]
       const feature = old?.feature ?? new Feature()
       if (old?.marker !== marker) {
         feature.setGeometry(new Point(degrees(marker)))
@@ -157,41 +159,41 @@ export async function nativeMap(
         feature.set('marker', marker)
       }
       if (!old) added.push(feature)
-      delete before[marker.id]
-      known[marker.id] = { marker, feature }
+      delete oldMarkers[marker.id]
+      shownMarkers[marker.id] = { marker, feature }
     }
-    const gone = Object.values(before).map(({ feature }) => feature)
-    if (gone.length > 100) {
+    const removed = Object.values(oldMarkers).map(({ feature }) => feature)
+    if (removed.length > 100) {
       markers.source.clear()
-      markers.source.addFeatures(Object.values(known).map(({ feature }) => feature))
+      markers.source.addFeatures(Object.values(shownMarkers).map(({ feature }) => feature))
     } else {
-      markers.source.removeFeatures(gone)
+      markers.source.removeFeatures(removed)
       markers.source.addFeatures(added)
     }
-    if (called && !known[called]) callout()
+    if (labelledMarker && !shownMarkers[labelledMarker]) showLabel()
   }
 
-  // ---- the name over a tapped marker
-  const words = document.createElement('div')
-  words.className = 'native-callout'
-  const bubble = new Overlay({ element: words, positioning: 'bottom-center', offset: [0, -14], stopEvent: false })
+  // ---- label over a tapped marker
+  const label = document.createElement('div')
+  label.className = 'native-callout'
+  const bubble = new Overlay({ element: label, positioning: 'bottom-center', offset: [0, -14], stopEvent: false })
   map.addOverlay(bubble)
-  let called = ''
-  function callout(marker?: Marker) {
-    called = marker ? String(marker.id) : ''
-    words.textContent = marker?.callout?.content ?? ''
-    words.style.borderRadius = `${marker?.callout?.borderRadius ?? 0}px`
+  let labelledMarker = ''
+  function showLabel(marker?: Marker) {
+    labelledMarker = marker ? String(marker.id) : ''
+    label.textContent = marker?.callout?.content ?? ''
+    label.style.borderRadius = `${marker?.callout?.borderRadius ?? 0}px`
     bubble.setPosition(marker?.callout?.content ? degrees(marker) : undefined)
   }
 
-  // At the first tap: the second one of a double tap zooms as well.
+  // React to the first tap at once, even if a second one follows and zooms the map.
   map.on('click', ({ pixel }) => {
     const hit = map.forEachFeatureAtPixel(pixel, (feature) => feature.get('marker') as Marker, {
       layerFilter: (l) => l === markers.layer,
-      hitTolerance: REACH,
+      hitTolerance: TAP_TOLERANCE,
     })
-    callout(hit)
-    tapped(hit && String(hit.id))
+    showLabel(hit)
+    onTap(hit && String(hit.id))
   })
 
   const show: { [K in keyof Shown]: (value: Shown[K]) => void } = {
@@ -217,7 +219,7 @@ export async function nativeMap(
         }),
       )
     },
-    satellite: base,
+    satellite: showBaseMap,
     own(place) {
       own.source.clear()
       if (!place) return

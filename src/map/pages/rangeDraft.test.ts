@@ -9,36 +9,36 @@ const draft = (...names: string[]): Draft | undefined =>
     : undefined
 const names = (of: Draft | undefined) => of?.shapes.map(({ shape }) => (shape as unknown as { id: string }).id)
 
-/** One visit, in which the shapes are drawn; what is not kept by its end is lost. */
+/** One visit to the page, in which these shapes are drawn. Shapes that are not stored by its end are lost. */
 async function visit(...drawn: string[]) {
-  const it = rangeDraft(
+  const drafts = rangeDraft(
     'place',
     () => draft(...drawn),
     () => draft(...drawn),
     () => {},
   )
-  return { it, left: names(await it.last()), draw: (name: string) => (drawn.push(name), it.keepNow()) }
+  return { drafts, offered: names(await drafts.last()), draw: (name: string) => (drawn.push(name), drafts.keepNow()) }
 }
 beforeEach(() => kept.clear(''))
 
-test('what is drawn before the answer about an earlier draft is kept beside it, whatever ends the visit', async () => {
+test('shapes that the user draws before answering about an earlier draft are stored beside that draft', async () => {
   const first = await visit()
-  await first.it.answered()
+  await first.drafts.answered()
   await first.draw('old')
 
   const second = await visit()
-  expect(second.left).toEqual(['old'])
+  expect(second.offered).toEqual(['old'])
   await second.draw('new')
   const third = await visit()
-  expect(third.left).toEqual(['old', 'new'])
+  expect(third.offered).toEqual(['old', 'new'])
 
-  // Given up are only the shapes of this visit.
+  // `drop` discards only the shapes of this visit.
   await third.draw('newer')
-  await third.it.drop()
+  await third.drafts.drop()
   const fourth = await visit('old', 'new')
-  expect(fourth.left).toEqual(['old', 'new'])
-  await fourth.it.answered()
-  expect((await visit()).left).toEqual(['old', 'new'])
-  await fourth.it.drop()
-  expect((await visit()).left).toBeUndefined()
+  expect(fourth.offered).toEqual(['old', 'new'])
+  await fourth.drafts.answered()
+  expect((await visit()).offered).toEqual(['old', 'new'])
+  await fourth.drafts.drop()
+  expect((await visit()).offered).toBeUndefined()
 })

@@ -1,21 +1,21 @@
-/* What was drawn and not saved outlives the app. */
+/* Stores the unsaved shapes of the range map, so that they survive a restart of the app. */
 import { keepWriting, kept } from '@/platform/kept'
 import type { DrawFeature } from '../editor/shapes'
 import type { LoadedRange } from './ranges'
 
 export interface Draft {
   LAYERID: string
-  /** Read from the server, not from the phone. */
+  /** Whether the layer was read from the server, not from the phone. */
   online: boolean
-  /** What the layer held when it was loaded; nothing: it did not load. */
+  /** Records of the layer when it was loaded; `undefined`: loading failed. */
   records?: LoadedRange[]
-  /** `of`: place of its record; -1: newly drawn. */
+  /** `of`: index of the shape's record in `records`; -1 for a new shape. */
   shapes: { of: number; shape: DrawFeature }[]
-  /** Texts that were sent, of which nobody knows whether they have arrived. */
+  /** Texts that were sent and got no response; they may have arrived. */
   sent: string[]
 }
 
-/** The one with the shapes of the other; a sudden end may have left a shape in both. */
+/** Merges the shapes of two drafts. If the app was closed suddenly, a shape may be in both. */
 export function joined(draft: Draft | undefined, beside: Draft | undefined): Draft | undefined {
   if (!draft || !beside) return draft ?? beside
   const known = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
@@ -24,49 +24,49 @@ export function joined(draft: Draft | undefined, beside: Draft | undefined): Dra
 }
 
 /**
- * Until its person has answered about what an earlier visit has left, that lies untouched, and `fresh`, what was drawn
- * since, is kept beside it. `failed`: it could not be written.
+ * Writes the draft of one visit to the page. Until the user has answered whether to restore an earlier draft, that one
+ * stays untouched, and `fresh`, the shapes drawn since, is stored beside it. `failed` is called when a write fails.
  */
 export function rangeDraft(
-  place: string,
+  draftKey: string,
   all: () => Draft | undefined,
   fresh: () => Draft | undefined,
   failed: () => void,
 ) {
-  const beside = `${place}:beside`
+  const besideKey = `${draftKey}:beside`
   let earlier: Draft | undefined
   let state: 'unread' | 'asking' | 'answered' | 'dropped' = 'unread'
-  const whole = keepWriting(place, all, failed)
-  const apart = keepWriting(
-    beside,
+  const mainWriter = keepWriting(draftKey, all, failed)
+  const besideWriter = keepWriting(
+    besideKey,
     () => (state === 'answered' ? undefined : joined(earlier, state === 'dropped' ? undefined : fresh())),
     failed,
   )
-  /** None may be written before that place was read. */
-  const writer = () => (state === 'answered' ? whole : state === 'unread' ? undefined : apart)
+  /** Nothing may be written before the earlier draft was read. */
+  const writer = () => (state === 'answered' ? mainWriter : state === 'unread' ? undefined : besideWriter)
 
   return {
     async last(): Promise<Draft | undefined> {
-      // Once: later on this visit's own shapes lie there too.
+      // Read this only once: later it also holds the shapes of this visit.
       if (state === 'unread') {
-        earlier = await kept.get<Draft>(beside)
+        earlier = await kept.get<Draft>(besideKey)
         state = 'asking'
       }
-      return joined(await kept.get<Draft>(place), earlier)
+      return joined(await kept.get<Draft>(draftKey), earlier)
     },
     async answered() {
       state = 'answered'
-      await whole.now()
-      await apart.now()
+      await mainWriter.now()
+      await besideWriter.now()
     },
     keep: () => writer()?.changed(),
     keepNow: async () => writer()?.now(),
-    /** What was drawn in this visit is given up. */
+    /** Discards the shapes of this visit. */
     async drop() {
-      if (state === 'answered') return void (await whole.drop())
+      if (state === 'answered') return void (await mainWriter.drop())
       if (state === 'unread') return
       state = 'dropped'
-      await apart.now()
+      await besideWriter.now()
     },
   }
 }

@@ -26,7 +26,7 @@ it.each([
   [7, { SUBCODE: '510181010001', SJLY: 7, SJLYID: 'source-record' }],
   ['2', { SUBCODE: '510181010001', SJLY: '2', SJLYID: 'source-record' }],
   ['4', { SUBCODE: 'source-record' }],
-])('data source %s is saved under the right record', (Type, own) => {
+])('a range of data source %s is saved with the keys of the right record', (Type, own) => {
   expect(onlineBody(handover(Type), rangeLayers[1]!, '[]')).toEqual({
     SPATIALNAME: '威胁范围',
     LAYERID: rangeLayers[1]!.LAYERID,
@@ -37,7 +37,7 @@ it.each([
   })
 })
 
-it('of several ranges on the phone the one of the record that is opened is shown, and drawn on', async () => {
+it('if the phone has several ranges of a point, the range of the opened record is shown', async () => {
   const database = await memoryDatabase()
   const [layer] = rangeLayers
   const columns = 'id integer primary key, SUBCODE, SPATIALNAME, SJLYID, BOUNDARY'
@@ -57,14 +57,16 @@ it.each([
   ],
   [{ ISUPLOAD: 1, DATASTATUS: 1 }, { DATASTATUS: '2' }],
   [{ ISUPLOAD: '3', DATASTATUS: '2' }, { DATASTATUS: '2' }],
-])('a row with %o gets %o', (before, after) => expect(changedStatus(before)).toEqual(after))
+])('a change gives a row with %o the status %o', (before, after) => expect(changedStatus(before)).toEqual(after))
 
 it.each([
   ['', []],
   ['[]', []],
   ['{"a":1}', undefined],
   ['[{"GeoT', undefined],
-])('boundary %s', (text, list) => expect(readBoundary(text)).toEqual(list))
+])('a stored text is read as a list of shapes, or as undefined: %s', (text, list) =>
+  expect(readBoundary(text)).toEqual(list),
+)
 
 describe('what a save writes', () => {
   const shape = (GeoType: string): DrawFeature => ({ GeoType, Coordinates: 'x' })
@@ -91,18 +93,18 @@ describe('what a save writes', () => {
       ...(JSON.parse(write.BOUNDARY) as DrawFeature[]).map((one) => one.GeoType),
     ])
 
-  it('new shapes join the first record; an unreadable entry goes back with them; others stay untouched', () => {
+  it('new shapes are added to the first record, which keeps its unreadable entries, and other records are not written', () => {
     expect(plan([b, fresh, a])).toEqual([['1', 'fresh', 'a', 'odd']])
   })
-  it('a shape deleted from the second record goes from there', () => {
+  it('a shape that the user deleted is removed from the second record', () => {
     expect(plan([a])).toEqual([['1', 'a', 'odd'], ['2']])
   })
-  it('a layer without a record gets one, also for an empty drawing', () => {
+  it('a layer without a record gets one, even if nothing is drawn', () => {
     expect(plan([], [])).toEqual([[undefined]])
   })
 })
 
-it("what has arrived from here without an answer is nobody else's shape", () => {
+it('own shapes that arrived without a response do not count as shapes of a colleague', () => {
   const shape = (Coordinates: string): DrawFeature => ({ GeoType: 'Polygon', Coordinates })
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]

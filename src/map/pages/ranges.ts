@@ -1,4 +1,5 @@
-/* Drawn ranges of a hazard point: one record a layer, on the server or in the phone's own table. */
+/* Reads and writes the drawn ranges of a hazard point, with one record per layer, on the server or in the phone's own
+   table. */
 import { NewGuid } from '@/core/ids'
 import { typeIcon } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
@@ -11,12 +12,12 @@ import { $db } from '../web/db'
 import { DONE, webRequests, type Read } from '../web/requests'
 import { serverUrl } from '../web/settings'
 
-/** What the host hands over. */
+/** Data that the range map gets from its host page. */
 export interface RangeHandover {
   userInfo: { userID?: string; userId?: string; token?: string; wkt?: string }
-  /** Key of the record in its data source. */
+  /** Key of the record that the ranges belong to, in its data source. */
   Code: string
-  /** Data source; text or number. */
+  /** Data source of that record; text or number. */
   Type: string | number
   rowData: {
     UNIFIEDCODE: string
@@ -29,24 +30,24 @@ export interface RangeHandover {
   loginflag: boolean
 }
 
-/** What a range says about its point and layer. */
-type About = {
+/** Fields that name the point and the layer of a range. */
+type RangeSubject = {
   SPATIALNAME: string
   LAYERID: string
   DESCRIBE?: string
   SUBTYPE?: string
   BOUNDARY: string
 }
-/** As the phone's own table has it. */
-interface RangeRow extends RangeRecord, About {
+/** Row of the phone's own table. */
+interface RangeRow extends RangeRecord, RangeSubject {
   UPDATEUSER?: string
   ISUPLOAD: string
   DATASTATUS: string
 }
-/** As the server takes it. */
-type RangeBody = About & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
+/** Body of a request that saves a range on the server. */
+type RangeBody = RangeSubject & { SUBCODE: string; SJLY?: string | number; SJLYID?: string }
 
-/** A stored record of the layer. */
+/** A stored record of a range layer. */
 export interface StoredRange {
   key: string
   BOUNDARY: string
@@ -54,24 +55,28 @@ export interface StoredRange {
 }
 
 export interface RangeStore {
-  /** Undefined: not known, and nothing may be written over it. */
+  /** `undefined`: the stored records are unknown, so none may be overwritten. */
   load(layer: RangeLayer): Promise<StoredRange[] | undefined>
-  /** The same right before a save, without a word to the person. */
+  /** Loads the layer again right before a save, without a message to the user. */
   again(layer: RangeLayer): Promise<StoredRange[] | undefined>
   /**
-   * Without a record a new one is made; `tried`: what an earlier try of it has sent without hearing back. The result is
-   * what is stored now, or why it is not; '': nobody answered.
+   * Saves one record of a layer, a new one if `record` is missing. `tried`: what an earlier attempt to create the
+   * record sent without a response. Returns the stored record, or the reason why it was not saved; '': no response.
    */
   save(layer: RangeLayer, BOUNDARY: string, record?: StoredRange, tried?: string): Promise<StoredRange | string>
-  /** What the person reads after a save. */
+  /** Message for the user after a save. */
   outcome(saved: boolean, isNew: boolean): string
 }
 
-/** Sources whose ranges wait for approval with the record they came from. */
-const isForApproval = (Type: RangeHandover['Type']) => ['1', '2', '3', '7'].includes(String(Type))
+/** Whether ranges of this data source need an approval, together with the record that they belong to. */
+const needsApproval = (Type: RangeHandover['Type']) => ['1', '2', '3', '7'].includes(String(Type))
 
-/** What both stores say about the point. */
-const about = ({ rowData }: RangeHandover, { SPATIALNAME, LAYERID }: RangeLayer, BOUNDARY: string): About => ({
+/** Fields that both stores save. */
+const rangeSubject = (
+  { rowData }: RangeHandover,
+  { SPATIALNAME, LAYERID }: RangeLayer,
+  BOUNDARY: string,
+): RangeSubject => ({
   SPATIALNAME,
   LAYERID,
   DESCRIBE: rowData.DISASTERNAME,
@@ -79,29 +84,31 @@ const about = ({ rowData }: RangeHandover, { SPATIALNAME, LAYERID }: RangeLayer,
   BOUNDARY,
 })
 
-export function onlineBody(h: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
-  const common = about(h, layer, BOUNDARY)
-  return isForApproval(h.Type)
-    ? { ...common, SUBCODE: h.rowData.UNIFIEDCODE, SJLY: h.Type, SJLYID: h.Code }
-    : { ...common, SUBCODE: h.Code }
+export function onlineBody(handover: RangeHandover, layer: RangeLayer, BOUNDARY: string): RangeBody {
+  const common = rangeSubject(handover, layer, BOUNDARY)
+  return needsApproval(handover.Type)
+    ? { ...common, SUBCODE: handover.rowData.UNIFIEDCODE, SJLY: handover.Type, SJLYID: handover.Code }
+    : { ...common, SUBCODE: handover.Code }
 }
 
 interface LayerReply {
   resultdata?: RangeRecord[]
 }
 
-export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
+export function onlineStore(handover: RangeHandover, messages: Messages): RangeStore {
   const { tryData, getData, getPostData } = webRequests(messages)
-  const approval = isForApproval(h.Type)
+  const isForApproval = needsApproval(handover.Type)
   const address = ({ LAYERID }: RangeLayer) => {
-    const table = approval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
-    return serverUrl(`/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(h.Code) })}`)
+    const table = isForApproval ? 'TBL_SPATIALINFO_HISTORYApi' : 'TBL_SPATIALINFOApi'
+    return serverUrl(
+      `/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
+    )
   }
   function rangesIn(read: Read<LayerReply> | string): StoredRange[] | undefined {
-    // A refusal is handed on whole; it says nothing about what is stored.
+    // A refused request returns its whole envelope, which does not show what is stored.
     if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
-      key: String(approval ? row.GUID : row.SPATIALID),
+      key: String(isForApproval ? row.GUID : row.SPATIALID),
       BOUNDARY: row.BOUNDARY,
     }))
   }
@@ -109,18 +116,18 @@ export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
     load: async (layer) => rangesIn(await getData<LayerReply>(address(layer))),
     again: async (layer) => rangesIn(await tryData<LayerReply>(address(layer))),
     async save(layer, BOUNDARY, record) {
-      const operation = approval ? 'SaveFormSH' : 'SaveEntity'
+      const operation = isForApproval ? 'SaveFormSH' : 'SaveEntity'
       const key = encodeURIComponent(record?.key ?? '')
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
-        onlineBody(h, layer, BOUNDARY),
+        onlineBody(handover, layer, BOUNDARY),
         DONE,
       )
       if (!reply) return ''
       if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')
       if (record) return { ...record, BOUNDARY }
       if (typeof reply.resultdata === 'string' && reply.resultdata) return { key: reply.resultdata, BOUNDARY }
-      // The server kept the key to itself: the layer knows it.
+      // The response has no key for the new record: find the record by its text.
       return (await this.again(layer))?.find((one) => one.BOUNDARY === BOUNDARY) ?? ''
     },
     outcome: (saved) => (saved ? '保存成功！' : '保存失败！'),
@@ -129,31 +136,32 @@ export function onlineStore(h: RangeHandover, messages: Messages): RangeStore {
 
 const TABLE = 'tbl_spatialinfo_history'
 
-const rowOf = (h: RangeHandover, layer: RangeLayer, BOUNDARY: string) => ({
-  ...about(h, layer, BOUNDARY),
-  SUBCODE: h.rowData.UNIFIEDCODE,
-  SJLY: String(h.Type),
-  SJLYID: h.Code,
+const rowOf = (handover: RangeHandover, layer: RangeLayer, BOUNDARY: string) => ({
+  ...rangeSubject(handover, layer, BOUNDARY),
+  SUBCODE: handover.rowData.UNIFIEDCODE,
+  SJLY: String(handover.Type),
+  SJLYID: handover.Code,
 })
 
-/** `moved`: its records were read from the server, which may have several on a layer. */
-export function localStore(h: RangeHandover, database: Database, moved = false): RangeStore {
+/** `moved`: the records were copied from the server, which may have several for one layer. */
+export function localStore(handover: RangeHandover, database: Database, moved = false): RangeStore {
   const db = $db(database)
-  const { UNIFIEDCODE, LONGITUDE, LATITUDE } = h.rowData
-  const stored = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
+  const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
+  const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer) {
-    // The phone may have that of the point and one that a patrol has declared: first the one of the record that is opened.
+    // The phone may have a range of the point and another one from a patrol: the range of the opened record comes
+    // first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
-    const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, h.Code])
-    // One row a layer; a damaged one stays as it is beside its successor.
+    const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
+    // Only one row per layer is used. A damaged row stays in the table beside its successor.
     return found.ok
       ? (found.rows as RangeRow[])
-          .map(stored)
+          .map(toStoredRange)
           .filter(isReadable)
           .slice(0, moved ? undefined : 1)
       : undefined
   }
-  const keepBeside = (what: string, guid: string, record: object) =>
+  const saveExtra = (what: string, guid: string, record: object) =>
     db.queryAll('INSERT OR REPLACE INTO local_extra (tbl, guid, json) VALUES (?, ?, ?)', [
       what,
       guid,
@@ -164,43 +172,44 @@ export function localStore(h: RangeHandover, database: Database, moved = false):
     again: load,
     async save(layer, BOUNDARY, record, tried) {
       const row = {
-        ...rowOf(h, layer, BOUNDARY),
-        UPDATEUSER: h.userInfo.userID || h.userInfo.userId,
+        ...rowOf(handover, layer, BOUNDARY),
+        UPDATEUSER: handover.userInfo.userID || handover.userInfo.userId,
         GUID: record?.row?.GUID ?? NewGuid(),
         SPATIALID: record?.key ?? NewGuid(),
       }
-      // The point itself has changed too since it was uploaded.
+      // The hazard point counts as changed too if it was uploaded before.
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
-      // The point itself may not be on the phone, from where the range is opened again.
-      void keepBeside('place', row.GUID, { LONGITUDE, LATITUDE })
+      // Store the point's position with the range: the point itself may be missing on the phone when the range is
+      // opened again.
+      void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...changedStatus(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
         if (!ran.ok) return ''
-        // None: a download has put another row in its place meanwhile.
-        if (ran.changes) return stored({ ...record.row, ...changed })
+        // No row was changed: a download has replaced it meanwhile, so add a new one.
+        if (ran.changes) return toStoredRange({ ...record.row, ...changed })
       }
-      const fresh: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
-      // The upload looks for it before it makes another one.
-      if (tried) await keepBeside('came', fresh.GUID, { ...fresh, BOUNDARY: tried })
-      return (await db.add(TABLE, fresh)).ok ? stored(fresh) : ''
+      const newRow: RangeRow = { ...row, ISUPLOAD: '1', DATASTATUS: '1' }
+      // The upload looks for this earlier attempt on the server before it creates another record.
+      if (tried) await saveExtra('came', newRow.GUID, { ...newRow, BOUNDARY: tried })
+      return (await db.add(TABLE, newRow)).ok ? toStoredRange(newRow) : ''
     },
     outcome(saved, isNew) {
-      const place = saved && moved ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
-      return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${place}`
+      const uploadHint = saved && moved ? '已保存在手机上，有网络后请到“离线数据”上传' : ''
+      return `范围表${isNew ? '新增' : '修改'}${saved ? '成功' : '失败'}！${uploadHint}`
     },
   }
 }
 
-/** Ranges of the server as rows of the phone. */
-export const asRows = (h: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
-  ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(h, layer, BOUNDARY), GUID: key, SPATIALID: key }))
+/** Converts ranges from the server to rows of the phone's table. */
+export const asRows = (handover: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
+  ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))
 
-// ---- what is in a record
+// ---- content of a record
 
-/** The stored list; undefined when the text is none. */
+/** Reads the stored list of shapes; `undefined` if the text is no list. */
 export function readBoundary(text: unknown): DrawFeature[] | undefined {
   if (!text) return []
   try {
@@ -212,7 +221,7 @@ export function readBoundary(text: unknown): DrawFeature[] | undefined {
 }
 export const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
 
-/** Order means nothing in a list of shapes. */
+/** Whether two lists have the same shapes, in any order. */
 export const sameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
   const texts = (list: DrawFeature[]) => list.map((one) => JSON.stringify(one)).sort()
   return texts(a).join() === texts(b).join()
@@ -220,25 +229,28 @@ export const sameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
 
 export interface LoadedRange {
   stored: StoredRange
-  /** Entries that this page cannot draw; they go back as they came. */
+  /** Entries that this page can't draw. A save sends them back unchanged. */
   kept: DrawFeature[]
-  /** Its shapes as they were drawn. */
+  /** Shapes of the record as they were drawn when it was loaded. */
   drawn: DrawFeature[]
 }
 
 const keyOf = ({ stored }: LoadedRange) => stored.key
 
-/** Whether somebody else has changed the layer since it was loaded. `sent`: what may have arrived from here. */
-export const isChangedThere = (records: LoadedRange[], there: StoredRange[], sent: string[]): boolean =>
-  records.some((record) => !there.some(({ key }) => key === keyOf(record))) ||
-  there.some(
+/** Whether a colleague has changed the layer since it was loaded. `sent`: texts of own saves that may have arrived. */
+export const isChangedThere = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
+  records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
+  storedNow.some(
     ({ key, BOUNDARY }) =>
       !sent.includes(BOUNDARY) && !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
   )
 
-/** The records as they are stored by now; those that are known stay the same objects, to which their shapes belong. */
-export const adopt = (records: LoadedRange[], there: StoredRange[]): LoadedRange[] =>
-  there.map((stored) => {
+/**
+ * Updates the loaded records to what is stored now. Known records stay the same objects, because their shapes refer to
+ * them.
+ */
+export const adopt = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
+  storedNow.map((stored) => {
     const known = records.find((record) => keyOf(record) === stored.key)
     if (known?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(known, { stored })
     const list = readBoundary(stored.BOUNDARY) ?? []
@@ -247,11 +259,11 @@ export const adopt = (records: LoadedRange[], there: StoredRange[]): LoadedRange
     return Object.assign(known ?? {}, { stored, kept, drawn })
   })
 
-/** Shapes that somebody else has drawn since, record by record. `sent`: what may have arrived from here. */
-export function newShapes(records: LoadedRange[], there: StoredRange[], sent: string[]): DrawFeature[][] {
+/** For each stored record, the shapes that a colleague has added. `sent`: texts of own saves that may have arrived. */
+export function newShapes(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
   const known = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
-  return there.map(({ BOUNDARY }) =>
+  return storedNow.map(({ BOUNDARY }) =>
     (readBoundary(BOUNDARY) ?? []).filter((shape) => !known.has(JSON.stringify(shape))),
   )
 }
@@ -262,7 +274,8 @@ export interface Write {
 }
 
 /**
- * What a save writes: new shapes join the layer's first record, every other record gets its own shapes, if they changed.
+ * Plans what a save writes. New shapes go to the layer's first record. Every other record is written only if its own
+ * shapes changed.
  */
 export function planSave(
   shapes: DrawFeature[],
@@ -272,9 +285,9 @@ export function planSave(
   const [first, ...others] = records
   const belongs = (shape: DrawFeature, record: LoadedRange) => originOf(shape) === record
   const text = (list: DrawFeature[], record?: LoadedRange) => JSON.stringify([...list, ...(record?.kept ?? [])])
-  const rest = shapes.filter((shape) => !others.some((record) => belongs(shape, record)))
+  const shapesOfFirst = shapes.filter((shape) => !others.some((record) => belongs(shape, record)))
   return [
-    { record: first, BOUNDARY: text(rest, first) },
+    { record: first, BOUNDARY: text(shapesOfFirst, first) },
     ...others.flatMap((record) => {
       const own = shapes.filter((shape) => belongs(shape, record))
       return sameShapes(own, record.drawn) ? [] : [{ record, BOUNDARY: text(own, record) }]

@@ -1,41 +1,41 @@
-/* The run that fetches tiles onto the phone: how far it is, how it is stopped, and what is said at its end. */
+/* Runs the download of map tiles: progress, stopping, and the message at its end. */
 import { onMounted, onUnmounted, ref } from 'vue'
 import type { OverBridge } from '../over'
 import { downloadSet, type Progress, type Run } from '../tiles/download'
 
-type Wanted = Omit<Run, 'files' | 'isStopped' | 'onProgress'>
+type DownloadSettings = Omit<Run, 'files' | 'isStopped' | 'onProgress'>
 
 export interface Ended {
-  /** For the person to read. */
+  /** Message for the user. */
   text: string
-  /** Nothing is missing. */
+  /** Whether no tile is missing. */
   whole: boolean
 }
 
 export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device' | 'files' | 'overlay'>) {
-  /** Only while a run is under way. */
+  /** Set only while a download is running. */
   const progress = ref<Progress>()
-  let ended: (() => void) | undefined
-  const leave = () => ended?.()
-  onMounted(() => addEventListener('pagehide', leave))
-  onUnmounted(() => removeEventListener('pagehide', leave))
+  let cleanUp: (() => void) | undefined
+  const cleanUpOnLeave = () => cleanUp?.()
+  onMounted(() => addEventListener('pagehide', cleanUpOnLeave))
+  onUnmounted(() => removeEventListener('pagehide', cleanUpOnLeave))
 
-  /** Undefined: the person has stopped it. */
-  async function run(all: number, wanted: Wanted): Promise<Ended | undefined> {
+  /** `undefined`: the user stopped the download. */
+  async function run(all: number, settings: DownloadSettings): Promise<Ended | undefined> {
     let stopped = false
     progress.value = { percent: 0, done: 0, all, missing: 0 }
-    const sleep = device.awake()
-    // The first back press ends the run, the next one leaves.
-    const unguard = overlay(() => (stopped = true), false)
-    ended = () => {
-      sleep()
-      unguard()
+    const allowSleep = device.awake()
+    // The first back press stops the download, the next one leaves the page.
+    const releaseBack = overlay(() => (stopped = true), false)
+    cleanUp = () => {
+      allowSleep()
+      releaseBack()
     }
-    // Otherwise the browser may clear the store when the phone runs short.
+    // Without persistent storage the browser may delete the tiles when the phone runs out of space.
     void navigator.storage.persist?.()
     try {
       const { missing } = await downloadSet({
-        ...wanted,
+        ...settings,
         files,
         isStopped: () => stopped,
         onProgress: (now) => (progress.value = now),
@@ -43,11 +43,11 @@ export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device
       if (stopped) return undefined
       return { text: missing ? `有 ${missing} 张瓦片没有下载成功，再次下载可以补上` : '下载成功！', whole: !missing }
     } catch (error) {
-      // Thrown by the app, it is no Error of this window.
+      // An error that the app's own window throws is not an `Error` of this frame.
       return { text: (error as Partial<Error>).message || String(error), whole: false }
     } finally {
-      ended()
-      ended = undefined
+      cleanUp()
+      cleanUp = undefined
       progress.value = undefined
     }
   }

@@ -1,4 +1,5 @@
-/* The drawing of one layer of ranges, from its loading to its save; what is not saved yet outlives the app. */
+/* Loads, draws and saves the range layers of a hazard point, one at a time. Unsaved shapes survive a restart of the
+   app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NOBODY_KNOWS } from '@/core/unheard'
@@ -26,34 +27,42 @@ import {
 
 const TITLE = '提示'
 
-export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => VectorEditor, showPoint: () => void) {
+export function useRanges(
+  bridge: FrameBridge,
+  handover: RangeHandover,
+  editor: () => VectorEditor,
+  showPoint: () => void,
+) {
   const { messages } = bridge
   const host = () => bridge.self.options.host as RangeHost | undefined
-  let online = h.loginflag
-  let store = online ? onlineStore(h, messages) : localStore(h, bridge.db)
+  let online = handover.loginflag
+  let store = online ? onlineStore(handover, messages) : localStore(handover, bridge.db)
 
   const current = shallowRef(rangeLayers[0]!)
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
   let records: LoadedRange[] = []
-  /** Layers read from the server in this visit, as they are stored; nothing in them: that lies on the phone as well. */
-  const read = new Map<RangeLayer, LoadedRange[]>()
+  /**
+   * Records of the layers that were read from the server since the page opened. An empty list: they are on the phone
+   * too.
+   */
+  const serverRecords = new Map<RangeLayer, LoadedRange[]>()
   let sent: string[] = []
-  let turn = 0
+  let loadCount = 0
 
-  const drawnNow = () => listFeatures(stateOf(editor()))
-  /** A failed load leaves unknown shapes on the server: what is drawn then is unsaved in any case. */
+  const currentShapes = () => listFeatures(stateOf(editor()))
+  /** After a failed load the stored shapes are unknown: everything that is drawn then counts as unsaved. */
   const isUnsaved = () =>
-    h.isEdit &&
+    handover.isEdit &&
     !sameShapes(
-      drawnNow(),
+      currentShapes(),
       records.flatMap((record) => record.drawn),
     )
 
-  // ---- what is not saved outlives the app
-  const { userID, userId } = h.userInfo ?? {}
-  const place = `draft:${userID || userId}:ranges:${h.rowData.UNIFIEDCODE}:${h.Code}`
-  const drawnAnew = () => drawnNow().filter((shape) => !originOf(shape))
+  // ---- draft of the unsaved shapes
+  const { userID, userId } = handover.userInfo ?? {}
+  const draftKey = `draft:${userID || userId}:ranges:${handover.rowData.UNIFIEDCODE}:${handover.Code}`
+  const addedShapes = () => currentShapes().filter((shape) => !originOf(shape))
   function draftOf(shapes: DrawFeature[]): Draft {
     const isKnown = state.value === 'ready' || state.value === 'saving'
     return {
@@ -64,84 +73,88 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
       sent,
     }
   }
-  let saidThatItIsFull = false
-  function isFull() {
-    if (!saidThatItIsFull) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
-    saidThatItIsFull = true
+  let isFullReported = false
+  function reportFull() {
+    if (!isFullReported) messages.toast('手机存储空间不足，没保存的范围可能丢失，请尽快保存')
+    isFullReported = true
   }
   const draft = rangeDraft(
-    place,
-    () => (isUnsaved() ? draftOf(drawnNow()) : undefined),
-    () => (drawnAnew().length ? draftOf(drawnAnew()) : undefined),
-    isFull,
+    draftKey,
+    () => (isUnsaved() ? draftOf(currentShapes()) : undefined),
+    () => (addedShapes().length ? draftOf(addedShapes()) : undefined),
+    reportFull,
   )
-  const keep = () => h.isEdit && draft.keep()
-  const keepNow = async () => void (h.isEdit && (await draft.keepNow()))
+  const keep = () => handover.isEdit && draft.keep()
+  const keepNow = async () => void (handover.isEdit && (await draft.keepNow()))
   document.addEventListener('visibilitychange', keepNow)
   onUnmounted(() => document.removeEventListener('visibilitychange', keepNow))
 
-  async function wantsBack(): Promise<boolean | undefined> {
+  async function askToRestore(): Promise<boolean | undefined> {
     const text = '上次画的范围没有保存，是否恢复？'
     const answer = await messages.dialog({ title: TITLE, text, ok: '恢复', cancel: '不恢复' })
     if (answer !== 'cancel') return answer === 'ok' || undefined
-    // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
+    // Ask again before deleting: the back key answers "cancel" too, and a deleted draft can't be recovered.
     const sure = { title: TITLE, text: '上次画的范围将被删除，无法找回。', ok: '删除', cancel: '恢复' }
-    const given = await messages.dialog(sure)
-    return given === 'dismissed' ? undefined : given === 'cancel'
+    const secondAnswer = await messages.dialog(sure)
+    return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
   }
 
-  /** Drawn without a network where the phone held nothing of the layer, which the server has shown by now. */
-  function isNewThere(last: Draft): boolean {
-    const came = records.some(({ stored }) => last.sent.includes(stored.BOUNDARY))
-    return online && !last.online && last.records?.length === 0 && state.value === 'ready' && !came
+  /**
+   * Whether the draft was drawn offline on a layer that the phone did not have, and that is now loaded from the server.
+   */
+  function joinsServerLayer(storedDraft: Draft): boolean {
+    const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
+    return online && !storedDraft.online && storedDraft.records?.length === 0 && state.value === 'ready' && !hasArrived
   }
 
-  async function restore(last: Draft) {
-    const fresh = drawnAnew()
-    const of = (at: number) => last.shapes.filter((one) => one.of === at).map(({ shape }) => shape)
-    if (isNewThere(last)) return void editor().addDrawDataFeatrues(of(-1))
-    if (last.records) {
+  async function restore(storedDraft: Draft) {
+    const shapesOfThisVisit = addedShapes()
+    const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
+    if (joinsServerLayer(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
+    if (storedDraft.records) {
       editor().addDrawDataFeatrues([], true)
-      records = last.records
-      records.forEach((record, at) => editor().addDrawDataFeatrues(of(at), false, record))
+      records = storedDraft.records
+      records.forEach((record, at) => editor().addDrawDataFeatrues(shapesOf(at), false, record))
     }
-    editor().addDrawDataFeatrues([...of(-1), ...(last.records ? fresh : [])])
-    sent = last.sent
-    // Drawn without a network, it waits on the phone; the other way round it is put there.
-    if (online && !last.online) toPhone()
-    else if (!online && last.online && last.records) await moveToPhone()
-    if (last.records) state.value = 'ready'
+    editor().addDrawDataFeatrues([...shapesOf(-1), ...(storedDraft.records ? shapesOfThisVisit : [])])
+    sent = storedDraft.sent
+    // Shapes that were drawn offline are saved on the phone. If only now the app is offline, copy the server's records
+    // there first.
+    if (online && !storedDraft.online) toPhone()
+    else if (!online && storedDraft.online && storedDraft.records) await moveToPhone()
+    if (storedDraft.records) state.value = 'ready'
   }
 
-  /** Until it is answered, the layer stays. */
-  let asking = false
+  /** While the user is asked about the draft, the layer can't be changed. */
+  let isAsking = false
   async function start() {
-    const left = () => (h.isEdit ? draft.last() : undefined)
-    // What is drawn from here on is on the layer that it belongs to.
-    const before = await left()
-    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === before?.LAYERID)
+    const readDraft = () => (handover.isEdit ? draft.last() : undefined)
+    // Select the draft's layer at once: what the user draws from now on belongs to it.
+    const draftBeforeSave = await readDraft()
+    const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
     if (layer && layer !== current.value) choose(layer)
-    // Whoever left during a save is back before its end: it is neither offered again nor sent twice.
-    await navigator.locks.request(place, () => undefined)
-    const last = before && (await left())
-    asking = !!last
-    if (!last && h.isEdit) void draft.answered()
+    // A save that was running when the user left may still go on. Wait for its end, so that its shapes are not offered
+    // or sent again.
+    await navigator.locks.request(draftKey, () => undefined)
+    const storedDraft = draftBeforeSave && (await readDraft())
+    isAsking = !!storedDraft
+    if (!storedDraft && handover.isEdit) void draft.answered()
     await load()
-    if (!last) return
-    // It was saved after all, and the answer was lost with the app.
-    const isThere =
+    if (!storedDraft) return
+    // The draft was saved after all, and only the response was lost when the app closed.
+    const isSaved =
       state.value === 'ready' &&
       sameShapes(
-        last.shapes.map(({ shape }) => shape),
+        storedDraft.shapes.map(({ shape }) => shape),
         records.flatMap((record) => record.drawn),
       )
-    const wanted = isThere ? false : await wantsBack()
-    if (wanted === undefined) return
-    asking = false
-    if (wanted) await restore(last)
+    const isRestoreWanted = isSaved ? false : await askToRestore()
+    if (isRestoreWanted === undefined) return
+    isAsking = false
+    if (isRestoreWanted) await restore(storedDraft)
     await draft.answered()
-    // Given up with the layer that it was drawn on.
-    if (!wanted && layer !== rangeLayers[0] && !isUnsaved()) await change(rangeLayers[0]!)
+    // The user discarded the draft: return from its layer to the first one.
+    if (!isRestoreWanted && layer !== rangeLayers[0] && !isUnsaved()) await change(rangeLayers[0]!)
   }
 
   // ---- a layer
@@ -164,32 +177,32 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
       damaged += record.kept.length
       return [record]
     })
-    const shown = drawnNow()
+    const shown = currentShapes()
     for (const record of records) record.drawn = shown.filter((shape) => originOf(shape) === record)
     if (damaged) messages.toast(`有 ${damaged} 处范围数据无法识别，已原样保留`)
   }
 
   async function load() {
-    const mine = ++turn
+    const ownLoad = ++loadCount
     const layer = current.value
     records = []
     sent = []
     state.value = 'loading'
     showPoint()
-    if (h.loginflag && host()?.isOffline() === false) {
+    if (handover.loginflag && host()?.isOffline() === false) {
       const isWaiting = await host()!.isWaiting(layer)
-      if (mine !== turn) return
+      if (ownLoad !== loadCount) return
       if (isWaiting) {
         toPhone()
         messages.toast('这是手机上还没有上传的范围')
       } else toServer()
     } else if (online && host()?.isOffline()) await moveToPhone()
-    if (mine !== turn) return
+    if (ownLoad !== loadCount) return
     let found = await store.load(layer)
-    if (!found && online && mine === turn && (await host()?.goOnOffline()) && (await moveToPhone()))
+    if (!found && online && ownLoad === loadCount && (await host()?.goOnOffline()) && (await moveToPhone()))
       found = await store.load(layer)
-    // Shapes of a layer that was left meanwhile belong nowhere here.
-    if (mine !== turn) return
+    // The user has chosen another layer meanwhile: ignore this result.
+    if (ownLoad !== loadCount) return
     if (!found) {
       state.value = 'failed'
       messages.toast('范围没有加载出来，请重新加载')
@@ -198,27 +211,30 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     show(found)
     state.value = 'ready'
     renewCopy()
-    if (!online && h.loginflag && !found.length && !read.has(layer))
+    if (!online && handover.loginflag && !found.length && !serverRecords.has(layer))
       messages.toast(`手机上没有“${layer.SPATIALNAME}”，服务器上可能已经画过`)
   }
 
-  /** Nobody waits for the disk. */
+  /** Updates the phone's copy of the layer. Nothing waits for this. */
   function renewCopy(): void {
     const ranges = records.map(({ stored }) => stored)
-    if (online && ranges.length) void host()?.renew(asRows(h, current.value, ranges))
+    if (online && ranges.length) void host()?.renew(asRows(handover, current.value, ranges))
   }
 
   const leaveUnsaved = async (text: string) =>
     !isUnsaved() || (await messages.dialog({ title: TITLE, text, ok: '不保存', cancel: '继续画图' })) === 'ok'
 
-  /** For a page that is about to close with its map. What it gets gives up the drawing as it is now, and no later shape. */
+  /**
+   * For a host page that is about to close. `false`: the user stays. Otherwise returns a function that discards the
+   * shapes as they are now, but none that are drawn later.
+   */
   async function leave() {
-    // A save goes on by itself.
+    // A running save continues without the page.
     const isSaving = state.value === 'saving'
     if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
-    const given = drawnNow()
+    const shapesAtCall = currentShapes()
     return async () => {
-      if (isSaving || state.value === 'saving' || !sameShapes(given, drawnNow())) return
+      if (isSaving || state.value === 'saving' || !sameShapes(shapesAtCall, currentShapes())) return
       const dropped = draft.drop()
       bridge.finish(dropped)
       await dropped
@@ -227,9 +243,9 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   bridge.self.options.drawing = { leave } satisfies RangeDrawing
 
   async function change(layer: RangeLayer) {
-    if (state.value === 'saving' || asking) return
+    if (state.value === 'saving' || isAsking) return
     if (!(await leaveUnsaved(`“${current.value.SPATIALNAME}”还没有保存，切换后会丢失`))) return
-    if (online && state.value === 'ready') read.set(current.value, records)
+    if (online && state.value === 'ready') serverRecords.set(current.value, records)
     choose(layer)
     editor().addDrawDataFeatrues([], true)
     await load()
@@ -238,84 +254,93 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   // ---- saving
   function toServer() {
     online = true
-    store = onlineStore(h, messages)
+    store = onlineStore(handover, messages)
   }
   function toPhone() {
     online = false
-    store = localStore(h, bridge.db, true)
+    store = localStore(handover, bridge.db, true)
   }
-  /** What was read from the server goes along, so that the upload changes it and makes nothing anew. */
+  /**
+   * Copies records that were read from the server to the phone, so that the upload changes them instead of creating new
+   * ones.
+   */
   async function moveToPhone(): Promise<boolean> {
-    const here = current.value
-    if (state.value !== 'loading') read.set(here, records)
-    for (const layer of new Set([here, ...read.keys()])) {
-      const ranges = (read.get(layer) ?? []).map(({ stored }) => stored)
-      const went = await host()?.takeAlong(asRows(h, layer, ranges))
-      if (!went && layer === here) return false
-      if (!went) read.delete(layer)
-      else if (read.has(layer)) read.set(layer, [])
+    const currentLayer = current.value
+    if (state.value !== 'loading') serverRecords.set(currentLayer, records)
+    for (const layer of new Set([currentLayer, ...serverRecords.keys()])) {
+      const ranges = (serverRecords.get(layer) ?? []).map(({ stored }) => stored)
+      const isCopied = await host()?.takeAlong(asRows(handover, layer, ranges))
+      if (!isCopied && layer === currentLayer) return false
+      if (!isCopied) serverRecords.delete(layer)
+      else if (serverRecords.has(layer)) serverRecords.set(layer, [])
     }
     toPhone()
     return true
   }
-  /** The network is back, and the phone holds nothing of the layer: what was drawn joins what the server has. */
+  /**
+   * Called when the app is online again and the phone has no record of the layer: adds the drawn shapes to those of the
+   * server.
+   */
   async function joinServer() {
-    const there = await onlineStore(h, messages).again(current.value)
-    // What may have arrived from here is looked for by the upload.
-    if (!there || there.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
+    const serverRanges = await onlineStore(handover, messages).again(current.value)
+    // An earlier save may have arrived: leave this to the upload, which looks for it.
+    if (!serverRanges || serverRanges.some(({ BOUNDARY }) => sent.includes(BOUNDARY))) return
     toServer()
-    show(there)
+    show(serverRanges)
   }
 
-  type Whose = 'mine' | 'theirs' | 'both'
-  async function whose(there: StoredRange[]): Promise<Whose | undefined> {
+  type Choice = 'mine' | 'theirs' | 'both'
+  async function askWhichToKeep(serverRanges: StoredRange[]): Promise<Choice | undefined> {
     const count = (shapes: unknown[]) => `${shapes.length} 个图形`
-    const theirs = there.flatMap(({ BOUNDARY }) => readBoundary(BOUNDARY) ?? [])
+    const theirs = serverRanges.flatMap(({ BOUNDARY }) => readBoundary(BOUNDARY) ?? [])
     const answer = await messages.sheet(
-      [`两个都保留`, `手机上的：${count(drawnNow())}`, `服务器上的：${count(theirs)}`],
+      [`两个都保留`, `手机上的：${count(currentShapes())}`, `服务器上的：${count(theirs)}`],
       `“${current.value.SPATIALNAME}”手机上改了，服务器上也有人改了。保留哪一个？`,
     )
     return answer === undefined ? undefined : (['both', 'mine', 'theirs'] as const)[answer]
   }
 
-  /** Why it is not saved: a text, '' without an answer; or the person has yet to say, or has chosen what is there. */
-  type End = 'saved' | 'later' | 'theirs' | { reason: string }
+  /**
+   * Result of a save. `reason`: why it failed, '' without a response. 'later': the user has not decided about a
+   * conflict. 'theirs': they chose the server version.
+   */
+  type SaveResult = 'saved' | 'later' | 'theirs' | { reason: string }
 
-  async function write(): Promise<End> {
+  async function write(): Promise<SaveResult> {
     const layer = current.value
-    let shapes = drawnNow()
-    const there = (await store.again(layer))?.filter(isReadable)
-    if (!there) return { reason: '' }
-    if (isChangedThere(records, there, sent)) {
-      const stays = isUnsaved() ? await whose(there) : 'theirs'
-      if (!stays) return 'later'
-      if (stays === 'theirs') {
+    let shapes = currentShapes()
+    const storedNow = (await store.again(layer))?.filter(isReadable)
+    if (!storedNow) return { reason: '' }
+    if (isChangedThere(records, storedNow, sent)) {
+      const choice = isUnsaved() ? await askWhichToKeep(storedNow) : 'theirs'
+      if (!choice) return 'later'
+      if (choice === 'theirs') {
         editor().addDrawDataFeatrues([], true)
-        show(there)
+        show(storedNow)
         return 'theirs'
       }
-      const added = newShapes(records, there, sent)
-      records = adopt(records, there)
-      if (stays === 'both') {
+      const added = newShapes(records, storedNow, sent)
+      records = adopt(records, storedNow)
+      if (choice === 'both') {
         records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
-        shapes = drawnNow()
+        shapes = currentShapes()
       }
-    } else records = adopt(records, there)
+    } else records = adopt(records, storedNow)
 
     for (const { record, BOUNDARY } of planSave(shapes, originOf, records)) {
       const tried = sent.at(-1)
       sent.push(BOUNDARY)
-      // On the disk before it is sent: whatever ends the app now, it is known again.
+      // Store the draft before sending: whatever closes the app now, the next visit knows what was sent.
       await keepNow()
       const stored = await store.save(layer, BOUNDARY, record?.stored, tried)
       if (typeof stored === 'string') {
         if (stored) sent.pop()
         return { reason: stored }
       }
-      const written = record ?? { stored, kept: [], drawn: [] }
-      if (!record) records.push(written)
-      written.stored = stored
-      written.drawn = (readBoundary(BOUNDARY) ?? []).slice(0, -written.kept.length || undefined)
+      const savedRecord = record ?? { stored, kept: [], drawn: [] }
+      if (!record) records.push(savedRecord)
+      savedRecord.stored = stored
+      savedRecord.drawn = (readBoundary(BOUNDARY) ?? []).slice(0, -savedRecord.kept.length || undefined)
     }
     sent = []
     renewCopy()
@@ -325,36 +350,45 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
   async function saveAll() {
     if (!online && !records.length && host()?.isOffline() === false) await joinServer()
     const isNew = !records.length
-    const isGone = online && host()?.isOffline()
-    let end: End = isGone && !(await moveToPhone()) ? { reason: '' } : await write()
-    // Only silence can mean that the network is gone.
-    if (typeof end === 'object' && !end.reason && online && (await host()?.goOnOffline()) && (await moveToPhone()))
-      end = await write()
+    const isOfflineNow = online && host()?.isOffline()
+    let result: SaveResult = isOfflineNow && !(await moveToPhone()) ? { reason: '' } : await write()
+    // Only a missing response can mean that the app is offline now.
+    if (
+      typeof result === 'object' &&
+      !result.reason &&
+      online &&
+      (await host()?.goOnOffline()) &&
+      (await moveToPhone())
+    )
+      result = await write()
     state.value = 'ready'
     await keepNow()
-    if (end === 'later') return messages.toast('还没有保存，画的范围还在')
-    if (end === 'theirs') return messages.toast('现在显示的是服务器上的范围')
-    const saved = end === 'saved'
-    const isUnheard = online && sent.length > 0
-    const reason = typeof end === 'object' ? end.reason || (isUnheard ? NOBODY_KNOWS : '') : ''
+    if (result === 'later') return messages.toast('还没有保存，画的范围还在')
+    if (result === 'theirs') return messages.toast('现在显示的是服务器上的范围')
+    const saved = result === 'saved'
+    const isUnconfirmed = online && sent.length > 0
+    const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NOBODY_KNOWS : '') : ''
     messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
-  /** A shape of one or two corners can't be saved; its person may not be done with it. */
-  async function dropsSketch() {
+  /**
+   * A shape with one or two corners can't be saved. Returns whether the user wants to save without it instead of
+   * finishing it.
+   */
+  async function canDropSketch() {
     if (!isSketchTooShort(stateOf(editor()))) return true
     const text = '有一个图形还没画完，点太少，不会保存。'
     return (await messages.dialog({ title: TITLE, text, ok: '保存其他图形', cancel: '继续画图' })) === 'ok'
   }
 
   async function save() {
-    if (state.value !== 'ready' || !(await dropsSketch()) || state.value !== 'ready') return
+    if (state.value !== 'ready' || !(await canDropSketch()) || state.value !== 'ready') return
     state.value = 'saving'
     editor().getFeatrues()
-    // A tap on what is saved chooses it and begins nothing new.
+    // End the drawing tool: a tap on a saved shape then selects it and begins no new shape.
     rest(stateOf(editor()))
-    const saving = navigator.locks.request(place, saveAll)
-    // Whoever leaves meanwhile has it saved all the same.
+    const saving = navigator.locks.request(draftKey, saveAll)
+    // The save continues even if the user leaves the page.
     bridge.finish(saving)
     await saving
   }
@@ -370,7 +404,7 @@ export function useRanges(bridge: FrameBridge, h: RangeHandover, editor: () => V
     isUnsaved,
     keep,
     leaveUnsaved,
-    /** It is given up. */
+    /** Discards the draft. */
     drop: draft.drop,
   }
 }

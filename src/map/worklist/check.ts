@@ -1,4 +1,4 @@
-/* Changes of hazard points that somebody has to look at on the spot. */
+/* Map list of the changes of hazard points that a user has to check on site. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
@@ -21,7 +21,7 @@ import {
 
 const PENDING = '待核查'
 
-/** The most exact region counts alone. */
+/** Only the smallest chosen region is compared. */
 function regionOf({ province, city, county }: State): [string, string | undefined] {
   if (county) return ['COUNTY = ?', county]
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
@@ -33,7 +33,7 @@ export function localFilter(s: State) {
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
     ['DISASTERTYPE = ?', s.HazardType],
     ['UPDATETYPE = ?', s.UPDATETYPE],
-    // The phone holds codes or words, depending on where the row came from.
+    // The phone's table has codes or texts, depending on where the row came from.
     [`(${isPending}) = (? = '${PENDING}')`, s.HCZT],
     ['substr(SBSJ, 1, 10) >= ?', s.STARTTIME],
     ['substr(SBSJ, 1, 10) <= ?', s.ENDTIME],
@@ -54,8 +54,11 @@ const localRegions =
     return found.ok ? found.rows.map((r) => ({ name: r.F_AREANAME, value: r.F_AREAID })) : undefined
   }
 
-/** The server takes a result only from whom the check was given to; the phone may hold those of a colleague. */
-const isAnothers = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
+/**
+ * Whether the check was given to a colleague. The phone may have such checks, but the server accepts a result only from
+ * that colleague.
+ */
+const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
 export const check: WorkList = {
   word: '核查',
@@ -128,7 +131,7 @@ export const check: WorkList = {
     ],
     onBadge:
       String(r.SJLY) === '4' ? { refuse: '暂无审批流程！' } : open('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
-    main: r.HCYJ || isAnothers(r, user) ? undefined : '核查',
+    main: r.HCYJ || isForColleague(r, user) ? undefined : '核查',
     buttons: buttons(
       [
         true,
@@ -138,8 +141,8 @@ export const check: WorkList = {
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
           origin: r.SJLY,
-          // Without it the page has no tab for a result.
-          ...(!isAnothers(r, user) && { HCYJ: r.HCYJ }),
+          // Without this field the page has no tab for a result.
+          ...(!isForColleague(r, user) && { HCYJ: r.HCYJ }),
           GUID: r.GUID,
           UNIFIEDCODE: r.UNIFIEDCODE,
           DISASTERNAME: r.DISASTERUNITNAME,
@@ -152,7 +155,7 @@ export const check: WorkList = {
         '核查',
         r.HCYJ
           ? { refuse: '当前数据您已核查！' }
-          : isAnothers(r, user)
+          : isForColleague(r, user)
             ? { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
             : open('pages/application/onCheck/checked/checked', {
                 sjlyid: r.SJLYID,

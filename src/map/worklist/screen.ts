@@ -1,4 +1,4 @@
-/* Points that a project hands out for patrols. */
+/* Map list of the hazard points that a project hands out for patrols. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
 import { isDeclared } from '@/core/review'
 import type { Row } from '@/platform/types'
@@ -31,8 +31,8 @@ const ORDER: Record<string, string> = {
   COUNTY: `(SELECT COUNTY FROM ${POINT} p WHERE p.UNIFIEDCODE = tbl_task_assignment.UNIFIEDCODE)`,
 }
 
-/** Tasks know their point's name only; where it lies stands with the point. */
-async function placed(db: LocalDb, tasks: Row[]): Promise<Row[]> {
+/** Adds the position and the address from the hazard points: a task has only the name of its point. */
+async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   const codes = tasks.map((task) => task.UNIFIEDCODE)
   const found = await db.queryAll(
     `SELECT UNIFIEDCODE, LOCATION, LONGITUDE, LATITUDE, PROJECTNAME FROM ${POINT}
@@ -82,7 +82,7 @@ export const screen: WorkList = {
       const { where, values } = localFilter(s)
       const set = { pageIndex: page, pageSize: PAGE }
       const found = await db.queryPaging('tbl_task_assignment', where, values, set, ORDER[s.SORD!])
-      return found ? { rows: await placed(db, found.data), total: found.count } : undefined
+      return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined
     },
   },
   row(r) {

@@ -1,4 +1,4 @@
-/* The person's own open work: checks, approvals and patrols. */
+/* Map list of the user's own open work: checks, approvals and patrols. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import {
@@ -21,7 +21,7 @@ const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: na
 function detail(r: Row, category: string): Doing {
   const shared = {
     DISASTERNAME: r.disasterunitname,
-    // The pages take the record's id in its source as `sjly`, and the source as `origin`.
+    // The pages expect the id of the source record as `sjly`, and the source itself as `origin`.
     origin: r.sjly,
     sjly: r.sjlyid,
     UNIFIEDCODE: r.unifiedcode,

@@ -1,4 +1,4 @@
-/* What tells one list of open work on a map from another. */
+/* The definition of a list of open work on a map, and helpers for such definitions. */
 import { typeIcon, type Choice } from '@/core/fieldMap'
 import { checkStates } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
@@ -10,12 +10,12 @@ import type { LocalDb } from '../web/db'
 export const PAGE = 10
 export type State = Record<string, string>
 
-/** What a button or a badge does. */
+/** Action of a button or a badge. */
 export type Doing =
   | { open: PlainRoute; query: QueryIn }
-  /** Shows this message and does nothing else. */
+  /** Only shows this message. */
   | { refuse: string }
-  /** Hands the patrol record with this key in. */
+  /** Submits the patrol record with this key. */
   | { submit: unknown; ok: string }
 
 export interface WorkRow extends RowLook {
@@ -30,32 +30,32 @@ export interface Choices {
 }
 
 export interface WorkList {
-  /** Title of the web-view; the count follows. */
+  /** Title of the web-view; the number of rows is added to it. */
   word: string
-  /** Fields of the filter with their first values. */
+  /** Filter fields with their initial values. */
   state: State
-  /** Field of the search text. */
+  /** Filter field that holds the search text. */
   search: string
-  /** In the sheet's header. */
+  /** Selection lists in the header of the sheet. */
   selects: Choices[]
-  /** In the drawer, after the dates. */
+  /** Filters in the drawer, after the dates. */
   filters: Choices[]
   hasRegions: boolean
-  /** What "重置" leaves as it is. */
+  /** Filter fields that the button "重置" does not reset. */
   keeps: string[]
-  /** A call of the server's list. */
+  /** Request for one page of the server's list. */
   online: (state: State, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
-  /** How the list is read from the phone; a list without this needs the network. */
+  /** Reads the list from the phone. A list without this works only online. */
   offline?: {
     rows: (db: LocalDb, state: State, page: number) => Promise<Answer | undefined>
     regions?: (db: LocalDb) => Below
   }
   row: (row: Row, user: Row) => WorkRow
-  /** Hazard type and position. */
+  /** Hazard type and position of a row. */
   place: (row: Row) => { type: unknown; longitude: unknown; latitude: unknown }
 }
 
-/** A page of a list, as every list call of the server wants it. */
+/** Body of a request for one page, as all list requests of the server need it. */
 export const paging = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),
@@ -82,7 +82,7 @@ export const sourceName = names({
 export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U: '变更' })
 export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
-/** Colour of a check's state. */
+/** Colour for the state of a check. */
 export const tintOf = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
 
 export const CHANGES: Choice[] = [
@@ -93,12 +93,12 @@ export const CHANGES: Choice[] = [
 ]
 export const withAll = (options: Choice[], name = '全部', value = ''): Choice[] => [{ name, value }, ...options]
 
-/** Absent values travel as empty ones. */
+/** An action that opens a page. Missing values become ''. */
 export const open = (route: PlainRoute, query: Row): Doing => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
-/** Those whose condition holds. */
+/** Returns the buttons whose condition is true. */
 export const buttons = (...list: [when: unknown, text: string, does: Doing][]): WorkRow['buttons'] =>
   list.filter(([when]) => when).map(([, text, does]) => [text, does])
 
@@ -107,7 +107,7 @@ export const markerIcon = (type: unknown): string | undefined => {
   return icon && `../../img/map-icons/disaster/${icon}`
 }
 
-/** Conditions of a local list; empty values ask nothing. */
+/** SQL conditions for a local list; a condition with an empty value is left out. */
 export function conditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
   const used = list.filter(([, value]) => value)
   return {
