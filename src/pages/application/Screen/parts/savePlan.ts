@@ -1,0 +1,45 @@
+/* Decides what one save of a patrol stores, and where. The order is that of `file`. */
+import { isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
+
+/** What the decision depends on. */
+export interface SaveFacts {
+  /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the user has not answered yet. */
+  answer: string
+  /** Whether the server does not know the point yet. Such a point needs a declaration, whatever the patrol found. */
+  isNewPoint: boolean
+  /** Whether the patrol can go to the server now. Otherwise it is saved on the phone. */
+  toServer: boolean
+  /** Whether there is a declaration on the server, or input in a form other than the record. */
+  hasMore: boolean
+  /** Whether the survey form has a survey to edit. Offline, the phone may have no copy of it. */
+  hasSurvey: boolean
+  /** Whether the user wants to submit the patrol, not only to save it. */
+  submits: boolean
+}
+
+export interface SavePlan {
+  toServer: boolean
+  /** Whether the patrol declares something about its point: now, or after the upload. */
+  declares: boolean
+  /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
+  declarationForm?: typeof CHANGE | typeof WRITE_OFF
+  savesSurvey: boolean
+  /** Whether the patrol is submitted right after the save. */
+  submitsNow: boolean
+}
+
+export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, submits }: SaveFacts): SavePlan {
+  // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
+  const endsTask = answer === UNCHANGED && !isNewPoint
+  const declares = !endsTask && (isNewPoint || isDeclared(answer) || hasMore)
+  const writesOff = answer === WRITTEN_OFF
+  return {
+    toServer,
+    declares,
+    // The phone can't store a declaration: the user completes it after the upload.
+    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF : CHANGE) : undefined,
+    savesSurvey: declares && !writesOff && (toServer || hasSurvey),
+    submitsNow: submits && toServer && !endsTask,
+  }
+}
