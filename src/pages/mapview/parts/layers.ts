@@ -1,4 +1,4 @@
-/* What the layers of the native map differ in: records, words, pictures, filters. */
+/* The layers of the map page: for each one its server fields, labels, icons and filters. */
 import { orAll } from '@/record/list/table'
 import type { LayerKind } from '@/common/script/mapview'
 import type { Menu } from '@/components/list/DropdownBar.vue'
@@ -6,7 +6,7 @@ import { caseIcon, HAZARD_TYPES, positionOf, typeIcon } from '@/core/fieldMap'
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
-/** What the person has chosen. Each layer sends its own part; the rest waits for its layer. */
+/** Filter that all layers share. Each layer sends only its own fields (`sent`). The others keep their values. */
 export interface Filter {
   name: string
   type: string
@@ -62,26 +62,26 @@ const menus = {
 export interface Layer {
   kind: LayerKind
   label: string
-  /** Picture of the layer, below static/img/. */
+  /** Icon of the layer, a file in `static/img/`. */
   picture: string
   /** Field that holds a record's name. */
   name: string
   line: (r: Row) => string
   cardIcon: (r: Row) => string
-  /** Below the folder of the map's icons. */
+  /** Icon of a record's marker, a file in the folder of the map icons. */
   marker: (r: Row) => string
-  /** In the order of the filter bar. */
+  /** Menus of the filter bar, in their order. */
   menus: Menu[]
-  /** Name under which the server takes each choice. */
+  /** By filter field: the name under which the server expects it. */
   sent: Partial<Record<Field, string>>
-  /** Its columns for "by time" and "by division". */
+  /** Server columns for the two sort orders, by time and by region. */
   sort: Record<string, string>
   detail: (r: Row) => [route: Route, query: QueryIn]
 }
 
-const place = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`
+const locationLine = (field: string) => (r: Row) => `地理位置：${r[field] ?? ''}`
 const picture = (name: string) => () => name
-/** Lists show the picture of a landslide for whatever they don't know. */
+/** Icon of a hazard kind. An unknown kind gets the icon of a landslide. */
 const kindPicture = (name: unknown) =>
   (kindFacts.find((kind) => kind.name === name) ?? kindFacts[0]!).icon.replace(/^.*\//, '')
 
@@ -91,7 +91,7 @@ export const layers: Record<LayerKind, Layer> = {
     label: '隐患点',
     picture: 'dt_zaihaidian.png',
     name: 'DISASTERNAME',
-    line: place('LOCATION'),
+    line: locationLine('LOCATION'),
     cardIcon: (r) => kindPicture(r.DISASTERTYPE),
     marker: (r) => `disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
     menus: [menus.type, menus.disaster, menus.danger, menus.sort],
@@ -107,7 +107,7 @@ export const layers: Record<LayerKind, Layer> = {
     label: '灾险情',
     picture: 'dt_zaixianqing.png',
     name: 'DANGECASETITLE',
-    line: place('HAPPENPLACE'),
+    line: locationLine('HAPPENPLACE'),
     cardIcon: (r) => kindPicture(r.DISASTRETYPE),
     marker: (r) => `disaster/${caseIcon(r.ISZAIQINGORXIANQING)}`,
     menus: [menus.type, menus.alarm, menus.sort],
@@ -115,7 +115,7 @@ export const layers: Record<LayerKind, Layer> = {
     sort: { OCCURTIME: 'OCCURTIME', XZQH: 'XZQH' },
     detail: ({ DANGECASETITLE: title, UNIFIEDCODE, GUID, DISASTERCODE }) => [
       'pages/application/disasterreport/disasterdetail',
-      // Reports of older clients have no code of their own.
+      // Reports from older clients have no `UNIFIEDCODE`.
       { title, UNIFIEDCODE: UNIFIEDCODE || GUID, DISASTERCODE },
     ],
   },
@@ -137,7 +137,7 @@ export const layers: Record<LayerKind, Layer> = {
     label: '监测预警',
     picture: 'dt_jiance.png',
     name: 'MONITORPOINTNAME',
-    line: place('LOCATION'),
+    line: locationLine('LOCATION'),
     cardIcon: picture('dt_jiance.png'),
     marker: picture('monitoring/Monitoring-point_2.png'),
     menus: [menus.sort],
@@ -153,7 +153,7 @@ export function queryOf(layer: Layer, filter: Filter): Row {
   const sent = { ...layer.sent, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
   const value = (field: string) => {
     const chosen = filter[field as Field]
-    // The one code that the server keeps as a number.
+    // The server expects this code as a number, all others as text.
     return field === 'alarm' && chosen ? Number(chosen) : chosen
   }
   return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))

@@ -1,4 +1,4 @@
-/* What stands on the native map, made out of records. No map library in here. */
+/* Turns records into markers and lines for the map. Independent of the map library. */
 import type { TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/shapes'
 import type { Row } from '@/platform/types'
@@ -9,16 +9,16 @@ const ICONS = 'hybrid/html/img/map-icons/'
 export interface MarkerSpec {
   id: string
   name: unknown
-  /** Below the folder of the map's icons. */
+  /** File in the folder of the map icons. */
   icon: string
   corner: number
 }
-/** One for each record that has a position. */
-export function markersOf(rows: readonly Row[], tell: (row: Row, index: number) => MarkerSpec): Marker[] {
+/** A marker for each record that has a position. */
+export function markersOf(rows: readonly Row[], describe: (row: Row, index: number) => MarkerSpec): Marker[] {
   return rows.flatMap((row, index) => {
     const at = position(row)
     if (!at) return []
-    const { id, name, icon, corner } = tell(row, index)
+    const { id, name, icon, corner } = describe(row, index)
     const title = String(name ?? '')
     return {
       id,
@@ -33,7 +33,10 @@ export function markersOf(rows: readonly Row[], tell: (row: Row, index: number) 
   })
 }
 
-/** Each picture exists as "..._2", and as "..._1" for the chosen one. A marker that stays as it is stays the same object. */
+/**
+ * Gives the chosen marker its highlighted icon: each icon exists as "..._2", and highlighted as "..._1". Unchanged
+ * markers stay the same objects.
+ */
 export function highlight(markers: Marker[], id: string | undefined): Marker[] {
   return markers.map((marker) => {
     const chosen = String(marker.id) === id
@@ -45,7 +48,7 @@ export function highlight(markers: Marker[], id: string | undefined): Marker[] {
 
 const RED = { color: '#ff0000', width: 4 }
 
-/** A closed line for each ring of a POLYGON or MULTIPOLYGON; longitude comes first. */
+/** A closed line for each ring of a WKT POLYGON or MULTIPOLYGON, whose pairs have the longitude first. */
 export function outlines(wkt: string): Line[] {
   return [...wkt.matchAll(/\(([^()]+)\)/g)].map(([, ring]) => {
     const points = ring!.split(',').map((pair) => {
@@ -69,7 +72,7 @@ export const trackStart = (at: TrackPoint) => end('start', '轨迹开始', 'Line
 export const trackEnd = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
 export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
 
-/** The positions of a stored track; nothing when it cannot be read. */
+/** The positions of a stored track. Empty if it can't be parsed. */
 export function trackPoints(TRAJECTORY: unknown): TrackPoint[] {
   try {
     const points = JSON.parse(String(TRAJECTORY)) as TrackPoint[]

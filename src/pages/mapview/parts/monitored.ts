@@ -1,17 +1,17 @@
 import { mapview } from '@/common/script/mapview'
 import type { Row } from '@/platform/types'
 
-/** Files of monitoring points are kept under this module of the media server. */
+/** `moduleId` under which the media server stores the files of monitoring points. */
 export const POINT_FILES = '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E'
 
-/** A monitoring point. Servers give it as the platform does, or as the rest of the hazard side. */
+/** Reads a monitoring point. Servers answer in one of two formats: the monitoring platform's or the hazard side's. */
 export async function readPoint(token: string, code: string): Promise<Row | undefined> {
   const reply = await mapview.getJCDdetail(token, code)
   if (!reply) return undefined
   return ('resultdata' in reply ? reply.resultdata : reply.Success && reply.Result) || undefined
 }
 
-/** The text of the newest warning; nothing when the server did not answer. */
+/** The text of the newest warning. `undefined`: it could not be read. */
 export async function newestWarning(token: string, of: { MonitorPointCode: string } | { DeviceCode: string }) {
   const page = { PageIndex: 1, PageSize: 10 }
   const reply = await mapview.getWarnNotice(token, { EndTime: '', ...of, ...page, StartTime: '', WarningLevel: '' })

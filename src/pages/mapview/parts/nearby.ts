@@ -1,4 +1,4 @@
-/* What can be looked for around a disaster or a danger. */
+/* The kinds of records that the user can search around a disaster report. */
 import { dictionary } from '@/common/script/dictionary'
 import type { NearbyKind } from '@/common/script/mapview'
 import type { CardLine } from '@/components/list/RowCard.vue'
@@ -7,11 +7,11 @@ import type { Row } from '@/platform/types'
 export interface Nearby {
   kind: NearbyKind
   label: string
-  /** Of the UI library. */
+  /** Name of an icon of the UI library. */
   sign: string
   name: string
   lines: (r: Row) => CardLine[]
-  /** Below the folder of the map's icons. */
+  /** Marker icon, a file in the folder of the map icons. */
   marker: string
 }
 
@@ -57,7 +57,7 @@ export const nearbyKinds: Nearby[] = [
   },
 ]
 
-/** Metres, farthest first. */
+/** Search radii in metres, the largest first. */
 export const RADII = [100_000, 50_000, 10_000]
-/** Metres in a degree, as the server counts. */
+/** Metres in a degree. The server expects the radius in degrees. */
 export const METRES = 111_000

@@ -13,21 +13,21 @@ it.each<[LayerKind, string, object]>([
   [2, 'OCCURTIME', { keyword: '沟', DISASTRETYPE: '滑坡', ALARMLEVEL: 4, ...area }],
   [3, 'CREATETIME', { STATIONMH: '沟', LEVEL: '14', ...area }],
   [4, 'MODIFYTIME', { MONITORPOINTNAME: '沟', ...area }],
-])('layer %i sends its own part of the choices', (kind, column, query) => {
+])('layer %i sends only its own fields of the filter', (kind, column, query) => {
   const chosen = { name: '沟', type: '滑坡', alarm: '4', disaster: 'A', danger: 'B', station: '14', sort: 'OCCURTIME' }
   const filter = { ...noFilter(), ...chosen, province: '510000' }
   expect(queryOf(layers[kind], filter)).toEqual(query)
   expect([sortColumn(layers[kind], filter), sortColumn(layers[kind], noFilter())]).toEqual([column, ''])
 })
 
-it('marks records that have a position, under their place in the list', () => {
+it('creates a marker for each record with a position, with its index in the list as id', () => {
   const rows = [
     { LONGITUDE: '', LATITUDE: '' },
     { LONGITUDE: 103, LATITUDE: 0 },
     { LONGITUDE: '103.5', LATITUDE: '31', NAME: 'a' },
   ]
-  const tell = (row: object, index: number) => ({ id: `${index}`, name: 'a', icon: 'x_2.png', corner: 40 })
-  expect(markersOf(rows, tell)).toMatchObject([{ id: '2', longitude: 103.5, latitude: 31, title: 'a' }])
+  const describeRow = (row: object, index: number) => ({ id: `${index}`, name: 'a', icon: 'x_2.png', corner: 40 })
+  expect(markersOf(rows, describeRow)).toMatchObject([{ id: '2', longitude: 103.5, latitude: 31, title: 'a' }])
 })
 
 it('highlights one marker and leaves the others alone', () => {
@@ -39,7 +39,7 @@ it('highlights one marker and leaves the others alone', () => {
   expect(highlight(chosen, '').map((m) => m.iconPath)).toEqual(['landslide16_2.png', 'slope16_2.png', 'fw_zh1.png'])
 })
 
-it('closes a line for each part of an area', () => {
+it('draws a closed line for each ring of an area', () => {
   const ring = '1 2,3 4,5 6'
   const points = (wkt: string) =>
     outlines(wkt).map((l) => l.points.map((p) => `${p.longitude}/${p.latitude}`).join(' '))
@@ -48,7 +48,7 @@ it('closes a line for each part of an area', () => {
   expect(points('nothing')).toEqual([])
 })
 
-it('reads stored tracks, whatever was stored', () => {
+it('reads stored tracks, and nothing from invalid ones', () => {
   const point = { latitude: 31, longitude: 103 }
   expect(trackPoints(JSON.stringify([point, { latitude: 0, longitude: 0 }]))).toEqual([point])
   for (const none of [undefined, '', 'null', '{}', '[null]', '[']) expect(trackPoints(none), none).toEqual([])
@@ -62,6 +62,6 @@ it.each([
   [9, 9, 'right'],
   [-9, 9, 'left'],
   [-9, -8, 'left'],
-])('a finger that went %i, %i went %s', (x, y, direction) =>
+])('a drag by %i, %i has the direction %s', (x, y, direction) =>
   expect(dragDirection({ x: 100, y: 100 }, { x: 100 + x, y: 100 + y })).toBe(direction),
 )

@@ -7,7 +7,7 @@ vi.mock('@/common/script/mapview', () => ({
   mapview: { getDistrict: async (of: string) => ({ Success: true, Result: (below[of] ?? []).map(area) }) },
 }))
 
-test('two wheels that stop at once: the lower one gets the rows of what was chosen above it', async () => {
+test('if two columns of the region picker stop at once, the lower level shows the regions of the higher one', async () => {
   const districts = useDistricts('', () => undefined)
   await districts.start()
   districts.turn(0, '51')

@@ -5,11 +5,12 @@ import { createCascade } from '@/components/region/cascade'
 import { homeRegion } from '@/core/fieldMap'
 
 const NONE = '行政区划'
-const NOBODY = ['', '', '']
+const EMPTY_CODES = ['', '', '']
 
 /**
- * Province, city and county of the list. The wheels start at the person's own division, which chooses nothing yet; a
- * turn of a wheel chooses what they then show. `failed` is told when a level did not come.
+ * Region filter of the list: province, city and county. The picker starts at the user's own region without filtering by
+ * it. Once the user turns a column, the filter is what the picker shows. `failed` is called when a level could not be
+ * loaded.
  */
 export function useDistricts(xzqhcode: string, failed: () => void) {
   const source: Divisions = {
@@ -27,20 +28,20 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
   let turned = 0
 
   async function start() {
-    const mine = ++turned
+    const request = ++turned
     chosen.value = []
     await wheels.start()
     for (const [level, code] of own.entries()) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
-      if (mine !== turned || !division) return
+      if (request !== turned || !division) return
       await wheels.choose(level, division)
     }
   }
 
   return {
     label: computed(() => chosen.value.findLast(Boolean)?.name ?? NONE),
-    /** Codes from the province down; '' where nothing is chosen. */
-    codes: computed(() => NOBODY.map((none, level) => chosen.value[level]?.code ?? none)),
+    /** Codes of province, city and county. '': nothing is chosen. */
+    codes: computed(() => EMPTY_CODES.map((none, level) => chosen.value[level]?.code ?? none)),
     columns: computed(() =>
       wheels.levels.map(({ options }) => [
         { text: '全部', value: '' },
@@ -49,11 +50,11 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     ),
     shown: computed(() => wheels.levels.map((level) => level.chosen?.code ?? '')),
     start,
-    /** Asks again for a level that did not come. */
+    /** Loads a level again that could not be loaded. */
     retry: wheels.retry,
     turn(level: number, code: string) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
-      // A wheel above has turned as well: this one has other rows now.
+      // A higher level has changed as well, so this column has other regions by now.
       if (code && !division) return
       turned++
       void wheels.choose(level, division)

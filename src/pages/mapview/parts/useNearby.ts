@@ -8,16 +8,18 @@ import { position } from './layers'
 import { markersOf } from './markers'
 import { METRES, nearbyKinds, RADII } from './nearby'
 
-/** Beyond the last page there may be a new one: only an empty page is the end of a list over the map. */
+/**
+ * Paging of the lists on the map page: a list only ends with an empty page, since the number of pages may still grow.
+ */
 export const MAP_PAGES = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
 const HEADER = 45
 
-/** What lies around a disaster or a danger. */
+/** Search around a disaster report: the list, its markers, and the circle on the map. */
 export function useNearby(host: Page) {
   const centre = shallowRef<Row>()
   const selected = ref(-1)
-  /** Chosen on the map: its card is to come into sight. */
+  /** The record whose marker the user tapped: the list scrolls to its card. */
   const pointed = shallowRef<{ index: number }>()
   const list = createPagedList<{ kind: number; radius: number }, Row>(
     {
@@ -60,7 +62,9 @@ export function useNearby(host: Page) {
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
     }),
-    /** With the whole circle in sight, between the page's header and the panel over the lower two fifths. */
+    /**
+     * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
+     */
     view(): Centre {
       const [longitude, latitude] = position(centre.value)!
       const { width, height } = windowInfo

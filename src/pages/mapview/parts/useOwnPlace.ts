@@ -3,9 +3,9 @@ import type { Place } from '@/hazard/map/shapes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
 
-const EVERY = 10_000
+const INTERVAL_MS = 10_000
 
-/** Where the phone is, while the page is on the screen. */
+/** The position of the phone, updated while the page is visible. */
 export function useOwnPlace(page: Page) {
   const own = shallowRef<Place>()
   let shown = false
@@ -22,7 +22,7 @@ export function useOwnPlace(page: Page) {
     void find()
   })
   page.onHide(() => void (shown = false))
-  const timer = setInterval(find, EVERY)
+  const timer = setInterval(find, INTERVAL_MS)
   onScopeDispose(() => clearInterval(timer))
   return own
 }

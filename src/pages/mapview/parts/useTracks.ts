@@ -8,17 +8,19 @@ import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
 import { trackEnd, trackLine, trackPoints, trackStart } from './markers'
 
-/** Walks at monitoring points: recording one, and the newest of a point. `began` is told the first position. */
-export function useTracks(page: Page, began: (at: TrackPoint) => void) {
+/**
+ * Tracks at monitoring points: records a new one, and draws a point's newest one. `onStart` gets the first position.
+ */
+export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const { token = '', RealName = '' } = session.user()
   const person = session.userId()
-  /** Without a track or a recording the map has lines of its own. */
+  /** Lines of a track. `undefined`: there is no track, and the map shows its boundary lines. */
   const lines = shallowRef<Line[]>()
   const marks = shallowRef<Marker[]>([])
-  /** Code of the point that the track box is open for. */
+  /** Code of the point whose track box is open. '': none. */
   const box = ref('')
   const endAddress = ref('')
-  /** Code of the point that is recorded for; it stays the same whatever is opened meanwhile. */
+  /** Code of the point that the current recording belongs to, whichever point is open. */
   const subject = ref('')
 
   let current: Track | undefined
@@ -31,11 +33,14 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       if (track.points.length > 1) return
       lines.value = []
       marks.value = [trackStart(at)]
-      began(at)
+      onStart(at)
     },
     onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
   })
-  /** The name of a place comes later than its position: the clock looks for it. */
+  /**
+   * Address of the first position. It loads later than the position, so this reads it again with each tick of
+   * `elapsed`.
+   */
   const startAddress = computed(() => (recorder.state.elapsed && current?.startAddress) ?? '')
   page.onUnload(() => {
     if (!recorder.state.recording) return
@@ -53,9 +58,9 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
     return saved
   }
   async function sendAgain(track: Track): Promise<boolean> {
-    const there = pageOf(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
-    if (!there?.rows) return false
-    return isAmong(there.rows, recordOf(track)) || send(track)
+    const stored = pageOf(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
+    if (!stored?.rows) return false
+    return isAmong(stored.rows, recordOf(track)) || send(track)
   }
   const offer = () => offerKept(recorder, page, sendAgain)
 
@@ -90,16 +95,16 @@ export function useTracks(page: Page, began: (at: TrackPoint) => void) {
       if (!saved && page.ref.alive) void offer()
     },
 
-    /** Draws the newest track of a point, or none. */
+    /** Draws the newest track of a point, if it has one. */
     async showNewest(point: string) {
-      const mine = ++asked
+      const request = ++asked
       const reply = await mapview.getGj(token, { BUSINESSGUID: point })
-      if (mine !== asked) return
+      if (request !== asked) return
       const points = trackPoints(pageOf(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
     },
-    /** Other records are on the map now. */
+    /** Removes the track from the map, for other records. A recording keeps its line. */
     clear() {
       asked++
       marks.value = []

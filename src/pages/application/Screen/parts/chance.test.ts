@@ -1,10 +1,10 @@
 /*
- * A patrol is a record, what it declares, a survey and an approval: four things on the server, sent one after the other
- * by people who change their minds on a bad line. Here a person, a colleague at the same task and the levels of the
- * approval act at random on a small server. What belongs together must stay together, and whoever did nothing wrong gets
- * his work through: on a good line a save ends well at the first tap.
+ * Property test of patrol saves. A patrol has four parts on the server: record, declaration, survey and approval. Users
+ * send them one after the other over a bad connection, and change their input in between. Here a user, a colleague at the
+ * same task and the levels of the approval act in random order on a small model of the server. The four parts must always
+ * fit together, and while the connection is good a save has to succeed at the first tap.
  *
- * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
+ * CHANCE=<seed> tries other sequences, CHANCE_RUNS=<n> more of them. A failure prints its steps: add them to `known`.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -31,14 +31,14 @@ const TASK = 't'
 const CODE = 'p'
 const NAME = '滑坡'
 
-// ---- the server and the line to it
-/** A call of an action fails: it or its answer is lost, or the phone closes the app, before or after it has arrived. */
+// ---- model of the server and of the connection
+/** How one call of an action fails: request or response is lost, the server refuses, or the phone closes the app. */
 interface Fault {
   call: number
   ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
 }
 const world = vi.hoisted(() => ({
-  /** Nobody has known the point. */
+  /** Whether the server does not know the point yet. */
   isNew: false,
   records: [] as Row[],
   declarations: [] as Row[],
@@ -49,10 +49,10 @@ const world = vi.hoisted(() => ({
   keys: 0,
   fault: undefined as Fault | undefined,
   calls: 0,
-  /** The fault was felt. */
+  /** Whether the fault affected a call. */
   struck: false,
   isDown: false,
-  /** A closed app hears nothing and writes nothing more. */
+  /** Whether the phone has closed the app: it then receives no response and writes nothing to its storage. */
   isClosed: false,
   kept: new Map<string, string>(),
 }))
@@ -72,42 +72,44 @@ const call = vi.hoisted(
       return world.isClosed || world.isDown ? undefined : { Success: true, Result }
     },
 )
-const by = (rows: Row[], GUID: unknown) => rows.find((row) => row.GUID === GUID)
+const findByKey = (rows: Row[], GUID: unknown) => rows.find((row) => row.GUID === GUID)
 const ofTask = () => world.records.find(({ TASKGUID }) => TASKGUID === TASK)
 const approvalOf = (declaration: unknown) => world.approvals.findLast(({ of }) => of === declaration)
 const holds = (declaration: unknown) => ['3', '1', '7'].includes(approvalOf(declaration)?.status)
 
-function put(rows: Row[], key: string, sent: Row): string {
-  const there = by(rows, key || sent.GUID)
+function upsert(rows: Row[], key: string, sent: Row): string {
+  const there = findByKey(rows, key || sent.GUID)
   const GUID = there?.GUID ?? ((!world.ownKeys && sent.GUID) || `k${++world.keys}`)
   if (there) Object.assign(there, sent, { GUID })
   else rows.push({ ...sent, GUID })
   return GUID
 }
 function saveRecord(key: string, sent: Row): string {
-  expect(holds(by(world.records, key || sent.GUID)?.DECLAREGUID), 'a record under approval is changed').toBe(false)
-  const { XCPEOPLE = sent.XCPEOPLE, DECLAREGUID } = by(world.records, key || sent.GUID) ?? {}
-  expect(sent.XCPEOPLE, "a colleague's record is not taken for one's own").toBe(XCPEOPLE)
-  // Whoever declares something else has still to hand it in.
+  expect(holds(findByKey(world.records, key || sent.GUID)?.DECLAREGUID), 'a record under approval is changed').toBe(
+    false,
+  )
+  const { XCPEOPLE = sent.XCPEOPLE, DECLAREGUID } = findByKey(world.records, key || sent.GUID) ?? {}
+  expect(sent.XCPEOPLE, "a colleague's record is not overwritten by mistake").toBe(XCPEOPLE)
+  // A record with another declaration has to be submitted again.
   const anew = sent.DECLAREGUID !== DECLAREGUID && { ISSUBMIT: '0' }
-  const GUID = put(world.records, key, structuredClone({ ...sent, ...anew }))
+  const GUID = upsert(world.records, key, structuredClone({ ...sent, ...anew }))
   expect(world.records, 'a task has one record').toHaveLength(1)
-  const now = by(world.records, GUID)!
-  expect(now.TASKGUID, 'it stays with its task').toBe(TASK)
-  if (world.isNew) expect(now.DECLAREGUID, 'nobody would know the point').toBeTruthy()
+  const now = findByKey(world.records, GUID)!
+  expect(now.TASKGUID, 'the record stays with its task').toBe(TASK)
+  if (world.isNew) expect(now.DECLAREGUID, 'the record of a new point has a declaration').toBeTruthy()
   world.isDone = (String(sent.ISYHDCHANGE) === UNCHANGED && !world.isNew) || now.ISSUBMIT === '1'
   return GUID
 }
 function saveDeclaration(key: string, sent: Row): string {
   expect(holds(key || sent.GUID), 'a declaration under approval is changed').toBe(false)
-  const GUID = put(world.declarations, key, { AUDITSTATUS: '0', ...structuredClone(sent) })
-  if (!surveyOf(GUID)) put(world.surveys, '', { SJLYID: GUID, UNIFIEDCODE: CODE, VILLAGE: '' })
+  const GUID = upsert(world.declarations, key, { AUDITSTATUS: '0', ...structuredClone(sent) })
+  if (!surveyOf(GUID)) upsert(world.surveys, '', { SJLYID: GUID, UNIFIEDCODE: CODE, VILLAGE: '' })
   return GUID
 }
 const surveyOf = (declaration: unknown) => world.surveys.find(({ SJLYID }) => SJLYID === declaration)
 function saveSurvey(key: string, sent: Row): string {
   expect(holds(sent.SJLYID), 'a survey under approval is changed').toBe(false)
-  const GUID = put(world.surveys, key, structuredClone(sent))
+  const GUID = upsert(world.surveys, key, structuredClone(sent))
   expect(
     world.surveys.filter(({ SJLYID }) => SJLYID === sent.SJLYID),
     'a declaration has one survey',
@@ -116,25 +118,25 @@ function saveSurvey(key: string, sent: Row): string {
 }
 const fits = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
   world.isNew ||
-  by(world.declarations, DECLAREGUID)?.STATETYPE === { [CHANGED]: 'U', [WRITTEN_OFF]: 'D' }[String(ISYHDCHANGE)]
+  findByKey(world.declarations, DECLAREGUID)?.STATETYPE === { [CHANGED]: 'U', [WRITTEN_OFF]: 'D' }[String(ISYHDCHANGE)]
 function submit(key: string) {
-  const record = by(world.records, key)!
-  expect(fits(record), 'it declares what the patrol says').toBe(true)
+  const record = findByKey(world.records, key)!
+  expect(fits(record), 'the declaration fits the answer of the record').toBe(true)
   record.ISSUBMIT = '1'
   world.isDone = true
 }
 function commit(key: string) {
   expect(holds(key), 'a declaration is under approval twice').toBe(false)
   const record = world.records.find(({ DECLAREGUID }) => DECLAREGUID === key)
-  const declared = by(world.declarations, key)!
-  expect(record, 'what goes to its approval belongs to a patrol').toMatchObject({ ISSUBMIT: '1' })
+  const declared = findByKey(world.declarations, key)!
+  expect(record, 'a declaration in approval belongs to a submitted patrol').toMatchObject({ ISSUBMIT: '1' })
   declared.AUDITSTATUS = '3'
   world.approvals.push({ of: key, status: '3', decisions: 0 })
 }
 function decide(passes: boolean) {
   const item = world.approvals.at(-1)
   if (item?.status !== '3') return
-  const declared = by(world.declarations, item.of)!
+  const declared = findByKey(world.declarations, item.of)!
   item.decisions++
   item.status = declared.AUDITSTATUS = passes ? (declared.STATETYPE === 'D' ? '7' : '1') : '2'
   if (passes) return
@@ -145,7 +147,7 @@ function decide(passes: boolean) {
 const taken = (resultdata: unknown) => ({ type: 1, resultdata })
 vi.mock('@/common/script/user', () => ({
   user: {
-    GetDetail: call((_, key) => by(world.records, key)),
+    GetDetail: call((_, key) => findByKey(world.records, key)),
     GetEntityByTASKGUID: call(() => ofTask()),
     getTaskDataSet: call(() => ({ 任务下达: world.isDone ? [] : [{ STATUS: '待巡查' }] })),
     SaveEntityXC: call((key: string, _, record: Row) => taken(saveRecord(key, record)), true),
@@ -187,8 +189,8 @@ vi.mock('@/common/hazard/screenApi', () => ({
       const DECLAREGUID = saveDeclaration('', DeclareDto)
       return taken({ DECLAREGUID, XC_RECORDGUID: saveRecord('', { ...XCRecordDto, TASKGUID: TASK, DECLAREGUID }) })
     }, true),
-    GetFormData: call((_, key) => by(world.declarations, key)),
-    // Some other approval has the point.
+    GetFormData: call((_, key) => findByKey(world.declarations, key)),
+    // The point itself is in another approval. That must not affect the new declaration.
     GetYHDFormJson: call(() => ({ UNIFIEDCODE: 'p', AUDITSTATUS: '3' })),
     SaveByXPC: call((_, declaration: Row, key: string) => {
       const GUID = saveDeclaration(key, declaration)
@@ -219,14 +221,16 @@ vi.mock('@/common/hazard/newCode', () => ({ withRanges: (_from: string, _to: str
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: ['1', '2'] } }))
 
-// ---- what happens
+// ---- steps of a sequence
 type Where = 'record' | 'answer' | 'declaration' | 'survey'
 type Step =
   | { does: 'says'; where: Where; what: string }
-  /** `then`: where it fails, he corrects one form, or takes his answer back, and taps again. */
+  /**
+   * `then`: what the user changes after a failure, before they save again. 'answer': they restore the earlier answer.
+   */
   | { does: 'files'; submits: boolean; fault?: Fault; then: Where | 'nothing' }
   | { does: 'submits from the list'; fault?: Fault }
-  /** `knows`: the list of tasks is read anew. */
+  /** `knows`: the task list was read again, and already has the record. */
   | { does: 'opens again'; knows: boolean; restores: boolean }
   | { does: 'time passes' }
   | { does: 'colleague files'; answer: string }
@@ -259,7 +263,7 @@ const step = fc.oneof(
   { weight: 2, arbitrary: does('a level decides', { passes: fc.boolean() }) },
 ) as fc.Arbitrary<Step>
 
-// ---- the page, as it puts its forms together
+// ---- the forms, combined as tabForm.vue does it
 const FORMS: Record<string, DeclarationTable> = { [CHANGE]: bgScreen, [WRITE_OFF]: hxScreen }
 const SURVEY: SurveyTable = {
   kind: kindOf(NAME)!,
@@ -271,7 +275,7 @@ function degreesAt(second: string): Row {
   const [orzLongitude, orzLatitude] = [103, 31].map((degree) => ({ degree, minute: 0, second: Number(second) }))
   return sideBySide({ orzLongitude, orzLatitude })
 }
-const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
+const pick = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
 const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF : CHANGE)
 
 async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
@@ -280,48 +284,52 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   Object.assign(world, { isDone: false, ownKeys, keys: 0, fault: undefined, isDown: false, isClosed: false })
   let now = Date.parse('2026-03-16T08:00:00+08:00')
 
-  /** What was typed into each form and not saved, as it lies on the phone. */
+  /** By form: the stored draft. */
   let drafts: Record<string, string> = {}
-  const keep = (name: string, typed?: Typed) => void (world.isClosed || (drafts[name] = JSON.stringify(typed ?? null)))
-  const kept = (name: string): Typed | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
-  /** What he has typed since everything was saved, or given up. */
-  let hand: Record<string, Row> = {}
-  /** What the colleague wrote last, while nobody else did. */
-  let noted = ''
-  /** A colleague has written into this patrol. */
+  const storeDraft = (name: string, typed?: Typed) =>
+    void (world.isClosed || (drafts[name] = JSON.stringify(typed ?? null)))
+  const draftOf = (name: string): Typed | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
+  /** By form: input since the last complete save or discard. All of it has to survive. */
+  let unsavedInput: Record<string, Row> = {}
+  /** The last note that the colleague wrote into the record. */
+  let colleaguesNote = ''
+  /** Whether a colleague has changed this patrol. */
   let isShared = false
-  /** The point is being added: its task is not known yet. */
-  let adds = isNew
+  /** Whether the user is still adding the new point: the page knows no task for it. */
+  let addsPoint = isNew
 
   async function open(knows: boolean, restores = true) {
-    // Without his draft he would add another point.
-    if (!restores && !adds) [drafts, hand] = [{}, {}]
-    const there = (knows || isNew) && !adds ? ofTask() : undefined
-    // Such a task can only be looked at.
+    // A new point keeps its draft: without it the user would add a second point.
+    if (!restores && !addsPoint) [drafts, unsavedInput] = [{}, {}]
+    const there = (knows || isNew) && !addsPoint ? ofTask() : undefined
+    // A finished task is read-only.
     if (there && world.isDone) return undefined
-    const note = noteFiled(adds ? 'new' : TASK, structuredClone(there ?? {}), async (form, typed) =>
-      keep(form, { fields: { ...typed, ...kept(form)?.fields } }),
+    const note = noteFiled(addsPoint ? 'new' : TASK, structuredClone(there ?? {}), async (form, typed) =>
+      storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
     await note.resume()
     const { filed } = note
-    async function takeUp(name: string, form: Form): Promise<Form> {
-      const draft = form.locked() ? undefined : kept(name)
+    async function withDraft(name: string, form: Form): Promise<Form> {
+      const draft = form.locked() ? undefined : draftOf(name)
       const choose = async (clashes: string[][], mine: Row) => {
-        expect(isShared, `nobody else has written ${clashes}`).toBe(true)
-        // His words stand where a colleague has others.
-        return pickOf(mine, clashes.flat())
+        expect(isShared, `a conflict needs a colleague: ${clashes}`).toBe(true)
+        // The user's values win over the colleague's.
+        return pick(mine, clashes.flat())
       }
       if (draft) await form.restore(draft, choose)
       return form
     }
-    const ofRecord = { TASKGUID: adds ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
-    const recordStore = patrolStore({ ...ofRecord, answer: adds ? '0' : UNCHANGED, declareGuid: note.declaredAs }, true)
+    const ofRecord = { TASKGUID: addsPoint ? '' : TASK, XCRECORDID: filed.XC_RECORDGUID, patrol: '' }
+    const recordStore = patrolStore(
+      { ...ofRecord, answer: addsPoint ? '0' : UNCHANGED, declareGuid: note.declaredAs },
+      true,
+    )
     const record = createForm(patrolForm, recordStore)
     await record.load(`r${now}`)
     if (record.state.value !== 'ready') return undefined
     await note.hear(record.opened.value.record!)
     const DECLAREID = filed.DECLAREGUID
-    await takeUp('record', record)
+    await withDraft('record', record)
 
     const stores = new Map<Form, FormStore>([[record, recordStore]])
     const forms: Record<string, Form> = {}
@@ -331,15 +339,15 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       const form = createForm(table, store)
       stores.set(form, store)
       await form.load(`${name}${now}`)
-      if (adds && form.opened.value.isNew)
+      if (addsPoint && form.opened.value.isNew)
         Object.assign(
           form.record,
           { UNIFIEDCODE: CODE, DISASTERUNITNAME: NAME, DISASTERTYPE: NAME, COUNTY: '510181', LOCATION: 'x' },
           name !== 'survey' && degreesAt('0'),
         )
-      return (forms[name] = await takeUp(name, form))
+      return (forms[name] = await withDraft(name, form))
     }
-    const point = { UNIFIEDCODE: adds ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: adds ? '' : NAME }
+    const point = { UNIFIEDCODE: addsPoint ? '' : CODE, DISASTERTYPE: NAME, DISASTERUNITNAME: addsPoint ? '' : NAME }
     const declaration = async () => {
       const tab = tabOf(record.record.ISYHDCHANGE)
       const reached = (DECLAREGUID: string, ZhdGuid: string) => note.reached({ DECLAREGUID, ZhdGuid, by: tab })
@@ -348,7 +356,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         FORMS[tab]!,
         declarationStore(FORMS[tab]!, of, '', () => filed.DECLAREGUID, reached),
       ])
-      // The form hears the answer.
+      // In the app an event of the record's form sets this.
       if (record.record.ISYHDCHANGE === CHANGED && !form.locked()) form.record.STATETYPE = FORMS[tab]!.declares
       return form
     }
@@ -367,10 +375,10 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         const store = stores.get(form)!
         const outcome = await form.save({
           way: way?.(store) ?? store,
-          keep: async () => keep(name, form.typedSoFar()),
+          keep: async () => storeDraft(name, form.typedSoFar()),
         })
         if (outcome.ok) saved.add(form)
-        keep(name, form.typedSoFar())
+        storeDraft(name, form.typedSoFar())
         return outcome
       },
     })
@@ -390,7 +398,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
           record: { ...partOf('record', record), against: () => againstFiling(record) },
           declaration: declares() ? note.asLast(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
-          application: adds ? { PROJECTGUID: 'g' } : undefined,
+          application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
         })
         if (outcome.ok) {
           await note.over()
@@ -402,7 +410,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   }
 
   let page: Awaited<ReturnType<typeof open>>
-  /** The person acts on a line that fails as told; then it is back, and the app too. */
+  /** Runs one action of the user with a fault. After that the connection works again, and a closed app is reopened. */
   async function act<T>(fault: Fault | undefined, run: () => Promise<T>): Promise<T | undefined> {
     Object.assign(world, { fault, calls: 0, struck: false })
     const outcome = await run()
@@ -410,16 +418,16 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     await sendOwed()
     if (world.isClosed) page = undefined
     Object.assign(world, { fault: undefined, isDown: false, isClosed: false, struck })
-    // Whoever has heard how it ended knows it.
+    // The user of a closed app did not see the outcome.
     return isClosed ? undefined : outcome
   }
 
-  async function files(submits: boolean, fault?: Fault) {
+  async function savePage(submits: boolean, fault?: Fault) {
     if (!page || page.record.locked()) return undefined
     const { record } = page.record
     const typed = { XCINFO: record.XCINFO, answer: String(record.ISYHDCHANGE) }
     const declares = page.declares()
-    // What cannot be read cannot be filled in.
+    // A form that could not be loaded can't be filled in.
     const forms = [declares && (await page.declaration()), page.surveys() && (await page.survey())]
     if (forms.some((form) => form && form.state.value !== 'ready')) return undefined
     const [homes, village] = forms.map((form) => form && (form.record.WXHS ?? form.record.VILLAGE))
@@ -428,36 +436,45 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const there = ofTask()
     if (outcome?.ok) {
       page = undefined
-      hand = {}
-      adds = false
-      expect(there, 'what is called saved is there').toMatchObject({ XCINFO: typed.XCINFO })
-      expect(String(there!.ISYHDCHANGE), 'what is called saved is there').toBe(typed.answer)
+      unsavedInput = {}
+      addsPoint = false
+      expect(there, 'a save that reports success has stored the record').toMatchObject({ XCINFO: typed.XCINFO })
+      expect(String(there!.ISYHDCHANGE), 'a save that reports success has stored the answer').toBe(typed.answer)
       const { DECLAREGUID } = there!
-      if (declares) expect(by(world.declarations, DECLAREGUID)?.WXHS, 'and what it declares').toBe(homes)
-      if (village) expect(surveyOf(DECLAREGUID)?.VILLAGE, 'and the survey').toBe(village)
-      if (declares && submits && !outcome.left) expect(holds(DECLAREGUID), 'it is handed in').toBe(true)
+      if (declares)
+        expect(
+          findByKey(world.declarations, DECLAREGUID)?.WXHS,
+          'a save that reports success has stored the declaration',
+        ).toBe(homes)
+      if (village)
+        expect(surveyOf(DECLAREGUID)?.VILLAGE, 'a save that reports success has stored the survey').toBe(village)
+      if (declares && submits && !outcome.left)
+        expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
     } else if (outcome && 'overtaken' in outcome) {
-      expect(world.declarations, 'nothing was declared in vain').toHaveLength(declared)
-      expect(outcome.message, 'he knows his own record').not.toContain('陈志强')
+      expect(world.declarations, 'a save that stops because of a colleague has stored no declaration').toHaveLength(
+        declared,
+      )
+      expect(outcome.message, "the user's own record does not stop the save").not.toContain('陈志强')
       const isHeld = holds(there?.DECLAREGUID)
-      expect(isHeld || isShared, `somebody else was there first: ${outcome.message}`).toBe(true)
+      expect(isHeld || isShared, `only an approval or a colleague can stop the save: ${outcome.message}`).toBe(true)
       page = await open(false)
-    } else if (outcome && !world.struck) expect.fail(`he is stopped on a good line: ${JSON.stringify(outcome)}`)
+    } else if (outcome && !world.struck)
+      expect.fail(`the save failed with a good connection: ${JSON.stringify(outcome)}`)
     return outcome
   }
 
   async function type(name: string, form: Form | undefined, fields: Row) {
     if (!form || form.state.value !== 'ready' || form.locked()) return
     Object.assign(form.record, fields)
-    // What a new record says by itself is nobody's word, also when he has come back to it.
+    // Initial values of a new record don't count as input, not even when the user typed them again.
     const { first = {}, fields: typed = {} } = form.typedSoFar() ?? {}
     const own = Object.entries(typed).filter(([field, value]) => (value ?? '') !== (first[field] ?? ''))
-    hand[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...hand[name], ...fields }
-    keep(name, form.typedSoFar())
+    unsavedInput[name] = form.opened.value.isNew ? Object.fromEntries(own) : { ...unsavedInput[name], ...fields }
+    storeDraft(name, form.typedSoFar())
   }
-  const says = {
+  const inputs = {
     record: (XCINFO: string) => type('record', page?.record, { XCINFO }),
-    // A new point is never written off.
+    // The app offers no write-off for a new point.
     answer: async (ISYHDCHANGE: string) =>
       (isNew && ISYHDCHANGE === WRITTEN_OFF) || type('record', page?.record, { ISYHDCHANGE }),
     declaration: async (WXHS: string) =>
@@ -473,25 +490,25 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     switch (step.does) {
       case 'says':
         page ??= await open(true)
-        await says[step.where](step.what)
+        await inputs[step.where](step.what)
         break
       case 'files': {
         page ??= await open(true)
-        const outcome = await files(step.submits, step.fault)
+        const outcome = await savePage(step.submits, step.fault)
         if (!outcome || outcome.ok || !page || step.then === 'nothing') break
         const { ISYHDCHANGE = '0' } = page.record.opened.value.record ?? {}
         const back = String(ISYHDCHANGE) === '0' ? CHANGED : String(ISYHDCHANGE)
-        await says[step.then](step.then === 'answer' ? back : '3')
-        await files(step.submits)
+        await inputs[step.then](step.then === 'answer' ? back : '3')
+        await savePage(step.submits)
         break
       }
       case 'submits from the list':
-        // Which may have been read before.
-        if (there && !adds) {
+        // The list may be older than the record.
+        if (there && !addsPoint) {
           const outcome = await act(step.fault, () => handInRecord(there.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
           if (outcome?.ok && !outcome.left && (isNew || isDeclared(ISYHDCHANGE)))
-            expect(holds(DECLAREGUID), 'it is handed in').toBe(true)
+            expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
         }
         break
       case 'opens again':
@@ -511,10 +528,10 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       }
       case 'colleague notes':
         if (!there || holds(there.DECLAREGUID)) break
-        there.NOTE = noted = step.what
+        there.NOTE = colleaguesNote = step.what
         break
       case 'colleague submits':
-        if (adds || !there?.DECLAREGUID || !fits(there) || holds(there.DECLAREGUID)) break
+        if (addsPoint || !there?.DECLAREGUID || !fits(there) || holds(there.DECLAREGUID)) break
         submit(there.GUID)
         commit(there.DECLAREGUID)
         break
@@ -523,37 +540,41 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     }
   }
 
-  // ---- the network is back, and everything is taken up again
+  // ---- the connection is back: the user restores the drafts and saves
   await act(undefined, async () => {
     for (const { record, declaration } of await refusedOnes()) await handIn(record, declaration)
   })
   page = await open(false)
   if (isNew && world.isDone) return
-  expect(page, 'it opens').toBeTruthy()
+  expect(page, 'the patrol opens').toBeTruthy()
   if (!page!.record.locked()) {
-    expect(page!.record.record, 'what was typed is back').toMatchObject(hand.record ?? {})
+    expect(page!.record.record, 'the input of the record is restored').toMatchObject(unsavedInput.record ?? {})
     if (page!.declares())
-      expect((await page!.declaration()).record, 'and what was declared').toMatchObject(
-        hand[tabOf(page!.record.record.ISYHDCHANGE)] ?? {},
+      expect((await page!.declaration()).record, 'the input of the declaration is restored').toMatchObject(
+        unsavedInput[tabOf(page!.record.record.ISYHDCHANGE)] ?? {},
       )
-    if (page!.surveys()) expect((await page!.survey()).record, 'and the survey').toMatchObject(hand.survey ?? {})
+    if (page!.surveys())
+      expect((await page!.survey()).record, 'the input of the survey is restored').toMatchObject(
+        unsavedInput.survey ?? {},
+      )
   }
   const wanted = page!.record.record.XCINFO
-  let outcome = await files(false)
-  if (page) outcome = await files(false)
-  if (outcome) expect(outcome, 'it can be saved').toMatchObject({ ok: true })
+  let outcome = await savePage(false)
+  if (page) outcome = await savePage(false)
+  if (outcome) expect(outcome, 'the patrol can be saved').toMatchObject({ ok: true })
   if (outcome) expect(ofTask()!.XCINFO).toBe(wanted)
-  if (noted) expect(ofTask()!.NOTE, "a colleague's note stays").toBe(noted)
+  if (colleaguesNote) expect(ofTask()!.NOTE, "a colleague's note stays").toBe(colleaguesNote)
   const { ISSUBMIT, DECLAREGUID, ISYHDCHANGE } = ofTask() ?? {}
   if (ISSUBMIT === '1' && isDeclared(ISYHDCHANGE))
-    expect(approvalOf(DECLAREGUID), 'what is handed in is decided').toBeTruthy()
+    expect(approvalOf(DECLAREGUID), 'a submitted declaration is in an approval').toBeTruthy()
 }
 
 beforeAll(() => void vi.useFakeTimers({ toFake: ['Date', 'setTimeout', 'clearTimeout'] }))
 afterAll(() => void vi.useRealTimers())
 
 const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
-  // Another kind of declaration is in, the record that says so isn't, and the list hands the patrol in.
+  // The declaration was overwritten by the other form, the record still has the old answer, and the list submits the
+  // patrol.
   [
     false,
     false,
@@ -566,7 +587,8 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'submits from the list' },
     ],
   ],
-  // What had been declared before a colleague filed the task is offered on his declaration.
+  // The user saved a declaration before a colleague saved the task's record: its input is restored on the colleague's
+  // one.
   [
     false,
     false,
@@ -577,7 +599,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'colleague files', answer: CHANGED },
     ],
   ],
-  // An answer was taken back to what the form had said by itself, and a colleague has another one.
+  // The user changed the answer back to the initial one, and a colleague gave another.
   [
     false,
     false,
@@ -590,7 +612,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'says', where: 'answer', what: UNCHANGED },
     ],
   ],
-  // A record that had arrived unanswered keeps what others have written into it.
+  // A record whose save got no response did arrive: the retry keeps what a colleague has written into it.
   [
     false,
     true,
@@ -601,7 +623,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
-  // A change was taken back without an answer, and is said again.
+  // The user took back a change, that save got no response, and the user reports the change again.
   [
     false,
     false,
@@ -612,7 +634,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, fault: { call: 4, ends: 'answer lost' }, then: 'answer' },
     ],
   ],
-  // Both kinds of declaration were saved, one over the other, and the first counts.
+  // The two declaration forms overwrote each other, and the first one counts in the end.
   [
     false,
     false,
@@ -627,7 +649,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'files', submits: false, then: 'nothing' },
     ],
   ],
-  // The position that goes with typed degrees is nobody else's word.
+  // The position that the app computed from typed degrees must not count as a colleague's change.
   [
     true,
     false,
@@ -636,7 +658,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
       { does: 'says', where: 'declaration', what: '1' },
     ],
   ],
-  // The answer for a new point was changed twice, and the declaration that the server has noted with it is his own.
+  // The answer for a new point was changed twice: the declaration that the server has in the record is the user's own.
   [
     true,
     false,
@@ -652,7 +674,7 @@ const known: [isNew: boolean, ownKeys: boolean, steps: Step[]][] = [
 ]
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 800)
-test('whatever crosses, a patrol, what it declares and its approval belong together', async () => {
+test('record, declaration, survey and approval of a patrol fit together after any sequence of failures and colleagues', async () => {
   const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
   await fc.assert(fc.asyncProperty(fc.boolean(), fc.boolean(), steps, play), { seed, numRuns, examples: known })
 }, 600_000)

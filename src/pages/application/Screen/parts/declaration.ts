@@ -1,4 +1,4 @@
-/* Declarations of a patrol: a hazard point has changed, or is to be written off. */
+/* Form tables of the two declarations that a patrol can make: a hazard point has changed, or is to be written off. */
 import { dictionary } from '@/common/script/dictionary'
 import { byName, type Option } from '@/core/options'
 import { objects } from '@/hazard/lists'
@@ -14,16 +14,17 @@ import { DFM_to_D } from './degrees'
 import PositionRow from './PositionRow.vue'
 
 export interface DeclarationTable extends FormTable {
-  /** `STATETYPE`: what is declared of a point that is known. */
+  /** `STATETYPE` of the declaration, for a point that the server knows: "U" changes it, "D" writes it off. */
   declares: string
-  /** The survey form of the page follows what is written here. */
+  /** Whether input in this form is copied into the survey form of the same page. */
   leads?: true
 }
 
-/** The record keeps the name of the kind, not its code. */
+/** Hazard kinds as options. The record stores the name of the kind, not its code. */
 const kinds = (): Option[] => byName(dictionary.options('HazardType'))
 
-const place: RegionRowTable['choose'] = ({ province, city, area, town }) => {
+/** Fields that follow from the chosen region. */
+const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {
   const levels = { PROVINCE: province, CITY: city, COUNTY: area, TOWN: town }
   const LOCATION = Object.values(levels)
     .map((one) => one?.F_AreaName ?? '')
@@ -35,22 +36,26 @@ const place: RegionRowTable['choose'] = ({ province, city, area, town }) => {
   return { place: LOCATION, LOCATION, ...Object.fromEntries(regions), DISTRICTCODE: area?.F_AreaId ?? '' }
 }
 
-const numbers = { keyboard: 'decimal' } as const
-const point = (when: { disabled?: boolean }): FormRow[] => [
+const numeric = { keyboard: 'decimal' } as const
+const pointRows = (when: { disabled?: boolean }): FormRow[] => [
   pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
   pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
   own(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
-  region('地理位置', 'place', place, { ...star, hazard: true, at: ({ record }) => record.TOWN || record.COUNTY }),
+  region('地理位置', 'place', regionFields, {
+    ...star,
+    hazard: true,
+    at: ({ record }) => record.TOWN || record.COUNTY,
+  }),
   date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
   own(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
   own(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),
   heading('威胁人数财产'),
-  text('户', 'WXHS', { ...star, ...numbers }),
-  text('人', 'THREATENPEOPLE', { ...star, ...numbers }),
-  text('万元', 'THREATENASSETS', { ...star, ...numbers }),
+  text('户', 'WXHS', { ...star, ...numeric }),
+  text('人', 'THREATENPEOPLE', { ...star, ...numeric }),
+  text('万元', 'THREATENASSETS', { ...star, ...numeric }),
   text('规模(m3/m2)', 'SCALE'),
 ]
-const unit: FormRow[] = [
+const applicantRows: FormRow[] = [
   text('申报单位意见', 'SBDWYJ'),
   text('联系人', 'LXR'),
   text('联系人电话', 'LXRDH', { keyboard: 'tel' }),
@@ -58,11 +63,11 @@ const unit: FormRow[] = [
   text('申报人', 'EDITOR'),
 ]
 
-/** A new point lies where the typed degrees say: what is no position would leave it where the map begins. */
-const placed = (name: string, typed: string, most: 180 | 90, message: string): Check => ({
-  field: typed,
+/** A new point needs valid degrees: without them it would stay at the centre of the map, its initial position. */
+const positionCheck = (name: string, degreesField: string, most: 180 | 90, message: string): Check => ({
+  field: degreesField,
   message,
-  refuse: (record, { mode }) => (mode === 'add' || !record[name]) && !DFM_to_D(apart(record, typed), most),
+  refuse: (record, { mode }) => (mode === 'add' || !record[name]) && !DFM_to_D(apart(record, degreesField), most),
 })
 const checks: Check[] = [
   { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
@@ -70,14 +75,14 @@ const checks: Check[] = [
   { field: 'DISASTERTYPE', message: '请选择隐患点类型！' },
   { field: 'UNIFIEDCODE', message: '请选择隐患点编号！' },
   { field: 'place', message: '请选择地理位置！' },
-  placed('LONGITUDE', 'orzLongitude', 180, '请输入经度！'),
-  placed('LATITUDE', 'orzLatitude', 90, '请输入纬度！'),
+  positionCheck('LONGITUDE', 'orzLongitude', 180, '请输入经度！'),
+  positionCheck('LATITUDE', 'orzLatitude', 90, '请输入纬度！'),
   { field: 'WXHS', message: '请输入威胁户数！' },
   { field: 'THREATENPEOPLE', message: '请输入威胁人数！' },
   { field: 'THREATENASSETS', message: '请输入威胁财产！' },
 ]
-/** The position, also as it was typed. */
-const DEGREES = [
+/** All fields of the position, in decimal degrees and as typed. They belong together in a conflict. */
+const POSITION_FIELDS = [
   ...['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ...['orzLongitude', 'orzLatitude'].flatMap((name) => ['degree', 'minute', 'second'].map((part) => `${name}.${part}`)),
 ]
@@ -85,7 +90,7 @@ const shared = {
   layout: 'cards',
   browse: 'all',
   checks,
-  together: [DEGREES, ...PLACES],
+  together: [POSITION_FIELDS, ...PLACES],
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
 } satisfies Partial<FormTable>
 
@@ -99,13 +104,13 @@ export const bgScreen: DeclarationTable = {
       title: '',
       rows: [
         text('隐患点名称', 'DISASTERUNITNAME', star),
-        ...point({ disabled: true }),
+        ...pointRows({ disabled: true }),
         many('威胁对象', 'WXDX', objects),
         text('威胁对象详情', 'WXDXXQ'),
         pick('申报类型', 'STATETYPE', changeTypes, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
         text('基本信息', 'JBXX'),
         text('相关材料', 'XGCL'),
-        ...unit,
+        ...applicantRows,
       ],
     },
     { title: '', rows: 'media' },
@@ -121,22 +126,22 @@ export const hxScreen: DeclarationTable = {
       title: '',
       rows: [
         text('隐患点名称:', 'DISASTERUNITNAME', star),
-        ...point({}),
+        ...pointRows({}),
         text('核销说明', 'HXSM', star),
         pick('符合核销条件', 'FHHXTJ', dict('FHHXTJ')),
         date('搬迁时间', 'BQSJ'),
-        text('搬迁户数', 'BQHS', numbers),
-        text('搬迁人', 'BQRS', numbers),
+        text('搬迁户数', 'BQHS', numeric),
+        text('搬迁人', 'BQRS', numeric),
         pick('房屋现状', 'FWXZ', dict('FWXZ')),
         text('资料清单', 'XGCL'),
-        ...unit,
+        ...applicantRows,
       ],
     },
     { title: '', rows: 'media' },
   ],
 }
 
-/** Names out of the survey form's fields, by the message that brings them there. */
+/** Fields of the declaration that the survey form copies, each with the event that sends the value there. */
 export const LEADING: Row = {
   DISASTERUNITNAME: 'setName',
   WXHS: 'setHOME',

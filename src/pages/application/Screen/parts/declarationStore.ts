@@ -1,4 +1,4 @@
-/* Where a declaration comes from and goes to: the server. Without it a change begins with what the phone has. */
+/* Reads and saves declarations on the server. Offline, a new declaration of a change begins with the phone's survey. */
 import { heldBy } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -18,7 +18,7 @@ export interface DeclaredPoint {
   UNIFIEDCODE: string
   DISASTERTYPE: string
   DISASTERUNITNAME: string
-  /** Of a declaration that is there already. */
+  /** Key of an existing declaration, '' for a new one. */
   DECLAREID: string
 }
 
@@ -26,69 +26,69 @@ const text = (value: unknown) => String(value ?? '')
 const NOT_READ = '申请没有取到。'
 const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
-/** What was typed stays until another point is picked. */
-const degrees = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
+/** Degrees, minutes and seconds for the form. Typed ones are kept, others are computed from the decimal position. */
+const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
   sideBySide({
     orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
     orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
   })
-/** A point picked on the map. */
+/** All position fields of the declaration, for a position that was picked on the map. */
 export function positioned(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
     LONGITUDE,
     LATITUDE,
-    ...degrees({ LONGITUDE, LATITUDE }),
+    ...degreeFields({ LONGITUDE, LATITUDE }),
     ...(x && y && { YSJD: DFM_to_YSJWD(x), YSWD: DFM_to_YSJWD(y) }),
   }
 }
 
-/** The form's record: the place and the degrees stand beside the server's fields. */
+/** The record as the form edits it: the server's fields, plus the region's name and the degrees that the form shows. */
 function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNITNAME }: DeclaredPoint): Row {
   const record = { ...emptyDeclaration(), ...found }
-  // A new point may have been given another kind since its page was opened.
+  // The user can change the kind of a new point, so the record may be newer than the page's `DISASTERTYPE`.
   const kind = UNIFIEDCODE ? DISASTERTYPE : record.DISASTERTYPE
   return {
     ...record,
-    ...degrees(record),
+    ...degreeFields(record),
     place: text(record.LOCATION),
     DISASTERTYPE: text(kind || record.DISASTERTYPE || DISASTERTYPE),
-    // The host knows the name that the point had before.
+    // The name that the host page knows may be older.
     DISASTERUNITNAME: text(record.DISASTERUNITNAME) || DISASTERUNITNAME,
     WXDX: text(record.WXDX || record.THREATENOBJECT),
   }
 }
 
-/** What the map of its ranges is told of a point. */
+/** Fields of a point that the map of its ranges needs. */
 export function onMap(found: Row): Row {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
 
-/** Where a point stands that nobody has placed yet. */
-const nowhere = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
-const isPlaced = ({ LONGITUDE, LATITUDE }: Row) =>
-  readPosition(LONGITUDE, LATITUDE) && nowhere().join() !== [LONGITUDE, LATITUDE].join()
+/** Initial position of a new point: the centre of the map. It does not count as a position. */
+const defaultPosition = () => systemConfig.mapCenter.map((degree) => Number(degree).toFixed(6))
+const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
+  readPosition(LONGITUDE, LATITUDE) && defaultPosition().join() !== [LONGITUDE, LATITUDE].join()
 /**
- * A point that has no place yet lies where its typed degrees say. A new one follows them also when they are corrected
- * after it was picked on the map or saved.
+ * Position fields from the typed degrees, for a point without a position. For a new point the degrees also win if they
+ * were corrected after the point was picked on the map or saved. `{}`: the record keeps its position.
  */
 export function placeTyped(record: Row, isNew = false): Row {
   const { LONGITUDE, LATITUDE } = record
-  const typedAt = (of: Row) => [DFM_to_D(apart(of, 'orzLongitude'), 180), DFM_to_D(apart(of, 'orzLatitude'), 90)]
-  const [x, y] = typedAt(record)
-  // A place that was picked is more exact than its seconds.
-  const isThere = () => typedAt(degrees({ LONGITUDE, LATITUDE })).join() === [x, y].join()
-  return x && y && !(isPlaced(record) && (!isNew || isThere())) ? positioned(x, y) : {}
+  const typedPosition = (of: Row) => [DFM_to_D(apart(of, 'orzLongitude'), 180), DFM_to_D(apart(of, 'orzLatitude'), 90)]
+  const [x, y] = typedPosition(record)
+  // Compare in whole seconds: a position that was picked on the map is more exact than the degrees in the form.
+  const isSamePosition = () => typedPosition(degreeFields({ LONGITUDE, LATITUDE })).join() === [x, y].join()
+  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? positioned(x, y) : {}
 }
 
-/** Nothing while nobody has placed it. */
+/** The record with the position that the map has to show. `undefined`: the point has no position yet. */
 export function placeToShow(record: Row, isNew: boolean): Row | undefined {
-  const at = { ...record, ...placeTyped(record, isNew) }
-  return isPlaced(at) ? at : undefined
+  const positionedRecord = { ...record, ...placeTyped(record, isNew) }
+  return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
-/** As the server takes it. */
+/** The record without the fields that only the form has. */
 export function declarationToSave(record: Row): Row {
   const body = Object.fromEntries(Object.entries(record).filter(([field]) => field !== 'place' && !/^orz/.test(field)))
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
@@ -102,25 +102,27 @@ export function declarationStore(
   table: DeclarationTable,
   point: DeclaredPoint,
   patrol: string,
-  /** What the patrol has declared already, maybe as the other kind: it has one declaration. */
+  /**
+   * Key of the patrol's declaration, '' before there is one. A patrol has one declaration, for a change or a write-off.
+   */
   declared: () => string,
-  /** The keys of the declaration and of the survey record that the server has made for it. */
+  /** Called after a save, with the keys of the declaration and of the survey record that the server created for it. */
   yhdSave: (declareGuid: string, ZhdGuid: string) => void,
-  /** It is filled in without the server. */
+  /** Whether the declaration is filled in offline. */
   onPhone = () => false,
 ): FormStore {
   const { UNIFIEDCODE, DISASTERTYPE, DECLAREID } = point
-  /** It was filled in as the other kind, a change or a write-off. */
-  const isOther = (there: Row) => writesOff(there) !== writesOff({ STATETYPE: table.declares })
-  const fresh = (id: string, found: Row, declares: string) => ({
-    record: { ...found, GUID: id, STATETYPE: declares },
+  /** Whether an existing declaration was saved with the other form: a change instead of a write-off, or the reverse. */
+  const isOfOtherForm = (existing: Row) => writesOff(existing) !== writesOff({ STATETYPE: table.declares })
+  const newDeclaration = (id: string, record: Row, declares: string) => ({
+    record: { ...record, GUID: id, STATETYPE: declares },
     isNew: true,
   })
-  /** A new one of a point that is known begins with its survey. */
-  function begun(id: string, survey: Row | null | undefined): OpenedForm {
-    // Whatever approval that is in, this one is in none.
+  /** A new declaration of a known point begins with a copy of the point's survey. */
+  function newFromSurvey(id: string, survey: Row | null | undefined): OpenedForm {
+    // The survey's approval status says nothing about the new declaration, which is in no approval.
     const copied: Row = { ...declarationToEdit(survey ?? { UNIFIEDCODE }, point), AUDITSTATUS: '' }
-    return { ...fresh(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.declares), copied }
+    return { ...newDeclaration(id, { ...copied, OCCURTIME: copied.OCCURTIME || dayText() }, table.declares), copied }
   }
   async function read(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)
@@ -136,25 +138,28 @@ export function declarationStore(
     async open(id) {
       if (copies && onPhone()) {
         const found = await readLocalRecord(kindOrSlope(DISASTERTYPE), UNIFIEDCODE)
-        return found && { ...begun(id, found.record), key: id, onPhone: true }
+        return found && { ...newFromSurvey(id, found.record), key: id, onPhone: true }
       }
       if (DECLAREID) {
         const found = await read(DECLAREID)
         if (found?.isNew) return { refused: NOT_READ }
-        return found?.record && isOther(found.record) ? { ...found, filled: { STATETYPE: table.declares } } : found
+        return found?.record && isOfOtherForm(found.record)
+          ? { ...found, filled: { STATETYPE: table.declares } }
+          : found
       }
       if (!UNIFIEDCODE) {
-        const [LONGITUDE, LATITUDE] = nowhere()
+        const [LONGITUDE, LATITUDE] = defaultPosition()
         const record = { ...emptyDeclaration(), LONGITUDE, LATITUDE, DISASTERTYPE, OCCURTIME: dayText(), place: '' }
-        return fresh(id, record, table.leads ? '' : table.declares)
+        return newDeclaration(id, record, table.leads ? '' : table.declares)
       }
       const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
       if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
-      return begun(id, reply.Result)
+      return newFromSurvey(id, reply.Result)
     },
     async again({ key, record }) {
       const found = await read(text(key || record?.GUID))
-      // The other form was saved over it meanwhile: all that stands here is said anew.
+      // The other form has overwritten the declaration meanwhile. Return no record: this form then saves all of its
+      // fields.
       const differs = found?.record && !found.isNew && writesOff(found.record) !== writesOff(record!)
       return differs ? { held: found.held } : found
     },
@@ -173,9 +178,9 @@ export function declarationStore(
       return outcome
     },
     async find({ data }) {
-      const there = await screenApi.GetFormData(hazardToken(), data.GUID)
+      const reply = await screenApi.GetFormData(hazardToken(), data.GUID)
       return (
-        there && (there.Result ? { key: there.Result.GUID, record: declarationToEdit(there.Result, point) } : false)
+        reply && (reply.Result ? { key: reply.Result.GUID, record: declarationToEdit(reply.Result, point) } : false)
       )
     },
   }

@@ -1,6 +1,6 @@
 /*
- * All that one patrol brings, stored in the order in which it belongs together: the declaration, the record that names
- * it, the survey of the point. What the server has taken is noted at once, and a later try goes on from there.
+ * Saves all parts of a patrol in the order in which they depend on each other: the declaration, the record that refers
+ * to it, the survey of the point. What the server has stored is noted at once, so that a retry continues from there.
  */
 import { handIn } from '@/common/hazard/handIn'
 import { accepted } from '@/common/script/request'
@@ -15,17 +15,17 @@ import { keyInPages } from '@/record/form/search'
 import { answered, unsent, type Found, type Outcome, type Way } from '@/record/form/store'
 import { declarationToSave, placeTyped } from './declarationStore'
 
-/** What the server has of a patrol that is not complete yet. */
+/** Keys of the parts that the server has stored, of a patrol that is not completely saved yet. */
 export interface Filed {
   XC_RECORDGUID: string
   DECLAREGUID: string
-  /** The survey record that the server has made for the declaration. */
+  /** Key of the survey record that the server created for the declaration. */
   ZhdGuid: string
-  /** The record of a new point, as it was sent last. */
+  /** Only for a new point: the patrol's record as it was last sent. */
   record?: Row
 }
 
-/** A form of the page. */
+/** A form of the page, as far as the save needs it. */
 export interface Part {
   isSaved(): boolean
   Savedata(way?: (own: Way) => Way): Promise<Outcome>
@@ -33,22 +33,22 @@ export interface Part {
 
 export interface Patrol {
   record: Part & {
-    /** What stands against the whole patrol by now, on the server. */
+    /** Asks the server for a reason not to save the patrol, such as a running approval. `undefined`: there is none. */
     against?(): Promise<Outcome | undefined>
   }
-  /** What there is to declare, with the survey of the point. */
+  /** Declaration of a change or a write-off. `undefined`: the patrol declares nothing. */
   declaration?: Part
   survey?: Part
-  /** Of a point that nobody has known: record and declaration are made in one go. */
+  /** Only for a new point: the server creates its record and its declaration in one call. */
   application?: { PROJECTGUID: string }
-  /** It is handed in, and its declaration goes to its approval. */
+  /** Whether the patrol is submitted, and its declaration sent to the approval, after everything is saved. */
   submits: boolean
   filed: Filed
-  /** Notes in `filed` what has been reached. */
+  /** Writes the keys of a stored part into `filed`. */
   reached(now: Partial<Filed>): void
 }
 
-/** The task that the server has made for a new point; false: none. Nothing: no answer. */
+/** The task that the server created for a new point. `false`: there is none. `undefined`: no response. */
 async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false | undefined> {
   const { UNIFIEDCODE, DISASTERUNITNAME: DISASTERNAME } = declared
   let task: Row = {}
@@ -59,29 +59,31 @@ async function taskOf(declared: Row, { PROJECTGUID }: Row): Promise<Row | false 
   return typeof found === 'string' ? task : found
 }
 /**
- * Whether a colleague has filed the patrol of that task: two people at one landslide may give it the same code and name,
- * and a position that neither has typed is the same, too. Nothing: no answer.
+ * Whether a colleague saved the patrol of that task. Two users at one landslide may give it the same code and name, and
+ * where neither has typed a position, the same position. `undefined`: no response.
  */
 async function isColleagues({ XCRECORDGUID }: Row, record: Row = {}): Promise<boolean | undefined> {
   const reply = await user.GetDetail(hazardToken(), XCRECORDGUID)
-  const there: Row = reply?.Result ?? {}
-  const people = String(there.XCPEOPLE ?? '')
+  const serverRecord: Row = reply?.Result ?? {}
+  const people = String(serverRecord.XCPEOPLE ?? '')
   const { RealName, userName } = session.user()
   return reply && !!people && people !== record.XCPEOPLE && !people.includes(RealName || userName || '')
 }
-/** Makes both, unless an earlier try has: then each form goes on with what is there. */
-const makeBoth =
+/**
+ * Creates declaration and record of a new point in one call. If an earlier save has done so, each form updates its own.
+ */
+const createBoth =
   ({ record, application, filed, reached }: Patrol) =>
   (own: Way): Way => ({
     async find(sent) {
       const { data } = sent
-      const there = await own.find!(sent)
-      if (there !== false) return there
-      // The server may have given keys of its own.
+      const ownRecord = await own.find!(sent)
+      if (ownRecord !== false) return ownRecord
+      // The server may have replaced the keys that were sent: search by the new point's task.
       const task = await taskOf(data, application!)
       const found = task && (await own.find!({ ...sent, data: { ...data, GUID: task.DECLAREGUID } }))
       if (!task || !found) return task && found
-      // Codes are given anew until a point is approved: two new ones may have the same.
+      // The code proves nothing: until a point is approved, the server may give its code to another new point as well.
       if (placeOf((found as Found).record) !== placeOf({ ...data, ...placeTyped(data, true) })) return false
       const isTheirs = await isColleagues(task, filed.record)
       if (isTheirs !== false) return isTheirs && false
@@ -96,7 +98,8 @@ const makeBoth =
       const outcome = await record.Savedata((alone) => ({
         ...alone,
         async save(XCRecordDto, { made }) {
-          // It has arrived since it was looked for.
+          // An earlier save of the record arrived after `find` had looked for it: stop, and let the next save update
+          // it.
           if (made) return unsent
           const body = {
             XCRecordDto: XCRecordDto as PatrolRecord,
@@ -120,34 +123,35 @@ const makeBoth =
     },
   })
 
+/** Saves the parts that are not saved yet, then submits the patrol. Stops at the first part that fails. */
 export async function file(patrol: Patrol): Promise<Outcome> {
   const { record, declaration, survey, application, submits, filed, reached } = patrol
   const parts = [declaration, record, survey]
-  const waits = (part: Part | undefined): part is Part => !!part && !part.isSaved()
-  // The record asks by itself, but it may not be the first to go.
-  const first = parts.find(waits)
-  const against = first && first !== record && (await record.against?.())
-  if (against) return against
-  /** The record of a new point: it may have got a key of the server's own, and always goes with the declaration. */
-  const withItsKeys = (own: Way): Way => ({
+  const isUnsaved = (part: Part | undefined): part is Part => !!part && !part.isSaved()
+  // The record's own save asks this too, but another part may be sent before it.
+  const first = parts.find(isUnsaved)
+  const reasonAgainst = first && first !== record && (await record.against?.())
+  if (reasonAgainst) return reasonAgainst
+  /** Saves the record of a new point under the key that the server gave it, always with the key of its declaration. */
+  const withServerKeys = (own: Way): Way => ({
     ...own,
     async find({ data, at }) {
-      const there = await own.find!({ data: { ...data, GUID: filed.XC_RECORDGUID || data.GUID }, at })
-      const { key, record } = (there || {}) as Found
-      return there && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
+      const found = await own.find!({ data: { ...data, GUID: filed.XC_RECORDGUID || data.GUID }, at })
+      const { key, record } = (found || {}) as Found
+      return found && { key, record: { ...record, DECLAREGUID: data.DECLAREGUID } }
     },
-    save: (found, saving) => own.save({ ...found, DECLAREGUID: filed.DECLAREGUID }, saving),
+    save: (toSave, saving) => own.save({ ...toSave, DECLAREGUID: filed.DECLAREGUID }, saving),
   })
   for (const part of parts) {
-    if (!waits(part)) continue
-    const makes = part === declaration && !filed.DECLAREGUID
-    const way = makes ? makeBoth(patrol) : part === record ? withItsKeys : undefined
+    if (!isUnsaved(part)) continue
+    const isFirstSave = part === declaration && !filed.DECLAREGUID
+    const way = isFirstSave ? createBoth(patrol) : part === record ? withServerKeys : undefined
     const outcome = await part.Savedata(application && way)
     if (!outcome.ok) return outcome
     if (part === record && outcome.keys[0]) reached({ XC_RECORDGUID: outcome.keys[0] })
   }
 
-  // Last: what an approval has cannot be changed any more.
-  const sent = submits ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
-  return sent && !sent.ok ? sent : { ok: true, keys: [], left: sent?.left }
+  // Submit last: once an approval has the patrol, nothing of it can be changed.
+  const submitted = submits ? await handIn(filed.XC_RECORDGUID, filed.DECLAREGUID) : undefined
+  return submitted && !submitted.ok ? submitted : { ok: true, keys: [], left: submitted?.left }
 }

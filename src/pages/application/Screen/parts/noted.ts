@@ -1,6 +1,7 @@
 /*
- * What the server has of a patrol that is not complete yet, as far as its page knows. It is noted on the phone at once: a
- * later try goes on from there, also after the app was closed.
+ * Progress of a patrol that is not completely saved: which of its parts the server has stored. The progress is kept on
+ * the phone, so that a retry continues from there even after the app was closed. Drafts of such patrols are moved here,
+ * too.
  */
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
@@ -23,12 +24,12 @@ import { isUnanswered, nothing } from '@/record/form/saving'
 import type { Filed, Part } from './filing'
 
 export interface Noted extends Filed {
-  /** The form that its declaration was last saved on, and what was typed there. */
+  /** The form that the declaration was last saved with, and the input that was saved. */
   by: string
   typed: Row
 }
 
-/** The form on which a patrol with such an answer declares something. */
+/** Name of the declaration form for an answer (`ISYHDCHANGE`). '': that answer needs no declaration. */
 const formOf = (answer: unknown) => ({ [CHANGED]: CHANGE, [WRITTEN_OFF]: WRITE_OFF })[String(answer)] ?? ''
 const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): Noted => ({
   XC_RECORDGUID: GUID,
@@ -38,10 +39,10 @@ const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRec
   typed: {},
 })
 
-// ---- what was left of patrols
-/** What is asked about it. `name`: of its point, where that is known. */
-export function leftOf(left: Offer[], name = ''): Left {
-  const drafts = left.map(({ draft }) => draft)
+// ---- drafts of patrols
+/** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
+export function leftOf(offers: Offer[], name = ''): Left {
+  const drafts = offers.map(({ draft }) => draft)
   const named = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
   return {
     name: name || String(named.find(Boolean) ?? ''),
@@ -52,30 +53,35 @@ export function leftOf(left: Offer[], name = ''): Left {
 }
 
 /**
- * A new point that was begun on an earlier page goes on under the name of this one, or ends, as its person wants. `begins`
- * its name. Nothing: he has not said.
+ * Asks the user about new points that an earlier page left unsaved, until one is restored or all are discarded. The
+ * drafts and the progress of a restored one move to this page's draft key, `name`. `prefix`: how the draft keys of new
+ * points begin. `undefined`: the page closed before the user answered.
  */
-export async function takeUpNew(page: Page, name: string, begins: string): Promise<true | undefined> {
-  const left = (await leftUnder(begins)).filter(({ saving }) => !saving)
-  const [first] = left
+export async function takeUpNew(page: Page, name: string, prefix: string): Promise<true | undefined> {
+  const drafts = (await leftUnder(prefix)).filter(({ saving }) => !saving)
+  const [first] = drafts
   if (!first) return true
-  const own = left.filter((offer) => offer.name === first.name)
-  // Its forms take the answer over.
+  const ofFirst = drafts.filter((offer) => offer.name === first.name)
+  // The forms of the page ask the same question, and reuse this answer.
   askAnew(page)
-  const goesOn = await asksToRestore(page, 0, leftOf(own))
-  if (goesOn === undefined) return undefined
-  const before = goesOn && (await kept.get<Noted>(filedAt(first.name)))
-  if (before) await kept.set(filedAt(name), before)
-  await (goesOn ? moveUnder(name, own) : Promise.all(own.map((offer) => forgetOffer(offer))))
+  const restores = await asksToRestore(page, 0, leftOf(ofFirst))
+  if (restores === undefined) return undefined
+  const progress = restores && (await kept.get<Noted>(filedAt(first.name)))
+  if (progress) await kept.set(filedAt(name), progress)
+  await (restores ? moveUnder(name, ofFirst) : Promise.all(ofFirst.map((offer) => forgetOffer(offer))))
   await kept.remove(filedAt(first.name))
-  return goesOn || takeUpNew(page, name, begins)
+  return restores || takeUpNew(page, name, prefix)
 }
 
-/** A new point whose answer was lost is a task by now: what was left of it is offered there. `point`: as the list has it. */
+/**
+ * Moves the drafts of a new point to its task. The save of the point got no response but did arrive, and the server has
+ * created a task for it. `name`: draft key of the task's patrol; `listed`, `point`: record and point from the task
+ * list.
+ */
 export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
   for (const { name: from, record, left } of await begunAsNew(listed, point)) {
     if (left.some(({ saving }) => saving)) continue
-    // Its record went out with the declaration.
+    // The record was sent together with the declaration: note it as an unconfirmed save of the record's own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
     await moveUnder(name, left, ({ place, draft }) =>
       record && place.includes(`:${patrolForm.name}:`)
@@ -87,45 +93,50 @@ export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, p
 }
 
 /**
- * `name`: of the patrol; `listed`: its record, as the list of tasks tells of it; `offer` keeps what was typed into a form
- * until that is opened again.
+ * Tracks which parts of a patrol the server has stored. `name`: the patrol's draft key; `listed`: its record from the
+ * task list; `offer` stores input as a draft of a form, to be restored when that form is opened.
  */
 export function noteFiled(
   name: string,
   listed: Partial<PatrolRecord>,
   offer: (form: string, typed: Row) => Promise<unknown>,
 ) {
-  const place = filedAt(name)
+  const storageKey = filedAt(name)
   const filed = reactive(notedOf(listed))
   function reached(now: Partial<Noted>): void {
     Object.assign(filed, now)
-    void kept.set(place, filed)
+    void kept.set(storageKey, filed)
   }
   return {
     filed,
     reached,
-    /** Goes on from an earlier try, unless the list knows more. */
+    /** Continues from the progress of an earlier page, unless the task list already has the record. */
     async resume(): Promise<void> {
-      const before = await kept.get<Noted>(place)
-      if (before && !listed.GUID) Object.assign(filed, before)
+      const earlier = await kept.get<Noted>(storageKey)
+      if (earlier && !listed.GUID) Object.assign(filed, earlier)
     },
-    over: () => kept.remove(place),
+    /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
+    over: () => kept.remove(storageKey),
+    /**
+     * Key of the declaration that belongs to an answer. '': the declaration was saved with the form of another answer.
+     */
     declaredAs: (answer: string) => (formOf(answer) === filed.by ? filed.DECLAREGUID : ''),
     /**
-     * The list may not have heard yet that there is a record, with its declaration. When that is a colleague's, what was
-     * declared from here before is offered on his. true: there was something new.
+     * Takes over the keys of a record that the server has and the task list did not show yet. If it refers to a
+     * colleague's declaration, the input of our own one is offered as a draft of theirs. Returns whether the keys
+     * changed.
      */
     async hear(record: Partial<PatrolRecord>): Promise<boolean> {
       const { DECLAREGUID } = record
       if (filed.XC_RECORDGUID || !DECLAREGUID || filed.DECLAREGUID === DECLAREGUID) return false
       if (filed.DECLAREGUID) {
         await offer(filed.by, filed.typed)
-        await kept.remove(place)
+        await kept.remove(storageKey)
       }
       Object.assign(filed, notedOf(record))
       return true
     },
-    /** A declaration form; the other kind may have been saved over it. */
+    /** Wraps a declaration form, which counts as unsaved once the other declaration form has overwritten it. */
     asLast: (form: Part & { changed(): Row }, by: string): Part => ({
       isSaved: () => form.isSaved() && filed.by === by,
       async Savedata(way) {

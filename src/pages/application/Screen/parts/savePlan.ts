@@ -1,4 +1,4 @@
-/* Decides what one save of a patrol stores, and where. The order is that of `file`. */
+/* Decides which forms of a patrol one save stores, and whether on the server or on the phone. */
 import { isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
 

@@ -1,4 +1,4 @@
-/* What the rows of a declaration ask of the form around them. */
+/* Actions of the declaration form that its rows call. */
 import { inject, type InjectionKey } from 'vue'
 
 export interface Declaration {

@@ -19,7 +19,7 @@ test.each<[ImMessage['payload'], string | undefined]>([
   [{}, undefined],
 ])('%o is drawn as %s', (payload, kind) => expect(messageKindOf(at(1, payload))).toBe(kind))
 
-test('a line tells the time after more than three minutes', () => {
+test('a message shows its time if the one before is more than three minutes older', () => {
   const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000
   expect(timeLine(at(morning))).toBe('2021-3-5 09:07')
   expect(timeLine(at(morning), at(morning - 180))).toBeUndefined()
@@ -33,15 +33,15 @@ test.each([
   ['刘芳(8)被禁言', undefined],
   ['刘芳被禁言', undefined],
   ['(7)', undefined],
-])('"%s" silences person 7: %s', (text, silent) => expect(silences(at(1, { text }), '7')).toBe(silent))
+])('the notice "%s" mutes user 7: %s', (text, silent) => expect(silences(at(1, { text }), '7')).toBe(silent))
 
-test('only web addresses are opened', () => {
+test('only web addresses of files are opened', () => {
   expect(addressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
   for (const address of ['javascript:alert("http")', 'data:text/html,http', 'file:///http', undefined])
     expect(addressOf(address)).toBe('')
 })
 
-test('the newest page joins what is known', () => {
+test('the newest page of messages is merged into the list', () => {
   const times = (list: ImMessage[]) => list.map(({ time }) => time)
   const joined = (known: number[], page: number[]) => {
     const { list, gap } = withNewest(
@@ -52,21 +52,21 @@ test('the newest page joins what is known', () => {
   }
   expect(joined([], [1, 2])).toEqual([[1, 2], true])
   expect(joined([1, 2, 3], [2, 3, 4])).toEqual([[1, 2, 3, 4], false])
-  // Heard while the page was on its way.
+  // Message 3 or 4 was received while the page was being loaded.
   expect(joined([3], [1, 2])).toEqual([[1, 2, 3], true])
   expect(joined([1, 2, 4], [2, 3])).toEqual([[1, 2, 3, 4], false])
-  // More was said than a page holds.
+  // There are more new messages than one page holds.
   expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
   expect(joined([1], [])).toEqual([[1], true])
   expect(times(news([at(1)], [at(1), at(2)]))).toEqual([2])
 })
 
 test.each([
-  ['within', [1, 2, 5, 6], [2, 3, 5], [1, 2, 3, 5, 6]],
-  ['before those of its page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
-  ['where nothing of its page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
-  ['behind all', [1], [2], [1, 2]],
-])('an older page brings what was missing: %s', (_, known, page, all) => {
+  ['between known messages', [1, 2, 5, 6], [2, 3, 5], [1, 2, 3, 5, 6]],
+  ['before the known messages of the page', [1, 5, 6], [3, 4, 5], [1, 3, 4, 5, 6]],
+  ['where no message of the page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
+  ['after all known messages', [1], [2], [1, 2]],
+])('an older page adds missing messages %s', (_, known, page, all) => {
   const list = withOlder(
     known.map((time) => at(time)),
     page.map((time) => at(time)),

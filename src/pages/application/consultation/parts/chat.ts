@@ -1,17 +1,17 @@
-/* How messages are read: no page, no connection. */
+/* Pure functions for the messages of a chat: their kind, time line, mutes, and merging of pages. */
 import type { ImMessage } from '@/common/script/Im'
 import { util } from '@/common/script/util'
 
 export type Kind = 'picture' | 'file' | 'text'
 
-/** Nothing: it stays in the list and is not drawn. */
+/** `undefined`: the message is in the list, but is not drawn. */
 export function messageKindOf({ payload }: ImMessage): Kind | undefined {
   if (payload?.imageInfoArray?.length) return 'picture'
   if (payload?.fileUrl) return 'file'
   return payload?.text ? 'text' : undefined
 }
 
-/** Where a picture or file of others may be fetched from; '' for anything that is no web address. */
+/** The address of a picture or file that a message names. '': not a web address, and never opened. */
 export function addressOf(given: unknown): string {
   const address = util.GetminiOUrl(String(given ?? ''))
   return /^https?:\/\//i.test(address) ? address : ''
@@ -19,7 +19,10 @@ export function addressOf(given: unknown): string {
 
 const SAME_MOMENT = 180
 
-/** The line above a message; nothing when the one before it, drawn or not, is from the same moment. */
+/**
+ * The time to show above a message. `undefined`: none, since the message before, drawn or not, is less than 3 minutes
+ * older.
+ */
 export function timeLine({ time }: ImMessage, before?: ImMessage): string | undefined {
   if (before && !(time - before.time > SAME_MOMENT)) return undefined
   if (!time) return ''
@@ -28,7 +31,7 @@ export function timeLine({ time }: ImMessage, before?: ImMessage): string | unde
   return `${at.getFullYear()}-${at.getMonth() + 1}-${at.getDate()} ${two(at.getHours())}:${two(at.getMinutes())}`
 }
 
-/** Whether a notice of the group silences this person or lets him speak again; nothing when it is about neither. */
+/** Whether a group notice mutes this user (`true`) or unmutes them (`false`). `undefined`: the notice does neither. */
 export function silences({ payload }: ImMessage, me: string): boolean | undefined {
   const text = payload?.text ?? ''
   const off = text.includes('被禁言')
@@ -37,28 +40,28 @@ export function silences({ payload }: ImMessage, me: string): boolean | undefine
 }
 
 /**
- * The newest page laid over what is known. `gap`: more came meanwhile than a page holds, so older messages are asked
- * for from this page on.
+ * Merges the newest page into the known messages. `gap`: there may be messages between the two. The list then restarts
+ * with this page, and older messages are loaded again.
  */
 export function withNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
-  const there = new Set(page.map(({ ID }) => ID))
-  const meets = known.findIndex(({ ID }) => there.has(ID))
+  const inPage = new Set(page.map(({ ID }) => ID))
+  const overlap = known.findIndex(({ ID }) => inPage.has(ID))
   const last = page.at(-1)?.time ?? 0
-  // Heard while the page was on its way.
-  const later = known.slice(Math.max(0, meets)).filter(({ ID, time }) => !there.has(ID) && time >= last)
-  return { list: [...known.slice(0, Math.max(0, meets)), ...page, ...later], gap: meets < 0 }
+  // Messages that were received while the page was being loaded.
+  const later = known.slice(Math.max(0, overlap)).filter(({ ID, time }) => !inPage.has(ID) && time >= last)
+  return { list: [...known.slice(0, Math.max(0, overlap)), ...page, ...later], gap: overlap < 0 }
 }
 
-/** An older page laid over what is known: what was missing within comes to its place. */
+/** Merges an older page into the known messages, in order of time. */
 export function withOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
-  const there = new Set(page.map(({ ID }) => ID))
+  const inPage = new Set(page.map(({ ID }) => ID))
   const last = page.at(-1)?.time ?? 0
-  const at = known.findIndex(({ ID, time }) => there.has(ID) || time > last)
+  const at = known.findIndex(({ ID, time }) => inPage.has(ID) || time > last)
   const before = at < 0 ? known : known.slice(0, at)
-  return [...before, ...page, ...known.slice(before.length).filter(({ ID }) => !there.has(ID))]
+  return [...before, ...page, ...known.slice(before.length).filter(({ ID }) => !inPage.has(ID))]
 }
 
-/** Those of `more` that are not known yet. */
+/** The messages of `more` that are not known yet. */
 export function news(known: ImMessage[], more: ImMessage[]): ImMessage[] {
   const ids = new Set(known.map(({ ID }) => ID))
   return more.filter(({ ID }) => !ids.has(ID))

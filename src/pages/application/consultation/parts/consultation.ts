@@ -12,7 +12,7 @@ import { changing, importAccounts } from './messaging'
 
 const lockedWhen = ({ record }: FormState) => hasEnded(record)
 
-/** Beside the record itself the form holds `invited`: people who are chosen and not in the group yet. */
+/** Form of a consultation. Its record has an extra field `invited`: persons who are chosen but not in the group yet. */
 export const consultation: FormTable = {
   layout: 'cards',
   sections: [
@@ -41,7 +41,7 @@ async function send(record: Row, key: string): Promise<Outcome> {
   return answered(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
 }
 
-/** The only one of its person that was set up at that moment. */
+/** Finds a new consultation by its name and the second at which it was created. */
 const find: Find<Row> = ({ data: { HSTIME, HSNAME } }) =>
   keyInPages(
     (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
@@ -49,14 +49,14 @@ const find: Find<Row> = ({ data: { HSTIME, HSNAME } }) =>
     { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
   )
 
-/** First the group, then the record that points to it. What was reached is kept for the next try. */
+/** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
 export function newConsultation(): FormStore {
-  const place = device
+  const position = device
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
   let key = ''
-  /** Set up, and still open: it is changed like any other. */
-  let known: FormStore | undefined
+  /** Store of the consultation once it is created. Further saves from the same page update it. */
+  let created: FormStore | undefined
   return {
     keptAs: 'consultation:new',
     async open(id) {
@@ -76,15 +76,15 @@ export function newConsultation(): FormStore {
         LONGITUDE: null,
         LATITUDE: null,
       }
-      return { record: { ...record, invited: [] }, isNew: true, late: [place] }
+      return { record: { ...record, invited: [] }, isNew: true, late: [position] }
     },
     async again({ record = {} }) {
-      const hsId = known ? '' : await find({ data: record, at: '' })
-      if (hsId) known = knownConsultation(hsId, record.CHATID)
-      return known ? known.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
+      const hsId = created ? '' : await find({ data: record, at: '' })
+      if (hsId) created = knownConsultation(hsId, record.CHATID)
+      return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
     },
     async save(record, saving) {
-      if (known) return known.save(record, saving)
+      if (created) return created.save(record, saving)
       const { step, made } = saving
       const people = record.invited as Person[]
       let failure: Outcome = unsent
@@ -130,11 +130,11 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
       const people = record.invited as Person[]
       await importAccounts(people)
       const added = await changing(async (client) => {
-        // Somebody may have been taken out since the page was opened.
-        const there = await client.members(chatId)
-        return there.ok
-          ? client.addMembers(chatId, [...there.data.map(({ userID }) => userID), ...idsOf(people)])
-          : there
+        // Read the members again: some may have been removed since the page was opened.
+        const current = await client.members(chatId)
+        return current.ok
+          ? client.addMembers(chatId, [...current.data.map(({ userID }) => userID), ...idsOf(people)])
+          : current
       })
       return added.ok ? outcome : { ...refused(added.message), arrived: true }
     },

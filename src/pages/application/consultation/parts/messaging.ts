@@ -6,13 +6,13 @@ import type { Person } from '@/common/hazard/consultationApi'
 export const NO_MEMBER = '您不是该群组成员，无法参与会商！'
 export const lost = { ok: false, message: NO_ANSWER, lost: true } as const
 
-/** One operation on the messaging service, whose session may have to begin first. */
+/** Runs one call of the messaging service. Signs in to the service first if necessary. */
 export async function im<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
   const client = await imClient()
   return client ? ask(client) : lost
 }
 
-/** Before a group is changed the person signs in anew, under the name of the account. */
+/** Runs a call that changes a group. Signs in to the messaging service again first, with the account's name. */
 export const changing = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
   im(async (client) => {
     const { userId, userName = '' } = session.user()
@@ -31,7 +31,7 @@ export const changing = <T>(change: (client: ImClient) => Promise<Done<T>>): Pro
   })
 
 const imported = new Set<string>()
-/** Has accounts made for people who never used the service: only those can be invited. */
+/** Creates accounts of the messaging service for persons who have none. Only persons with an account can be invited. */
 export async function importAccounts(people: Person[]): Promise<void> {
   const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
   await Promise.all(

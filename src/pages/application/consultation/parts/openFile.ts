@@ -4,10 +4,12 @@ import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
 import { addressOf } from './chat'
 
-/** The name that the sender gave it, without any folders. */
+/** The file name that the sender gave, without folders. */
 export const fileName = ({ payload }: ImMessage): string => drawnName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
-/** Opens what somebody sent. It is fetched once; the copy goes by the message, since two files may have one name. */
+/**
+ * Opens the file of a message. It is downloaded once, under the id of the message: two files may have the same name.
+ */
 export async function openFile(page: Page, message: ImMessage): Promise<void> {
   const name = fileName(message)
   const ext = /\.(\w{1,8})$/.exec(name)?.[1] ?? ''

@@ -11,8 +11,8 @@ vi.mock('@/platform/kept', () => ({
 }))
 
 let chats = 0
-/** What is left of a text that was sent, was typed on, and proves to have arrived. */
-async function left(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
+/** Sends `sent`, changes the input to `then`, and lets the message arrive. Returns what is left in the input. */
+async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' | 'closed' | 'cleared') {
   const group = `chat ${chats++}`
   if (meanwhile === 'closed')
     disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
@@ -38,11 +38,12 @@ test.each([
   ['好', '好的，马上到', 'cleared', '好的，马上到'],
   ['33', '33', 'closed', ''],
   ['33', '33.5 毫米', 'closed', '33.5 毫米'],
-] as const)('%j was sent, %j stands there (%s): %j stays', async (sent, then, meanwhile, stays) =>
-  expect(await left(sent, then, meanwhile)).toBe(stays),
+] as const)(
+  '%j was sent, the input is now %j (%s): once the message has arrived, %j is left',
+  async (sent, then, meanwhile, left) => expect(await inputAfterArrival(sent, then, meanwhile)).toBe(left),
 )
 
-test('the same text written anew is the same message, until the field has said something else', async () => {
+test('the same text typed again is a retry, until its message has arrived and the input has changed', async () => {
   const unsent = unsentOf('again')
   await unsent.keepNow()
   const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
@@ -60,7 +61,7 @@ test('the same text written anew is the same message, until the field has said s
   expect(unsent.keyOf('好', 7)).not.toBe(key)
 })
 
-test('the same text is another message when the first has arrived while it was composed', async () => {
+test('the same text typed again is a new message if the first one arrived while an input method was composing', async () => {
   const unsent = unsentOf('composed')
   await unsent.keepNow()
   unsent.text.value = '好'

@@ -1,4 +1,4 @@
-/* What was written into a chat and has not arrived: it outlives the page, the network and the app. */
+/* Text and pictures of a chat that have not arrived yet. They survive when the page or the app is closed. */
 import { effectScope, reactive, ref, watch, type Ref } from 'vue'
 import type { ImMessage } from '@/common/script/Im'
 import type { KeptFile } from '@/common/script/outbox'
@@ -7,10 +7,13 @@ import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept, keepWriting } from '@/platform/kept'
 
-/** What was tried under a name of its own arrives once, however often it is sent. */
+/** A message with its own key: the service stores it once, however often it is sent. */
 interface Named {
   key: string
-  /** When it was tried first, by the clock of the service: it stands among the messages from then on. */
+  /**
+   * Time of the first attempt, by the clock of the service. If the message arrived, the list has it at this time or
+   * later.
+   */
   at?: number
 }
 export interface WaitingPicture extends KeptFile, Named {
@@ -18,9 +21,9 @@ export interface WaitingPicture extends KeptFile, Named {
 }
 interface Try extends Named {
   text: string
-  /** Nobody knows whether it has arrived. */
+  /** Whether the attempt got no response. */
   lost?: boolean
-  /** The field has said something else since: what stands there now was written anew. */
+  /** Whether the input has changed since: if it has the same text again, the user typed it again. */
   anew?: boolean
 }
 interface Kept {
@@ -32,22 +35,22 @@ interface Kept {
 export interface Unsent {
   text: Ref<string>
   pictures: WaitingPicture[]
-  /** The name for this text, which is sent now: the same again as long as it is the same text. */
+  /** Key for a text that is sent now. A retry of the same text gets the same key. */
   keyOf(text: string, at: number): string
-  /** The text that was sent got no answer. */
+  /** Notes that the text that was sent got no response. */
   lost(): void
-  /** Own messages that the service has. */
+  /** Takes own messages that the service has, and removes them from the unsent ones. */
   arrived(messages: ImMessage[]): void
-  /** An input method is at work in the field: until it is done, nobody else writes there. */
+  /** Notes whether an input method is composing. Until it has finished, the code must not change the input. */
   composes(now: boolean): void
-  /** Since when something waits that may have arrived; nothing: all of it is known. */
+  /** Time of the oldest message that may have arrived without a response. `undefined`: there is none. */
   since(): Promise<number | undefined>
   drop(picture: WaitingPicture): void
-  /** Resolves when it is on the disk. */
+  /** Stores everything now. Resolves when it is written. */
   keepNow(): Promise<void>
 }
 
-function open(place: string): Unsent {
+function open(storageKey: string): Unsent {
   const text = ref('')
   const pictures = reactive<WaitingPicture[]>([])
   let tried: Try | undefined
@@ -55,18 +58,18 @@ function open(place: string): Unsent {
     text.value || pictures.length
       ? { text: text.value, tried, pictures: pictures.map(({ state: _, ...picture }) => picture) }
       : undefined
-  // A picture may have taken the last room.
-  const writer = keepWriting(place, now, () => kept.setSpare(place, now()))
-  /** Before it was read, what lies there is not written over. */
-  let read = false
-  const reading = kept.get<Kept>(place).then((found) => {
+  // If a picture has filled the phone's storage, `setSpare` still has room for the text.
+  const writer = keepWriting(storageKey, now, () => kept.setSpare(storageKey, now()))
+  /** Whether the stored input was read. Until then nothing is written, or it would be lost. */
+  let isRead = false
+  const reading = kept.get<Kept>(storageKey).then((found) => {
     if (found) {
-      // Quick fingers have begun already.
+      // The user may have started to type already: keep that after the stored text.
       text.value = found.text + text.value
       tried ??= found.tried && { ...found.tried, lost: true }
       pictures.unshift(...found.pictures.map((picture) => ({ ...picture, state: 'failed' as const })))
     }
-    read = true
+    isRead = true
     settle()
     writer.changed()
   })
@@ -74,16 +77,16 @@ function open(place: string): Unsent {
     await reading
     await writer.now()
   }
-  // Longer than the page that asked first.
+  // A scope of its own: the watchers must outlive the page that opened the chat first.
   effectScope(true).run(() => {
-    watch([text, pictures], () => read && writer.changed())
-    // Whoever clears the field and goes on writing does both before anybody else looks.
-    watch(text, notice, { flush: 'sync' })
+    watch([text, pictures], () => isRead && writer.changed())
+    // `sync`: the user may clear the input and type the same text again before an ordinary watcher runs.
+    watch(text, noteChange, { flush: 'sync' })
   })
-  function notice(now: string) {
+  function noteChange(now: string) {
     if (!tried || now.startsWith(tried.text)) return
-    // The same text sent again is the same message, until it is known to be there and the field has gone on.
-    tried = there.has(tried.key) ? undefined : { ...tried, anew: true }
+    // Forget the attempt only if its message has arrived: until then, the same text sent again is a retry.
+    tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
   }
 
   function drop(picture: WaitingPicture) {
@@ -91,16 +94,17 @@ function open(place: string): Unsent {
     if (at >= 0) pictures.splice(at, 1)
     void keepNow().then(() => files.remove(picture.path))
   }
-  /** Keys of own messages that the service has: they may be known before what is kept was read. */
-  const there = new Set<string>()
+  /** Keys of own messages that the service has. They may be known before the stored input was read. */
+  const arrivedKeys = new Set<string>()
   let composing = false
   function settle() {
-    for (const picture of pictures.filter(({ key }) => there.has(key))) drop(picture)
-    if (!tried || !there.has(tried.key)) return
+    for (const picture of pictures.filter(({ key }) => arrivedKeys.has(key))) drop(picture)
+    if (!tried || !arrivedKeys.has(tried.key)) return
     const { text: sent, lost, anew } = tried
     if (anew ? text.value === sent : composing) return
     tried = undefined
-    // What was typed on while it was on its way stays; later it may be a correction, which stays whole.
+    // Remove the text that has arrived from the input, and keep what was typed after it during the save. After a lost
+    // response a longer text may be a correction, and stays whole.
     if (!anew && (text.value === sent || (!lost && text.value.startsWith(sent))))
       text.value = text.value.slice(sent.length)
   }
@@ -114,12 +118,12 @@ function open(place: string): Unsent {
     lost: () => void (tried &&= { ...tried, lost: true }),
     async since() {
       await reading
-      const waiting = [...pictures, ...(tried?.text === text.value && !there.has(tried.key) ? [tried] : [])]
+      const waiting = [...pictures, ...(tried?.text === text.value && !arrivedKeys.has(tried.key) ? [tried] : [])]
       const times = waiting.flatMap(({ at }) => at ?? [])
       return times.length ? Math.min(...times) : undefined
     },
     arrived(messages) {
-      for (const { key } of messages) if (key) there.add(key)
+      for (const { key } of messages) if (key) arrivedKeys.add(key)
       settle()
     },
     composes(now) {
@@ -131,10 +135,10 @@ function open(place: string): Unsent {
   }
 }
 
-/** A page that is closed while its picture is on the way, and the next one of the same chat, look at the same. */
+/** By storage key. Pages of the same chat share one object, since a closed page may still be sending a picture. */
 const all = new Map<string, Unsent>()
 export function unsentOf(group: string): Unsent {
-  const place = `chat:${session.userId()}:${group}`
-  if (!all.has(place)) all.set(place, open(place))
-  return all.get(place)!
+  const storageKey = `chat:${session.userId()}:${group}`
+  if (!all.has(storageKey)) all.set(storageKey, open(storageKey))
+  return all.get(storageKey)!
 }

@@ -1,4 +1,4 @@
-/* The talk of one group: its messages, and what this person adds to it. */
+/* The chat of one group: loads and receives its messages, and sends the user's own ones. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
 import { whenHidden } from '@/common/script/typed'
@@ -11,7 +11,7 @@ import { messageKindOf, news, silences, withNewest, withOlder } from './chat'
 import { im, NO_MEMBER } from './messaging'
 import { unsentOf, type WaitingPicture } from './unsent'
 
-/** `toEnd`: brings the newest message into sight. */
+/** `toEnd`: scrolls to the newest message. */
 export function useChat(group: string, ended: boolean, toEnd: () => void) {
   const page = usePage()
   const me = String(session.user().userId)
@@ -20,7 +20,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   const list = shallowRef<ImMessage[]>([])
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
-  /** Of the earlier messages. */
+  /** State of loading earlier messages. */
   const earlier = ref<'more' | 'loading' | 'failed' | 'end'>('more')
   let mark = ''
   let muted = false
@@ -49,19 +49,20 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     list.value = joined.list
     state.value = 'ready'
     if (more) toEnd()
-    void look(newest.data)
+    void findArrived(newest.data)
   }
-  /** Finds what had arrived without an answer, back to where it was tried first. */
-  async function look({ list: messages, next, complete }: MessagePage): Promise<void> {
+  /** Looks for own messages that arrived without a response, back to the time of their first attempt. */
+  async function findArrived({ list: messages, next, complete }: MessagePage): Promise<void> {
     unsent.arrived(messages.filter(({ from }) => from === me))
     const since = await unsent.since()
     if (since === undefined || complete || (messages[0]?.time ?? 0) < since) return
     if (next === mark) return loadEarlier()
-    // The list reaches further back. But the service tells again only what others said: one's own is missing within.
+    // The list already has older messages than this page, but maybe not the own ones: the service pushes only messages
+    // of others. Read the next page and merge it into the list.
     const older = await im((client) => client.messages(group, next))
     if (!older.ok) return
     list.value = withOlder(list.value, older.data.list)
-    return look(older.data)
+    return findArrived(older.data)
   }
 
   async function loadEarlier() {
@@ -69,26 +70,26 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     earlier.value = 'loading'
     const from = mark
     const older = await im((client) => client.messages(group, from))
-    // The list was begun anew meanwhile.
+    // The list has restarted meanwhile.
     if (from !== mark) return
     if (!older.ok) return void (earlier.value = 'failed')
     const { list: messages, next, complete } = older.data
     mark = next
     list.value = [...news(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
-    void look(older.data)
+    void findArrived(older.data)
   }
 
   async function leaveUnlessMember() {
     const profile = await im((client) => client.groupProfile(group))
     const members = profile.ok ? await im((client) => client.members(group)) : profile
-    // Without an answer nothing is known about it.
+    // Stay if there was no response: the user may be a member.
     if (members.ok || members.lost) return
     page.toast(profile.ok ? members.message : NO_MEMBER)
     page.back()
   }
 
-  // The latest chat that was opened is the one that hears.
+  // `exclusive`: only the chat that was opened last gets the event.
   page.bus.on(
     'onMessageReceived',
     ({ data }: MessagesReceived) => {
@@ -98,11 +99,11 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     },
     { exclusive: true },
   )
-  // What this person sent as the connection broke is not told again by itself.
+  // Load the messages again after a reconnect: the service does not push the user's own ones.
   watch(connection, (now) => now === 'there' && void load())
   void load()
   void leaveUnlessMember()
-  /** No keyboard is sure to say that its input method is done. */
+  /** Ends a composition by itself: not every keyboard reports the end of its input method. */
   function leave() {
     unsent.composes(false)
     void unsent.keepNow()
@@ -114,19 +115,19 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (muted || ended) page.toast(muted ? '禁言中!' : '会商已结束，不能再发送')
     return !muted && !ended
   }
-  /** That of the latest message: the phone's own clock may be wrong. */
-  const latest = () => list.value.at(-1)?.time ?? Date.now() / 1000
+  /** Time of the latest message. The phone's own clock may be wrong. */
+  const latestTime = () => list.value.at(-1)?.time ?? Date.now() / 1000
 
   const sending = ref(false)
   async function say() {
     if (sending.value) return
     unsent.composes(false)
-    const said = text.value
-    if (!maySend() || !said) return
+    const message = text.value
+    if (!maySend() || !message) return
     sending.value = true
-    const key = unsent.keyOf(said, latest())
+    const key = unsent.keyOf(message, latestTime())
     void unsent.keepNow()
-    const sent = await im((client) => client.sendText(group, said, key)).finally(() => (sending.value = false))
+    const sent = await im((client) => client.sendText(group, message, key)).finally(() => (sending.value = false))
     if (!sent.ok) {
       unsent.lost()
       return page.toast(`发送失败！${sent.message}`)
@@ -152,7 +153,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (!chosen) return
     try {
       const { path, name, ext } = await files.keep(chosen, 'waiting')
-      pictures.push({ key: NewGuid(), at: latest(), path, name, ext, state: 'sending' })
+      pictures.push({ key: NewGuid(), at: latestTime(), path, name, ext, state: 'sending' })
     } catch {
       return page.toast('图片没有保存，请检查手机的存储空间')
     }

@@ -6,22 +6,22 @@ import { codeOf, cracksOf, placeOf, widthOf, withCracks } from './cracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
-/** What the server has of the point, and what it does with the next new crack. */
+/** Stand-in for the server: its cracks, their widths, and what it does with the next new crack. */
 const server = vi.hoisted(() => ({ cracks: [] as Row[], widths: [] as Row[], next: 'done' }))
 vi.mock('@/common/hazard/monitorRecordApi', () => {
-  const told = (Result: unknown) => ({ success: true, data: { Success: true, Result } })
+  const reply = (Result: unknown) => ({ success: true, data: { Success: true, Result } })
   return {
     monitorRecordApi: {
-      GetRealtion: async () => told(JSON.stringify(server.cracks)),
+      GetRealtion: async () => reply(JSON.stringify(server.cracks)),
       GetLineChartData: async (_: string, { relationguids }: Row) =>
-        told(server.widths.filter(({ of }) => of === relationguids)),
+        reply(server.widths.filter(({ of }) => of === relationguids)),
       async addLF(_: string, crack: Row) {
         const how = server.next
         server.next = 'done'
-        if (how === 'refused') return told({ type: 3, message: '裂缝编号重复' })
+        if (how === 'refused') return reply({ type: 3, message: '裂缝编号重复' })
         const made = { ...crack, GUID: `crack ${server.cracks.length}` }
         if (how !== 'request lost') server.cracks.push(made)
-        return how === 'done' ? told({ type: 1, resultdata: made }) : { success: false, data: {} }
+        return how === 'done' ? reply({ type: 1, resultdata: made }) : { success: false, data: {} }
       },
     },
   }
@@ -29,11 +29,11 @@ vi.mock('@/common/hazard/monitorRecordApi', () => {
 
 const PLACE = '斜坡后缘'
 const crack = (GUID: string, MONITORPOINTCODE: string) => ({ GUID, MONITORPOINTCODE, MONITORTYPE: PLACE })
-/** Patrols as they were stored, each as the widths of its cracks. */
+/** Patrols that the server has stored, each as a list of "crack: width". */
 let stored: string[][] = []
 const isOwn = vi.fn(async () => false)
 
-/** A patrol with a new crack of that code, 3.3 mm wide; the old one is closed. */
+/** A patrol with a new crack of that code, 3.3 mm wide. The old crack has closed: 0 mm. */
 async function patrol(code: string) {
   const send = withCracks(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
@@ -55,7 +55,7 @@ beforeEach(() => {
   isOwn.mockClear()
 })
 
-test('a crack that had arrived under its first code keeps that, and the form says so', async () => {
+test('a new crack whose save got no response keeps the code it was stored with, and the form shows that code', async () => {
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
@@ -67,9 +67,9 @@ test('a crack that had arrived under its first code keeps that, and the form say
 })
 
 test.each([
-  ['with readings', 'LF2', [{ of: 'theirs' }], 0],
-  ['that nobody has given a code', 'LF', [], 1],
-])("a colleague's crack %s is not one's own", async (_, code, widths, asked) => {
+  ['with a measured width', 'LF2', [{ of: 'theirs' }], 0],
+  ['without a code', 'LF', [], 1],
+])("a colleague's crack %s is not taken for the crack that the user added", async (_, code, widths, asked) => {
   const form = await patrol(code)
   server.next = 'request lost'
   await form.save()
@@ -81,9 +81,15 @@ test.each([
 })
 
 test.each([
-  ['has arrived', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
-  ["hasn't, beside a colleague's of the same name", 'request lost', [{ of: 'theirs' }], 3, ['old: 0', 'crack 2: 3.3']],
-])('a draft whose new crack %s is filed with it once', async (_, next, widths, inSight, readings) => {
+  ['has arrived on the server', 'answer lost', [], 2, ['old: 0', 'crack 1: 3.3']],
+  [
+    "has not arrived, while a colleague's has the same code",
+    'request lost',
+    [{ of: 'theirs' }],
+    3,
+    ['old: 0', 'crack 2: 3.3'],
+  ],
+])('a restored draft whose new crack %s stores the crack once', async (_, next, widths, shownCracks, readings) => {
   const left = await patrol('LF4')
   server.next = next
   await left.save()
@@ -92,23 +98,23 @@ test.each([
   const form = await patrol('LF4')
   await form.restore(left.typedSoFar()!)
   Object.assign(form.record, await cracksOf('1', form.record, form.unheard))
-  expect(form.record.cracks).toHaveLength(inSight)
+  expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
 })
 
-test('a refused crack says why, and is not looked for', async () => {
+test('a refused crack shows the reason, and the retry does not search for it on the server', async () => {
   const form = await patrol('LF2')
   server.next = 'refused'
   server.cracks.push(crack('theirs', 'LF2'))
   expect(await form.save()).toMatchObject({ ok: false, message: '裂缝编号重复' })
-  // The form shows it now.
+  // The form has loaded the colleague's crack.
   expect(form.record.cracks).toHaveLength(3)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['old: 0', 'crack 2: 3.3']])
 })
 
-test('a patrol goes without the cracks that a colleague has deleted, and keeps all other widths', async () => {
+test('a patrol is saved without the cracks that a colleague has deleted, and keeps all other widths', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
   Object.assign(form.record, { [widthOf({ id: 'old' })]: '1', [widthOf({ id: 'second' })]: '2' })
@@ -124,7 +130,7 @@ test.each([
     ['old: 12.5', 'crack 1: 0'],
   ],
   [['', ' '], []],
-])('of the widths %j only those that were taken are readings', async (typed, readings) => {
+])('of the widths %j only those that the user filled in are sent', async (typed, readings) => {
   const form = await patrol('LF5')
   for (const [n, id] of ['old', 'new'].entries()) form.record[widthOf({ id })] = typed[n]
   expect(await form.save()).toMatchObject({ ok: true })

@@ -1,4 +1,4 @@
-/* The cracks that are measured at a point, as a patrol's form holds them. */
+/* The cracks of a point in the form of a patrol: loads them, registers new ones, and sends their widths. */
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { reasonOf, saved } from '@/common/script/request'
@@ -9,34 +9,35 @@ import type { Send } from './patrol'
 import { slopeSigns } from './signs'
 
 export const positions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
-/** The code of a crack that nobody has given one yet. */
+/** Initial code of a new crack. */
 export const NO_CODE = 'LF'
 
-/** As the server knows it. */
+/** A crack on the server. */
 export interface Crack {
   GUID: string
   MONITORPOINTCODE: string
   MONITORTYPE: string
 }
-/** What is typed for a crack stands in the form's record, under names that end with this id. */
+/** A crack in the form. Its values are fields of the form's record, with names that end with this id. */
 export interface CrackRow {
   id: string
-  /** Key of the crack on the server; none for one that was found on this patrol. */
+  /** Key of the crack on the server. `undefined`: it was added on this patrol. */
   MONITORGUID?: string
 }
 export const codeOf = ({ id }: CrackRow) => `code.${id}`
 export const placeOf = ({ id }: CrackRow) => `place.${id}`
 export const widthOf = ({ id }: CrackRow) => `width.${id}`
 const KEY = 'key.'
-/** What the server calls it; nothing: it knows none yet. */
+/** Key of the crack on the server. `undefined`: it is not stored yet. */
 export const keyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined => MONITORGUID ?? record[KEY + id]
 
-async function relationsOf(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
+/** All cracks of the point. `undefined`: they could not be read. */
+async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
   const { found, refused } = await askText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
-/** Nothing: no answer. */
+/** Whether a width was ever stored for the crack. `undefined`: no response. */
 async function isMeasured(crack: Crack): Promise<boolean | undefined> {
   const { success, data } = await monitorRecordApi.GetLineChartData(hazardToken(), { relationguids: crack.GUID })
   return success && data.Success ? !!data.Result?.length : undefined
@@ -44,18 +45,18 @@ async function isMeasured(crack: Crack): Promise<boolean | undefined> {
 const isSame = (one: Crack, sent: Row) =>
   one.MONITORPOINTCODE === sent.MONITORPOINTCODE && one.MONITORTYPE === sent.MONITORTYPE
 
-/** What was sent to register a crack, and never answered. */
-type Unheard = (step: string) => Row[]
+/** The requests to register a crack that got no response. */
+type UnansweredRequests = (step: string) => Row[]
 const stepOf = ({ id }: CrackRow) => `crack ${id}`
-/** Keys of cracks that have arrived from this form though nobody has heard of it. Nothing: no answer. */
-async function arrivedOf(found: Crack[], record: Row, unheard: Unheard): Promise<string[] | undefined> {
+/** Keys of the cracks that this form registered without getting a response. `undefined`: no response now. */
+async function findArrived(found: Crack[], record: Row, unanswered: UnansweredRequests): Promise<string[] | undefined> {
   const cracks: CrackRow[] = record.cracks ?? []
   const arrived: string[] = []
   for (const crack of cracks.filter((one) => !keyOf(one, record)))
     for (const one of found) {
       const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
-      if (isKnown || !unheard(stepOf(crack)).some((sent) => isSame(one, sent))) continue
-      // A colleague's of the same name stays in sight.
+      if (isKnown || !unanswered(stepOf(crack)).some((sent) => isSame(one, sent))) continue
+      // A crack with a width is a colleague's with the same code: it stays in the form.
       const measured = await isMeasured(one)
       if (measured === undefined) return undefined
       if (measured) continue
@@ -66,18 +67,18 @@ async function arrivedOf(found: Crack[], record: Row, unheard: Unheard): Promise
 }
 
 /**
- * Fields of a form about this point, with the cracks of now and those that were added in `record`; nothing: they could
- * not be read.
+ * Form fields for the cracks of a point: those that the server has now, and those that the user added in `record`.
+ * `undefined`: the cracks could not be read.
  */
 export async function cracksOf(
   UNIFIEDCODE: string,
   record: Row = {},
-  unheard: Unheard = () => [],
+  unanswered: UnansweredRequests = () => [],
 ): Promise<Row | undefined> {
-  const found = UNIFIEDCODE ? await relationsOf(UNIFIEDCODE) : []
-  const arrived = found && (await arrivedOf(found, record, unheard))
+  const found = UNIFIEDCODE ? await readCracks(UNIFIEDCODE) : []
+  const arrived = found && (await findArrived(found, record, unanswered))
   if (!arrived) return undefined
-  // Also those that were taken off the form again.
+  // Cracks that this form registered, including those that the user removed from the form again.
   const own = [...arrived, ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))]
   const known = found.filter(({ GUID }) => !own.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
@@ -95,16 +96,18 @@ export async function cracksOf(
     ),
   }
 }
-/** What is said of cracks that stood in the form and are not there any more; '': all are. */
+/** Message about cracks in the form that a colleague has deleted since. '': there are none. */
 export function goneFrom(record: Row, { cracks }: Row): string {
   const gone = ((record.cracks ?? []) as CrackRow[]).filter(({ id }) => !cracks.some((one: CrackRow) => one.id === id))
   return gone.length ? `裂缝${gone.map((one) => `“${record[codeOf(one)]}”`).join('')}已被他人删除。` : ''
 }
 
-/** Whether a crack without a code of its own was registered from here. Nothing: the person has not said. */
+/**
+ * Asks the user whether they registered a crack that still has the initial code. `undefined`: the user did not answer.
+ */
 type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 
-/** Registers the cracks that were found on this patrol, one after the other, each once. Nothing: all are there. */
+/** Registers the new cracks of a patrol one after the other, each only once. `undefined`: success. */
 async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
@@ -113,25 +116,25 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
     if (keyOf(crack, record)) continue
     let failure: Outcome = unsent
     const wanted = { MONITORPOINTCODE: record[codeOf(crack)], MONITORTYPE: record[placeOf(crack)], UNIFIEDCODE }
-    /** The form shows it as it was registered. */
-    function made({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
+    /** Shows the crack in the form as the server has stored it. */
+    function setStored({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
       const fields = { [KEY + crack.id]: GUID, [codeOf(crack)]: MONITORPOINTCODE, [placeOf(crack)]: MONITORTYPE }
       Object.assign(record, fields)
       take(fields)
       return GUID
     }
     const find: Find<typeof wanted> = async ({ data: sent }) => {
-      const there = await relationsOf(UNIFIEDCODE)
-      if (!there) return undefined
+      const onServer = await readCracks(UNIFIEDCODE)
+      if (!onServer) return undefined
       const known = cracks.map((one) => keyOf(one, record))
-      for (const one of there) {
+      for (const one of onServer) {
         if (!isSame(one, sent) || known.includes(one.GUID) || others.has(one.GUID)) continue
-        // Nobody has measured what was registered from here.
+        // A crack with a width is a colleague's: this form sends widths only after it has registered its cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
         const own = !measured && (one.MONITORPOINTCODE !== NO_CODE || (await isOwn(one)))
         if (own === undefined) failure = stopped('')
-        if (own !== false) return own && made(one)
+        if (own !== false) return own && setStored(one)
         others.add(one.GUID)
       }
       return false
@@ -140,7 +143,7 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
       stepOf(crack),
       wanted,
       async (before?: string) => {
-        // No call changes a crack.
+        // The server has no call that changes a crack.
         if (before) return before
         const { success, data } = await monitorRecordApi.addLF(hazardToken(), wanted)
         if (success && !saved(data)) {
@@ -148,12 +151,12 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
           return false
         }
         const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
-        return GUID && made({ ...wanted, GUID })
+        return GUID && setStored({ ...wanted, GUID })
       },
       find,
     )
     if (!key) return failure
-    if (!keyOf(crack, record)) made({ ...wanted, GUID: key })
+    if (!keyOf(crack, record)) setStored({ ...wanted, GUID: key })
     const [code, place] = [record[codeOf(crack)], record[placeOf(crack)]]
     if (code !== wanted.MONITORPOINTCODE || place !== wanted.MONITORTYPE)
       return stopped(`这条裂缝已登记为“${code}”（${place}），编号和位置不能再改。请核对后再提交。`)
@@ -161,11 +164,11 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
   return undefined
 }
 
-/** The patrol with a reading for each crack that was measured, in place of what the form holds of them. */
+/** The patrol as the server takes it: `values` with the width of each measured crack, instead of the form's fields. */
 export function withReadings({ cracks = [], cracksOf: _, ...record }: Row): Row {
-  // Nobody can correct a reading: a crack under snow has none, and its curve a gap. 0 is one.
+  // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
   const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthOf(crack)] ?? '').trim())
-  // A draft may have brought back one that the server has told of since.
+  // By key: a crack from a restored draft may be in the list of the server by now, too.
   const each = new Map(measured.map((crack) => [keyOf(crack, record), crack]))
   const values = [...each].map(([GUID, crack]) => ({
     GUID,
@@ -176,7 +179,7 @@ export function withReadings({ cracks = [], cracksOf: _, ...record }: Row): Row 
   return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
 }
 
-/** A patrol is sent once its new cracks are there. After a refusal the form shows the cracks of now. */
+/** Registers the new cracks before it sends the patrol. After a refusal it loads the cracks again into the form. */
 export const withCracks =
   (send: Send, isOwn: IsOwn): Send =>
   async (typed, saving) => {

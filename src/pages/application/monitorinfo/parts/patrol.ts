@@ -1,4 +1,4 @@
-/* What the forms of all patrols have in common: point, time and weather, the distance to the point, one record a patrol. */
+/* Shared by the patrol forms of watched points: point, time and weather, the distance check, and the store. */
 import { dictionary } from '@/common/script/dictionary'
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
@@ -40,15 +40,15 @@ export const saving: SaveWords = {
   payload: { msg: '页面更新' },
 }
 
-/** What stands against a report from where the person is; only east and west count. */
+/** Error message if the user is too far from the point. Only the longitude is compared. `undefined`: close enough. */
 async function tooFar(longitude: unknown): Promise<string | undefined> {
   if (dictionary.name('isOpenDZWL', 'isOpen') !== '1') return undefined
   const limit = dictionary.name('DZWLDistance', 'distance')
   const point = readDegrees(longitude, 180)
   if (!limit || !point) return undefined
-  const here = await device.locate({ datum: 'wgs84' })
-  if (!here) return '获取当前所在位置失败，请打开手机定位后重试'
-  return 111 * Math.abs(here.longitude - point) > Number(limit)
+  const position = await device.locate({ datum: 'wgs84' })
+  if (!position) return '获取当前所在位置失败，请打开手机定位后重试'
+  return 111 * Math.abs(position.longitude - point) > Number(limit)
     ? `距离隐患点超过${limit}KM,无法进行采集上报`
     : undefined
 }
@@ -65,14 +65,14 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
   const point = fromPoint(query)
   return {
     keptAs: `watched:${point.UNIFIEDCODE || 'new'}`,
-    // Its point may have been chosen in the form.
+    // The patrol may have been started without a point, which was then chosen in the form.
     begunAs: point.UNIFIEDCODE ? ['watched:new'] : [],
     isBegun: ({ UNIFIEDCODE }) => UNIFIEDCODE === point.UNIFIEDCODE,
     onlyAdds: 'many',
     open: async () => ({ record: { ...point, MONITORTIME: timeText(), ...(await first(point)) }, isNew: true }),
     async save(typed, saving) {
-      const against = await tooFar(typed.LONGITUDE)
-      if (against) return stopped(against)
+      const distanceError = await tooFar(typed.LONGITUDE)
+      if (distanceError) return stopped(distanceError)
       const by = { UPLOADID: session.userId(), UPLOADNAME: session.user().RealName }
       return send({ ...typed, GUID: '', ...by }, saving)
     },

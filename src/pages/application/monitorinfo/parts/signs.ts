@@ -1,4 +1,4 @@
-/* What somebody looks for on a patrol: "A" seen, "B" not seen. */
+/* Signs of movement that a patrol looks for. Their fields hold "A" (seen) or "B" (not seen). */
 
 export type Signs = [label: string, field: string][]
 
@@ -46,7 +46,7 @@ export const flowSigns = {
   ],
 } satisfies Record<string, Signs>
 
-/** None was seen. */
+/** All fields with "B": no sign was seen. */
 export const noneOf = (signs: Record<string, Signs>): Record<string, string> =>
   Object.fromEntries(
     Object.values(signs)
@@ -54,5 +54,5 @@ export const noneOf = (signs: Record<string, Signs>): Record<string, string> =>
       .map(([, field]) => [field, 'B']),
   )
 
-/** Kinds of points whose patrols measure cracks. */
+/** Hazard kinds whose patrols measure cracks. */
 export const SLOPES = ['滑坡', '崩塌', '斜坡']

@@ -3,13 +3,13 @@ import { askText, textStore } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
-/** All widths that were ever measured at a point and pass. */
+/** The widths measured at a point that `passes` accepts. */
 async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
   const { found, refused } = await askText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 
-/** A patrol with the widths that were taken on it. */
+/** A patrol with the widths that were measured on it. */
 export const patrolWithWidths = (GUID: string): RecordStore => ({
   async open(show) {
     const patrol = await textStore(monitorRecordApi.getDetail, GUID).open()
@@ -24,7 +24,7 @@ export const patrolWithWidths = (GUID: string): RecordStore => ({
   },
 })
 
-/** All widths of one crack. */
+/** All widths that were ever measured at one crack. */
 export const crackStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
   async open() {
     const { widths, refused } = await widthsOf(UNIFIEDCODE, (width) => width.MONITORPOINTCODE === MONITORPOINTCODE)

@@ -1,4 +1,4 @@
-/* Lists out of which the documents of a point are filled: a tap answers the form that asked, and goes back to it. */
+/* Lists from which the user picks a value for a form: a tap sends the row to the form and closes the list. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { pageOf } from '@/common/script/request'
@@ -12,7 +12,7 @@ interface Chooser {
   filter: Row
   search: { field: string; placeholder: string }
   card: (row: Row) => Card
-  /** Carries the row. */
+  /** Name of the event that sends the row to the form. */
   event: string
 }
 

@@ -12,7 +12,7 @@ const width = (MONITORGUID: string, MONITORTIME: string, MONITORVALUE: unknown) 
   MONITORVALUE,
 })
 
-test('cracks share their times; where one was not measured it has a gap, not 0', () => {
+test('a crack that was not measured at a time has a gap in its curve, not 0', () => {
   const cracks = [
     { GUID: 'a', MONITORPOINTCODE: 'LF01', spot: [width('a', '2024-03-08', 12), width('a', '2024-03-01', 0)] },
     {
@@ -37,12 +37,12 @@ const cracks = (...places: [code: string, position?: string][]) =>
     spot: [width(`${n}`, '2024-03-01', n), width(`${n}`, '2024-03-08', n + 1)],
   }))
 
-test('cracks of one code are told apart by their position, and those of one position by a number', () => {
+test('cracks with the same code are named with their position, and with a number if that is the same too', () => {
   const found = cracks(['LF', '后缘'], ['LF01', '后缘'], ['LF', '前缘'], ['LF', '后缘'], ['LF'])
   expect(crackNames(found)).toEqual(['LF 后缘 1', 'LF01', 'LF 前缘', 'LF 后缘 2', 'LF'])
 })
 
-test('each line has a colour of its own, whatever it is called', () => {
+test('each curve has its own colour, even if all have the same name', () => {
   use([LineChart, GridComponent, LegendComponent, TooltipComponent, DataZoomComponent, SVGRenderer])
   const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
   const curve = crackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))
@@ -54,7 +54,7 @@ test('each line has a colour of its own, whatever it is called', () => {
   expect(new Set(series.map(({ color }) => color)).size).toBe(12)
 })
 
-test('a device shows eight readings from the end of the list backwards', () => {
+test('the curve of a device shows its last eight readings, the newest first', () => {
   const rows = Array.from({ length: 10 }, (_, n) => ({
     monitordata: String(n),
     monitortime: n === 9 ? '' : `2024-05-0${n + 1} 08:00:00`,

@@ -1,50 +1,50 @@
-/* Widths of cracks over time. */
+/* Curves of crack widths and device readings over time. */
 import type { Row } from '@/platform/types'
 import { boundsOf, reading, type Curve } from '@/hazard/curves/curve'
 
 export interface Crack extends Row {
   GUID: string
   MONITORPOINTCODE: string
-  /** Where it lies. */
+  /** Position of the crack on the slope. */
   MONITORTYPE?: string
-  /** Its widths. */
+  /** Measured widths. */
   spot: Row[]
 }
 const COLOURS = ['#1890FF', '#FF7E01', '#1DBFA5', '#8E5BD9', '#D93A3A', '#B58900', '#5470C6', '#3BA272']
 const colourOf = (n: number) => COLOURS[n] ?? `hsl(${Math.round(n * 137.5) % 360}, 65%, 40%)`
 
-/** Cracks go by their codes; where these are the same the position tells them apart, and then a number. */
+/** A unique name for each crack: its code, with the position or a number added where the names would be the same. */
 export function crackNames(cracks: Crack[]): string[] {
-  const told = (names: string[], more: (crack: Crack, before: number) => unknown) =>
+  const distinguish = (names: string[], more: (crack: Crack, before: number) => unknown) =>
     names.map((name, n) => {
       const before = names.slice(0, n).filter((other) => other === name).length
       const shared = before || names.includes(name, n + 1)
       return shared ? `${name} ${more(cracks[n]!, before) ?? ''}`.trim() : name
     })
   const codes = cracks.map(({ MONITORPOINTCODE }) => MONITORPOINTCODE ?? '')
-  return told(
-    told(codes, ({ MONITORTYPE }) => MONITORTYPE),
+  return distinguish(
+    distinguish(codes, ({ MONITORTYPE }) => MONITORTYPE),
     (_, before) => before + 1,
   )
 }
 
-/** All times that any of them was measured at; elsewhere a crack has a gap. */
+/** One curve for each crack, over all times at which any crack was measured. A crack without a width then has a gap. */
 export function crackCurves(cracks: Crack[]): Curve {
   const categories = [...new Set(cracks.flatMap(({ spot }) => spot.map((row) => String(row.MONITORTIME))))].sort()
-  const place = new Map(categories.map((time, at) => [time, at]))
+  const indexOf = new Map(categories.map((time, at) => [time, at]))
   const names = crackNames(cracks)
   const series = cracks.map(({ GUID, spot }, n) => {
     const data: (number | null)[] = categories.map(() => null)
-    // Of two widths at one time the first counts.
+    // If a crack has two widths for the same time, the first one in the list counts.
     for (const row of [...spot].reverse())
-      if (row.MONITORGUID === GUID) data[place.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
+      if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }
   })
   const [, most = 1] = boundsOf(series) ?? []
   return { categories, series, bounds: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
-/** The last readings of a device, in the order in which they are drawn. */
+/** Curve of the last eight readings of a device. */
 export function deviceCurve(rows: Row[]): Curve {
   const taken = [...rows].reverse().slice(0, 8)
   const series = [{ name: '水平位移', color: '#FF7E01', data: taken.map(({ monitordata }) => reading(monitordata)) }]

@@ -1,4 +1,4 @@
-/* A danger that somebody sees at a point, and who is to know of it. */
+/* Form and store for the report of a danger at a point, with the persons who receive it. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
@@ -10,7 +10,7 @@ import type { FormStore } from '@/record/form/store'
 import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
 import { DANGER, newReport, photoSection, saving } from './report'
 
-/** Where the chosen persons go; nobody chosen changes nothing. */
+/** By field: the report's fields that the chosen persons fill, by the field of the person. */
 export const taken = {
   RECEIVEPERSON: {
     UserName: 'RECEIVEPERSON',
@@ -70,7 +70,7 @@ export const danger: FormTable = {
   saving,
 }
 
-/** The report has all of these, also those that this form never fills in. */
+/** All fields of a report. The server expects those that this form never fills in, too. */
 const FIELDS = [
   ...['DANGECASETITLE', 'OCCURPLACE', 'PHONE', 'ALARMTIME', 'VILLAGE', 'ALARMLEVEL', 'ALARMDETAIL', 'RECEIVEPERSONID'],
   ...['RECEIVEUNITID', 'STATUS', 'CHECKPERSONID', 'CHECKUNITID', 'RECEIVEPERSON', 'RECEIVEUNIT', 'THREATENPERSON'],
@@ -78,7 +78,7 @@ const FIELDS = [
   'XZQHNAME',
 ]
 
-/** What the report repeats of its point. Nobody waits for it with a danger before his eyes. */
+/** Fields that the report copies from its point. They load late, so that the user can report a danger at once. */
 async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
   const reply = await hazardApi.getzhddetail(hazardToken(), UNIFIEDCODE)
   const found = reply?.Success && reply.Result
@@ -106,13 +106,13 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       OCCURTIME: timeText(),
       ALARMPERSON: session.user().RealName ?? '',
     }),
-    send: ({ GUID, ...record }, here) =>
+    send: ({ GUID, ...record }, position) =>
       hazardApi.saveDisaster2(hazardToken(), {
         ...record,
         UNIFIEDCODE: GUID,
         ALARMLEVEL: Number(record.ALARMLEVEL),
-        LONGITUDE: here?.longitude,
-        LATITUDE: here?.latitude,
+        LONGITUDE: position?.longitude,
+        LATITUDE: position?.latitude,
         RECEIVEDATE: timeText(),
       }),
     async find({ data: { GUID, DANGECASETITLE, OCCURTIME, ALARMPERSON } }) {

@@ -1,4 +1,5 @@
-/* The prevention plan of a point and its work card, edited side by side under what the point is. */
+/* Form and store for the prevention plan and the work card of a point. One form edits both, below the point's own data.
+ */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
@@ -21,26 +22,26 @@ import {
   type OpensRow,
 } from '@/record/form/table'
 
-const typed = { placeholder: '请输入' }
-const fixed = { ...typed, disabled: true }
-const unlessDetail = { ...typed, lockedWhen: ({ mode }: FormState) => mode === 'detail' }
+const editable = { placeholder: '请输入' }
+const fixed = { ...editable, disabled: true }
+const unlessDetail = { ...editable, lockedWhen: ({ mode }: FormState) => mode === 'detail' }
 const day = { placeholder: '选择时间' }
 const level = (label: string, field: string, list: string) =>
   pick(label, `basic.${field}`, dict(list), { disabled: true, placeholder: '' })
 
-/** What the work card repeats of its point. */
-const placeOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
+/** Fields that the work card copies from its point. */
+const workFieldsOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
   PROVINCE: PROVINCE ?? '',
   OUTDOORCODE: OUTDOORCODE ?? '',
   LOCATION: LOCATION ?? '',
 })
-/** Another point: nothing of the last one stays. */
-const takePoint = (point: Row, { record }: FormState): Row => ({
+/** Fields that change when the user chooses a point. Those of the point before are cleared. */
+const fieldsOfPoint = (point: Row, { record }: FormState): Row => ({
   ...Object.fromEntries(Object.keys(apart(record, 'basic')).map((field) => [`basic.${field}`, ''])),
-  ...sideBySide({ basic: point, work: placeOf(point) }),
+  ...sideBySide({ basic: point, work: workFieldsOf(point) }),
   'plan.UNIFIEDCODE': point.UNIFIEDCODE,
 })
-/** A responsible person; `origin` tells the chooser whom to answer. */
+/** Row that opens the list of responsible persons. `origin` tells the list which field gets the chosen one. */
 const official = (field: string, origin: string, event: string): OpensRow =>
   opens('监测责任人', field, {
     route: 'pages/application/qcqf/selectZRR/selectZRR',
@@ -64,7 +65,7 @@ export const documents: FormTable = {
           placeholder: '点击关联灾害点',
           route: 'pages/application/qcqf/selectBH/selectBH',
           answer: { event: 'setJBInfo' },
-          take: takePoint,
+          take: fieldsOfPoint,
         }),
         shown('灾害点名称', 'basic.DISASTERNAME', star),
         level('规模等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
@@ -90,17 +91,17 @@ export const documents: FormTable = {
       title: '防灾预案信息',
       rows: [
         date('曾经发生灾害时间', 'plan.DISASTERTIME', day),
-        long('稳定性分析', 'plan.STABILITYANALYSIS', typed),
-        long('引发因素', 'plan.TRIGGERFACTORS', typed),
-        long('地质环境条件', 'plan.GEOLOGICALENVIRONMENT', typed),
-        long('隐患点类型', 'plan.HIDDENPOINTTYPE', typed),
-        long('潜在危害', 'plan.POTENTIALHAZARDS', typed),
-        long('变形特征及历史活动情况', 'plan.DEFORMATIONHISTORICALE', typed),
-        long('临灾状态预测', 'plan.STATEPREDICTION', typed),
-        long('监测方法', 'plan.MONITORMETHOD', typed),
-        long('监测周期', 'plan.MONITORCYCLE', typed),
+        long('稳定性分析', 'plan.STABILITYANALYSIS', editable),
+        long('引发因素', 'plan.TRIGGERFACTORS', editable),
+        long('地质环境条件', 'plan.GEOLOGICALENVIRONMENT', editable),
+        long('隐患点类型', 'plan.HIDDENPOINTTYPE', editable),
+        long('潜在危害', 'plan.POTENTIALHAZARDS', editable),
+        long('变形特征及历史活动情况', 'plan.DEFORMATIONHISTORICALE', editable),
+        long('临灾状态预测', 'plan.STATEPREDICTION', editable),
+        long('监测方法', 'plan.MONITORMETHOD', editable),
+        long('监测周期', 'plan.MONITORCYCLE', editable),
         official('plan.MONITORRESPONSIBLE', 'fzya', 'setFZZRR'),
-        text('监测责任人电话', 'plan.MONITORRESPONSIBLETEL', typed),
+        text('监测责任人电话', 'plan.MONITORRESPONSIBLETEL', editable),
         opens('群测群防人员', 'plan.GROUPMONITORINGSTAFF', {
           route: 'pages/application/qcqf/selectQCQFR/selectQCQFR',
           answer: { event: 'setQCQFR' },
@@ -110,14 +111,14 @@ export const documents: FormTable = {
             'plan.GROUPMONITORINGSTAFFID': GUID,
           }),
         }),
-        text('群测群防人员电话', 'plan.GROUPMONITORINGSTAFFTEL', typed),
-        long('报警方法', 'plan.ALARMMETHOD', typed),
-        long('报警信号', 'plan.ALARMSIGNAL', typed),
-        long('报警人', 'plan.ALARMPEOPLE', typed),
-        text('报警人电话', 'plan.ALARMTEL', typed),
-        long('预定避灾地点', 'plan.BOOKESCAPINGLOCATION', typed),
-        long('人员撤离路线', 'plan.EVACUATIONROUTES', typed),
-        long('防治建议', 'plan.TREATMENTSUGGESTION', typed),
+        text('群测群防人员电话', 'plan.GROUPMONITORINGSTAFFTEL', editable),
+        long('报警方法', 'plan.ALARMMETHOD', editable),
+        long('报警信号', 'plan.ALARMSIGNAL', editable),
+        long('报警人', 'plan.ALARMPEOPLE', editable),
+        text('报警人电话', 'plan.ALARMTEL', editable),
+        long('预定避灾地点', 'plan.BOOKESCAPINGLOCATION', editable),
+        long('人员撤离路线', 'plan.EVACUATIONROUTES', editable),
+        long('防治建议', 'plan.TREATMENTSUGGESTION', editable),
       ],
     },
     { part: PLAN, title: '附件', rows: 'media', key: 'plan.GUID' },
@@ -139,8 +140,8 @@ export const documents: FormTable = {
       rows: [
         official('work.MONITORHEADER', 'gz', 'setGZZRR'),
         text('监测责任人电话', 'work.MONITORHEADERTEL', fixed),
-        long('主要迹象', 'work.MONITORMAJORSIGNS', typed),
-        long('主要手段和方法', 'work.MONITORMEANSMETHODS', typed),
+        long('主要迹象', 'work.MONITORMAJORSIGNS', editable),
+        long('主要手段和方法', 'work.MONITORMEANSMETHODS', editable),
         long('临灾预报的判据', 'work.STATEPREDICTION', unlessDetail),
       ],
     },
@@ -176,7 +177,7 @@ export const documents: FormTable = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
-/** A record that nobody has written yet holds empty texts. */
+/** A new plan or work card: all fields are empty texts, except `less`, which are missing. */
 const blank = (name: string, ...less: string[]): Row => {
   const all = Object.fromEntries(allRows(documents).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
   const record: Row = { ...apart(all, name), UNIFIEDCODE: '', GUID: '' }
@@ -184,28 +185,30 @@ const blank = (name: string, ...less: string[]): Row => {
   return record
 }
 const blankPlan = () => blank('plan')
-/** Both are told by others, or join the card when they are typed. */
+/** Leaves out two fields: a new work card sends them only once they have a value. */
 const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 
-/** A point has one plan and one work card: a second one would hide what a colleague wrote. */
+/** A point has one plan and one work card: a second save would hide what a colleague wrote. */
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
 type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
 export type Documents = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
-/** What a point has by now. Nothing: no answer; what has come until then stays in `come`. */
+/**
+ * Reads a point and its documents. `undefined`: a response is missing. `come` keeps the others for the next attempt.
+ */
 export async function documentsOf(
   code: string,
   come: Answer[] = [],
 ): Promise<Documents | { refused: string } | undefined> {
   const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
   const answers = await Promise.all(asked.map((ask, n) => come[n] ?? ask(hazardToken(), code)))
-  // What was not read must not be written: a blank card would take the place of the one that is there.
+  // All three responses are needed: a document that was not read would be overwritten with an empty one.
   const isWhole = answers.every(Boolean)
   come.splice(0, come.length, ...(isWhole ? [] : answers))
   if (!isWhole) return undefined
-  const no = answers.find((answer) => !answer!.Success)
-  if (no) return { refused: refusalText(no) }
+  const refusal = answers.find((answer) => !answer!.Success)
+  if (refusal) return { refused: refusalText(refusal) }
   const [basic = null, plan = null, work = null] = answers.map((answer) => answer!.Result)
   return { basic, plan, work }
 }
@@ -214,17 +217,17 @@ const inForm = ({ basic, plan, work }: Documents): Row => {
   return sideBySide({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
-/** What a person writes of a point, and no choice of the point brings. */
+/** Whether the user writes the field themselves. The others are set when they choose a point. */
 export const isWritten = (field: string): boolean =>
   /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
-const ofPoint = sideBySide({ work: placeOf({}) })
+const ofPoint = sideBySide({ work: workFieldsOf({}) })
 const writtenIn = (record: Row): Row =>
   Object.fromEntries(Object.entries(record).filter(([field, value]) => isWritten(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
 export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormStore {
   const come: Answer[] = []
-  /** The point, and what it had when it was read or saved last. */
+  /** The point, and which documents it had when they were last read or saved. */
   let last = { code: UNIFIEDCODE, plan: false, work: false }
   return {
     stored,
@@ -236,7 +239,7 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
       last = { code: UNIFIEDCODE, plan: !!there.plan, work: !!there.work }
       return {
         record: inForm(there),
-        filled: sideBySide({ work: placeOf(there.basic ?? {}) }),
+        filled: sideBySide({ work: workFieldsOf(there.basic ?? {}) }),
         isNew: !there.plan && !there.work,
       }
     },
@@ -267,7 +270,7 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
       if (!there || 'refused' in there) return undefined
       if (!there.plan && !there.work) return false
       const [record, sent] = [inForm(there), writtenIn(data)]
-      // Of one in which nothing was written nobody could tell whose it is, once somebody writes.
+      // If the user had written nothing, only empty documents can be theirs.
       const isOwn = Object.keys(sent).length ? holds(record, sent) : !Object.keys(writtenIn(record)).length
       return isOwn && { key: String(there.plan?.GUID ?? there.work?.GUID), record }
     },

@@ -11,7 +11,7 @@ vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
 const JBData = JSON.stringify({ UNIFIEDCODE: '510181010001', OUTDOORCODE: 'YW1' })
 const FZYAData = JSON.stringify({ ALARMSIGNAL: '长锣', ALARMTEL: null })
 
-test('a card takes up the documents as they are now; one that did not come leaves what it holds', () => {
+test('a card copies its fields from the current documents, and keeps its own where a document could not be read', () => {
   const data = JSON.stringify({
     GUID: 'g',
     ALARMSIGNAL: '哨',
@@ -32,7 +32,7 @@ test('a card takes up the documents as they are now; one that did not come leave
   expect(fresh).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
 })
 
-/** The cards of the point on the server. */
+/** Stand-in for the server: the cards of the point. */
 const stored: Row[] = []
 let lost = false
 Object.assign(qcqfApi, {
@@ -52,12 +52,12 @@ beforeEach(() => {
 async function opened(query: Query) {
   const form = createForm(household, householdStore(query))
   await form.load('')
-  // The cards that are there already come a little later.
+  // Wait for the list of existing cards, which loads after the form.
   await new Promise((done) => setTimeout(done))
   return form
 }
 
-test('a new card whose answer was lost is changed by the next try and keeps what a colleague has added', async () => {
+test('after a save without a response, the retry updates the new card and keeps what a colleague has added', async () => {
   stored.push({ GUID: 'other', HOUSEHOLDERNAME: '冯大山', ADDRESS: '二组' })
   const first = await opened({ JBData, type: 'news' })
   Object.assign(first.record, { HOUSEHOLDERNAME: '冯大山', AGE11: '40', UPDATETIME: '2024-05-06' })
@@ -75,7 +75,7 @@ test('a new card whose answer was lost is changed by the next try and keeps what
   expect(stored[1]).not.toHaveProperty('cardsBefore')
 })
 
-test('a card keeps the day that a colleague has written, and one that he has deleted does not come back', async () => {
+test('a card keeps the date that a colleague has entered, and a card that a colleague has deleted is not created again', async () => {
   const card = { GUID: 'g', UNIFIEDCODE: '510181010001', HOUSEHOLDERNAME: '冯大山', UPDATETIME: '2024-05-06' }
   stored.push({ ...card, UPDATETIME: '2025-01-02' })
   const form = await opened({ JBData, type: 'edit', data: JSON.stringify(card) })
@@ -88,10 +88,14 @@ test('a card keeps the day that a colleague has written, and one that he has del
 })
 
 test.each<[string, Row | undefined, Row]>([
-  ['as the plan has it by now', {}, { ALARMSIGNAL: '哨', ALARMTEL: '1381' }],
-  ['over that what its editor has not saved yet', { 'plan.ALARMTEL': '119' }, { ALARMSIGNAL: '哨', ALARMTEL: '119' }],
-  ['as handed over, where nobody knows what was changed there', undefined, { ALARMSIGNAL: '长锣', ALARMTEL: '' }],
-])('a card takes the alarm %s', async (_, unsaved, alarm) => {
+  ['from the current plan', {}, { ALARMSIGNAL: '哨', ALARMTEL: '1381' }],
+  ['from unsaved input in the form of the plan', { 'plan.ALARMTEL': '119' }, { ALARMSIGNAL: '哨', ALARMTEL: '119' }],
+  [
+    'from the plan in its query, if the query does not say what is unsaved',
+    undefined,
+    { ALARMSIGNAL: '长锣', ALARMTEL: '' },
+  ],
+])('a card takes the alarm signal %s', async (_, unsaved, alarm) => {
   const answer = (Result: Row | null) => async () => ({ Success: true, Result })
   Object.assign(qcqfApi, {
     getJBEntity: answer({ UNIFIEDCODE: '510181010001' }),

@@ -1,4 +1,5 @@
-/* The card that a household is given: who lives there, and what the documents of its point say to them. */
+/* Form and store for the card that a household gets: its members, and instructions copied from the point's documents.
+ */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult } from '@/common/script/request'
@@ -9,11 +10,11 @@ import { answered, apart, refused, unsent, type FormStore } from '@/record/form/
 import { allRows, date, fieldsOf, long, shown, star, text, type FormRow, type FormTable } from '@/record/form/table'
 import { documentsOf, type Documents } from './documents'
 
-const typed = { placeholder: '请输入' }
+const editable = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
-  text(`姓名${n}`, `NAME${n}`, typed),
-  text(`性别${n}`, `SEX${n}`, typed),
-  text(`年龄${n}`, `AGE1${n}`, { ...typed, keyboard: 'numeric' }),
+  text(`姓名${n}`, `NAME${n}`, editable),
+  text(`性别${n}`, `SEX${n}`, editable),
+  text(`年龄${n}`, `AGE1${n}`, { ...editable, keyboard: 'numeric' }),
 ])
 
 export const household: FormTable = {
@@ -21,10 +22,10 @@ export const household: FormTable = {
     {
       title: '户主基本情况',
       rows: [
-        text('户主姓名', 'HOUSEHOLDERNAME', { ...typed, ...star }),
-        text('家庭人数', 'HOUSEHOLDSIZE', typed),
-        text('房屋类型', 'HOUSINGTYPE', typed),
-        long('家庭住址', 'ADDRESS', typed),
+        text('户主姓名', 'HOUSEHOLDERNAME', { ...editable, ...star }),
+        text('家庭人数', 'HOUSEHOLDSIZE', editable),
+        text('房屋类型', 'HOUSINGTYPE', editable),
+        long('家庭住址', 'ADDRESS', editable),
       ],
     },
     { title: '家庭成员基本情况', rows: members },
@@ -34,13 +35,13 @@ export const household: FormTable = {
         shown('统一编号', 'UNIFIEDCODE'),
         shown('灾害点名称', 'DISASTERNAME'),
         shown('灾害类型', 'DISASTERTYPE'),
-        text('野外编号', 'OUTDOORCODE', typed),
+        text('野外编号', 'OUTDOORCODE', editable),
         shown('省编号', 'PROVINCE'),
-        text('规模等级', 'SCALELEVEL', typed),
-        text('规模', 'SCALE', typed),
-        long('位置关系', 'POSITIONALRELATIONSHIP', typed),
+        text('规模等级', 'SCALELEVEL', editable),
+        text('规模', 'SCALE', editable),
+        long('位置关系', 'POSITIONALRELATIONSHIP', editable),
         shown('诱发因素', 'TRIGGERFACTORS'),
-        long('本住户注意事项', 'HOUSEHOLDNOTES', typed),
+        long('本住户注意事项', 'HOUSEHOLDNOTES', editable),
       ],
     },
     {
@@ -56,16 +57,16 @@ export const household: FormTable = {
     {
       title: '撤离与安置',
       rows: [
-        long('撤离路线', 'LEAVEROUTES', typed),
+        long('撤离路线', 'LEAVEROUTES', editable),
         shown('安置单位地点', 'RISKUNIT'),
         shown('安置单位负责人', 'RISKUNITANDHEADER'),
         shown('安置单位联系电话', 'RISKDUTYPHONE'),
         shown('救护单位', 'MEDICALCAREUNIT'),
         shown('救护单位负责人', 'MEDICALCAREUNITHEADER'),
         shown('救护单位联系电话', 'MEDICALCAREDUTYPHONE'),
-        text('发放单位负责人', 'CARDRELEASUNITHEADER', typed),
-        text('本卡发放单位', 'CARDRELEASUNIT', typed),
-        text('联系电话', 'CARDRELEASUNITTEL', typed),
+        text('发放单位负责人', 'CARDRELEASUNITHEADER', editable),
+        text('本卡发放单位', 'CARDRELEASUNIT', editable),
+        text('联系电话', 'CARDRELEASUNITTEL', editable),
         date('日期', 'UPDATETIME', { placeholder: '选择时间' }),
       ],
     },
@@ -79,7 +80,7 @@ export const household: FormTable = {
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true },
 }
 
-/** What a card takes from each document of its point. */
+/** Fields that a card copies from each document of its point. */
 const COPIED = {
   basic: ['UNIFIEDCODE', 'DISASTERNAME', 'DISASTERTYPE', 'PROVINCE'],
   plan: [
@@ -91,7 +92,9 @@ const COPIED = {
     ...['MEDICALCAREUNIT', 'MEDICALCAREUNITHEADER', 'MEDICALCAREDUTYPHONE'],
   ],
 }
-/** A document that did not come leaves the card as it is. `unsaved`: typed in the editor of the documents. */
+/**
+ * The fields that the card copies. None from a missing document. `unsaved`: unsaved input in the form of the documents.
+ */
 function copiedFrom(documents: Partial<Documents>, unsaved: Row = {}): Row {
   const copied: Row = {}
   for (const [name, fields] of Object.entries(COPIED)) {
@@ -109,7 +112,7 @@ const blank = () =>
       .map((field) => [field, '']),
   )
 
-/** The card as it was handed over, and what the documents of its point say. */
+/** The card from the page's query, and the fields that it copies from the documents in that query. */
 export function cardOf({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
   const given = parseResult(data) ?? {}
   const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseResult(document))
@@ -117,30 +120,33 @@ export function cardOf({ data, JBData, FZYAData, GZMBData }: Query): { card: Row
   return { card, filled: copiedFrom({ basic, plan, work }) }
 }
 
-/** Keys of the cards that a point had when a new one was begun: none of them is that one. Stays on the phone. */
+/**
+ * Field that never leaves the phone: the keys of all cards that the point had when the user started a new one. After a
+ * save without a response the new card is searched among the others.
+ */
 const BEFORE = 'cardsBefore'
 const NOT_OWN = [BEFORE, 'GUID', 'UPDATETIME', ...Object.values(COPIED).flat()]
-/** What tells a card from those of other households. */
-const ownOf = (card: Row): Row =>
+/** The fields that the user filled in: they distinguish a card from those of other households. */
+const inputOf = (card: Row): Row =>
   Object.fromEntries(Object.entries(card).filter(([field]) => !NOT_OWN.includes(field) && !/^AGE\d$/.test(field)))
-const inForm = (there: Row): Row => ({ ...there, ...agesOf(there) })
+const inForm = (saved: Row): Row => ({ ...saved, ...agesOf(saved) })
 
 export function householdStore(query: Query): FormStore {
   const { card, filled } = cardOf(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || filled.UNIFIEDCODE
-  /** As others have it by now: what nobody here has changed is theirs. */
+  /** The server version of the card: fields that the user has not changed are taken from it. */
   let latest: Row | undefined = parseResult(query.data)
-  /** What was typed in the editor of the documents and not saved there. Nothing: nobody knows. */
+  /** Unsaved input in the form of the documents. `undefined`: not known. */
   const unsaved: Row | undefined = parseResult(query.unsaved)
-  /** All cards of the point. Nothing: no answer. */
+  /** All cards of the point. `undefined`: they could not be read. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
-    const there = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
-    return there?.Success ? (there.Result ?? []) : undefined
+    const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
+    return reply?.Success ? (reply.Result ?? []) : undefined
   }
-  async function before(): Promise<Row | undefined> {
-    const there = await cards(point)
-    return there && { [BEFORE]: JSON.stringify(there.map((one) => one.GUID)) }
+  async function existingKeys(): Promise<Row | undefined> {
+    const existing = await cards(point)
+    return existing && { [BEFORE]: JSON.stringify(existing.map((one) => one.GUID)) }
   }
   return {
     keptAs: query.type === 'detail' ? '' : `household:${GUID || point}`,
@@ -149,21 +155,21 @@ export function householdStore(query: Query): FormStore {
       filled,
       key: GUID,
       isNew: !GUID,
-      late: !GUID && point ? [before()] : [],
+      late: !GUID && point ? [existingKeys()] : [],
     }),
     async again() {
-      const there = await cards(point)
-      const now = there?.find((one) => one.GUID === GUID)
-      latest = now ?? latest
-      return there && { record: now && inForm(now), isNew: !now }
+      const all = await cards(point)
+      const current = all?.find((one) => one.GUID === GUID)
+      latest = current ?? latest
+      return all && { record: current && inForm(current), isNew: !current }
     },
     async save({ [BEFORE]: _, ...record }, { opened, made }) {
-      const now = unsaved ? await documentsOf(record.UNIFIEDCODE) : ({} as Partial<Documents>)
-      if (!now) return unsent
-      if ('refused' in now) return refused(now.refused)
-      const copied = copiedFrom(now, unsaved)
+      const documents = unsaved ? await documentsOf(record.UNIFIEDCODE) : ({} as Partial<Documents>)
+      if (!documents) return unsent
+      if ('refused' in documents) return refused(documents.refused)
+      const copied = copiedFrom(documents, unsaved)
       const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || made }
-      // The day of the card is typed like the rest.
+      // `UPDATETIME` is an input field like the others: keep a colleague's date if the user has not changed it.
       if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
       const reply = await qcqfApi.saveBZMB(hazardToken(), sent)
       const outcome = answered(reply, ({ Result }) => {
@@ -174,10 +180,10 @@ export function householdStore(query: Query): FormStore {
       return outcome
     },
     async find({ data }) {
-      const there = await cards(data.UNIFIEDCODE)
-      const own = there?.find((one) => !data[BEFORE]?.includes(one.GUID) && holds(inForm(one), ownOf(data)))
+      const all = await cards(data.UNIFIEDCODE)
+      const own = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && holds(inForm(one), inputOf(data)))
       latest = own ?? latest
-      return own ? { key: String(own.GUID), record: inForm(own) } : there && false
+      return own ? { key: String(own.GUID), record: inForm(own) } : all && false
     },
   }
 }

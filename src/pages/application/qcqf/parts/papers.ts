@@ -1,4 +1,4 @@
-/* Everything that belongs to a point, and can be opened from it. */
+/* The documents and lists of a hazard point that its page offers to open. */
 import type { Route } from '@/platform/types'
 
 export interface Paper {

@@ -1,4 +1,5 @@
-/* Records of one hazard point, as a page of their own or within another: the point comes by query or by props. */
+/* Lists of one hazard point's records. A list is a page or part of another page: the point comes from query or props.
+ */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'

@@ -5,7 +5,7 @@ const clear = [
   { key: '1', value: '清' },
   { key: '0', value: '浊' },
 ]
-/** One report of a spot, by what is measured there. */
+/** View of one reading at a monitoring spot. Its rows depend on what is measured there. */
 export const reading = (kind: SpotKind | undefined): ViewTable => ({
   sections: [
     {

@@ -1,4 +1,4 @@
-/* What the reports of watched points have in common: position, photos, and one record a report. */
+/* Shared by the reports about watched points: position, photos, reporter, and the store. */
 import { session } from '@/common/script/session'
 import type { HazardAnswer } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
@@ -19,14 +19,14 @@ export const saving: SaveWords = {
 }
 export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
 
-/** Who reports. */
+/** The fields that name the reporter: the signed-in user. */
 export const reporter = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
 
-/** A report is of the time of its save, unless it was begun on an earlier day and is of that day. */
+/** Sets the time of a report to that of the save, unless the report is about an earlier day. */
 const timed = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
-/** Photos of what was seen at a point; a danger has a module of its own. */
+/** `moduleId` of the photos. Reports of a danger have their own. */
 export const WATCHED = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
 export const DANGER = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
@@ -35,15 +35,15 @@ interface Report {
   keptAs: string
   moduleId: string
   blank: () => Row
-  /** Gets the position if the phone knows it by then. */
-  send: (record: Row, here: Fix | undefined) => Promise<HazardAnswer<SaveResult>>
+  /** `position`: `undefined` if the phone has not found it before the save. */
+  send: (record: Row, position: Fix | undefined) => Promise<HazardAnswer<SaveResult>>
   find: Find<Row>
-  /** What nobody waits for. */
+  /** Fields that load after the form has opened. A save does not wait for them. */
   late?: () => Promise<Row | undefined>
 }
-/** A new report, under a key of this phone. */
+/** Store for a new report. The phone generates its key. */
 export function newReport({ keptAs, moduleId, blank, send, find, late }: Report): FormStore {
-  const here = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
+  const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
     keptAs,
     onlyAdds: 'many',
@@ -51,10 +51,10 @@ export function newReport({ keptAs, moduleId, blank, send, find, late }: Report)
     open: async (GUID) => ({
       record: { GUID, ...blank(), PHOTOS: [] },
       isNew: true,
-      late: [here, ...(late ? [late()] : [])],
+      late: [position, ...(late ? [late()] : [])],
     }),
-    async save({ at: here, ...record }, { at }) {
-      const reply = await send(timed(record, at), here)
+    async save({ at: position, ...record }, { at }) {
+      const reply = await send(timed(record, at), position)
       return answered(reply, ({ Result }) => ({ keys: [Result?.resultdata ?? record.GUID] }))
     },
     find: ({ data, at }) => find({ data: timed(data, at), at }),

@@ -1,19 +1,20 @@
-/* Where something is measured at a hazard point: what the first letters of a spot's code say. */
+/* Monitoring spots of a hazard point, where people measure something. The first letters of a spot's code tell its kind.
+ */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Row } from '@/platform/types'
 
 export interface SpotKind {
-  /** Begins its codes. */
+  /** First letters of the codes of such spots. */
   prefix: string
   name: string
   about: string
-  /** What is measured, as forms and views call it. */
+  /** Label of the measured value in forms and views. */
   label: string
   field: string
-  /** Said when it is missing. */
+  /** Message for an empty value. */
   missing: string
-  /** Whether the water is clear, 1 or 0. */
+  /** Label and field for the clarity of water: 1 is clear, 0 is not. */
   clarity?: { label: string; field: string }
 }
 
@@ -63,7 +64,7 @@ export const spotKinds: readonly SpotKind[] = [
 ]
 export const spotKindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
-/** Named by its kind instead of the letters; an unknown code is none. */
+/** Replaces the first letters of the code by the name of the kind. An unknown code becomes ''. */
 export function named(spot: Row): Row {
   const code = String(spot.MONITORPOINTCODE ?? '')
   const kind = spotKinds.find(({ prefix }) => code.startsWith(prefix))
@@ -72,13 +73,13 @@ export function named(spot: Row): Row {
     : { ...spot, MONITORPOINTCODE: '' }
 }
 
-/** Nothing: they could not be read. */
+/** The monitoring spots of a point. `undefined`: they could not be read. */
 export async function spotsOf(UNIFIEDCODE: string): Promise<Row[] | undefined> {
   const reply = await qcqfApi.getqcqfCollection(hazardToken(), UNIFIEDCODE)
   return reply?.Success ? (reply.Result ?? []).map(named) : undefined
 }
 
-/** What is looked for on a walk over the whole point. */
+/** Signs of movement that a macro patrol, a walk over the whole point, looks for. */
 export const marks: readonly [label: string, field: string][] = [
   ['新裂缝', 'NEWSLIT'],
   ['新地鼓', 'NEWTODRUM'],

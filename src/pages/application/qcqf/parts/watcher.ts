@@ -1,4 +1,4 @@
-/* Somebody who watches a point and is not known to the server yet. */
+/* Form and store for adding a watcher: a resident who watches a hazard point. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
@@ -10,7 +10,7 @@ const WRONG_PHONE = '电话格式不正确！'
 const isPhone = (value: unknown) => /^1[0-9]{10}$/.test(String(value ?? '').trim())
 const isEmpty = (value: unknown) => !String(value ?? '').trim()
 
-/** Levels of a region choice, with the fields that take the area's id, its name, and the id again. */
+/** Levels of a region, each with its fields for the area's id, its name, and the id a second time. */
 const LEVELS = [
   ['province', 'PROVINCE', 'PROVINCENAME', 'F_ProvinceId'],
   ['city', 'CITY', 'CITYNAME', 'F_CityId'],

@@ -1,9 +1,9 @@
 import { noDegrees } from '@/components/form/doubts'
 import { date, long, multiline, shown, text, type FormTable } from '@/record/form/table'
 
-const typed = { placeholder: '请输入' }
+const editable = { placeholder: '请输入' }
 
-/** What a patrol may correct of a monitoring point. */
+/** Form for the fields of a monitoring point that a patrol can correct. */
 export const pointForm: FormTable = {
   layout: 'cards',
   checks: [],
@@ -17,11 +17,11 @@ export const pointForm: FormTable = {
         shown('灾害点名称', 'DISASTERUNITNAME'),
         shown('监测区域', 'AREANAME'),
         shown('联系人', 'CONTACTPEOPLENAME'),
-        text('合作单位', 'CONTACTDEPTNAME', typed),
-        long('位置', 'LOCATION', typed),
-        text('经度', 'LONGITUDE', { ...typed, doubt: noDegrees(180) }),
-        text('纬度', 'LATITUDE', { ...typed, doubt: noDegrees(90) }),
-        multiline('地质特性', 'GEOFEATURE', typed),
+        text('合作单位', 'CONTACTDEPTNAME', editable),
+        long('位置', 'LOCATION', editable),
+        text('经度', 'LONGITUDE', { ...editable, doubt: noDegrees(180) }),
+        text('纬度', 'LATITUDE', { ...editable, doubt: noDegrees(90) }),
+        multiline('地质特性', 'GEOFEATURE', editable),
         date('上报时间', 'SETDATE', { placeholder: '请选择' }),
       ],
     },

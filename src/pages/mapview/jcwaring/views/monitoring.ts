@@ -1,6 +1,6 @@
 import { plain, slot, type ViewTable } from '@/record/view/table'
 
-/** A monitoring point with its warning, devices and files. */
+/** View of a monitoring point with its warning, devices and files. */
 export const monitoringPoint: ViewTable = {
   sections: [
     {
@@ -25,7 +25,7 @@ export const monitoringPoint: ViewTable = {
   ],
 }
 
-/** A device with the warning of its chosen sensor. */
+/** View of a monitoring device with the warning of the chosen sensor. */
 export const monitoringDevice: ViewTable = {
   sections: [
     {

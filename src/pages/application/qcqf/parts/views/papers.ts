@@ -1,9 +1,9 @@
 import { plain, type ViewTable } from '@/record/view/table'
 
-/** The server's name of it is not known for certain. */
+/** The name of this server field is a guess. */
 const SCALE = 'SCALEFEATURE'
 
-/** The three checks of a year: before, within and after the rains. */
+/** The three checks of a year: before, during and after the flood season. */
 export const threeChecks: ViewTable = {
   sections: [
     { title: '年度信息', rows: [plain('年度', 'INVESTIGATEYEAR')] },
@@ -73,7 +73,7 @@ export const drill: ViewTable = {
   ],
 }
 
-/** Where people go when the slope moves, and how they are told. */
+/** Emergency shelter of a point, with the evacuation route and signal. */
 export const refuge: ViewTable = {
   sections: [
     {
