@@ -1,17 +1,15 @@
-/*
- * The country that the sample tiles show, as far as it is told and not made up: where places and rivers lie, to a
- * kilometre or two, how high the land is and how much it goes up and down. Longitude comes before latitude.
- */
+/* Real data of the country that the sample map tiles show: positions of places and rivers, within a kilometre or two,
+   and the height and relief of the land. backend/map/ground.ts invents the rest. Longitude comes before latitude. */
 export type Position = [longitude: number, latitude: number]
 
 export interface Place {
   name: string
   at: Position
-  /** 0 a capital, 1 a city, 2 a county, 3 a town. */
+  /** 0: provincial capital, 1: city, 2: county, 3: town. */
   rank: number
 }
 
-/** How far a place of that rank spreads, in degrees. */
+/** Radius of a place by its rank, in degrees. */
 export const REACH = [0.11, 0.045, 0.02, 0.007]
 
 const capitals = `北京 116.4 39.9 上海 121.47 31.23 天津 117.2 39.12 重庆 106.55 29.56 石家庄 114.5 38.04 太原 112.55 37.87
@@ -46,7 +44,7 @@ export const places: Place[] = [capitals, cities, counties, towns].flatMap((text
 
 export interface River {
   name: string
-  /** The greater ones are seen from further away. */
+  /** 0 for the largest rivers, which are shown from the lowest zoom levels on. */
   rank: number
   course: Position[]
 }
@@ -105,7 +103,10 @@ export const rivers: River[] = [
   river(2, '安宁河 102.2 28.9 102.18 28.5 102.24 27.88 102.1 27 101.9 26.7'),
 ]
 
-/** In fours: longitude, latitude, height of the land, and how far it goes up and down from there, both in metres. */
+/**
+ * Groups of four numbers: longitude, latitude, height of the land, and relief (height of its hills and valleys), both
+ * in metres.
+ */
 export const heights = Float64Array.from(
   `
   104.1 30.6 500 12  103.85 30.8 560 8  104.3 31 520 25  103.2 30.35 900 500  103.45 30.4 520 30  103.3 30.65 1500 1100  103.55 30.6 520 12

@@ -1,4 +1,4 @@
-/* Draws any piece of the sample country: as a map, as it looks from above, or its names alone. */
+/* Draws any area of the sample country: as a map, as satellite imagery, or only its names. */
 import { createRequire } from 'node:module'
 import { createCanvas, Path2D, type Canvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { feature } from 'topojson-client'
@@ -24,14 +24,14 @@ type Colour = [red: number, green: number, blue: number]
 interface Style {
   sea: string
   river: string
-  /** Border and surface of roads. */
+  /** Colours of the border and of the surface of roads. */
   road: [string, string]
   highway: [string, string]
   town: string
   mark: string
-  /** By height. */
+  /** Colours of the land by height. */
   land: [height: number, colour: Colour][]
-  /** How much slopes differ in light. */
+  /** Strength of the shading of slopes. */
   relief: number
 }
 const styles: Record<'map' | 'imagery', Style> = {
@@ -85,8 +85,11 @@ const shades = (land: Style['land']) =>
   })
 const colours = { map: shades(styles.map.land), imagery: shades(styles.imagery.land) }
 
-/** An outline that runs over the date line, in one piece; what sticks out there comes in again on the other side. */
-function unrolled(ring: number[][]): number[][][] {
+/**
+ * Returns an outline that crosses the date line in one piece, with a copy 360 degrees to each side, so that its other
+ * part is drawn, too.
+ */
+function acrossDateLine(ring: number[][]): number[][][] {
   let [turn, last] = [0, ring[0]![0]!]
   const course = ring.map(([x, y]) => {
     if (Math.abs(x! - last) > 180) turn += x! > last ? -360 : 360
@@ -95,13 +98,13 @@ function unrolled(ring: number[][]): number[][][] {
   })
   if (course.every(([x], n) => x === ring[n]![0])) return [ring]
   const [start, end] = [course[0]![0]!, course.at(-1)![0]!]
-  // Once around the pole.
+  // The outline goes around the pole: close it there.
   if (Math.abs(end - start) > 180) course.push([end, -90], [start, -90])
   return [-360, 0, 360].map((aside) => course.map(([x, y]) => [x! + aside, y!]))
 }
 
 let shape: Path2D | undefined
-/** All land of the world, in degrees. */
+/** All land of the world, in degrees. Loaded once. */
 function landShape(): Path2D {
   if (!shape) {
     const world = createRequire(import.meta.url)('world-atlas/land-50m.json') as Topology<{ land: GeometryCollection }>
@@ -115,7 +118,7 @@ function landShape(): Path2D {
     shape = new Path2D(
       polygons
         .flat()
-        .flatMap(unrolled)
+        .flatMap(acrossDateLine)
         .map((ring) => `M${ring.map((at) => at.join(' ')).join('L')}Z`)
         .join(''),
     )
@@ -123,24 +126,26 @@ function landShape(): Path2D {
   return shape
 }
 
-/** Points of the picture that share one height. */
-const COARSE = 8
-/** How many of these the side of a valley is smoothed over. */
+/** The height is calculated once for squares with this side, in pixels. */
+const CELL = 8
+/** Blur radius for the sides of valleys, in cells. */
 const BLUR = 9
-/** How far lines swing out to the side. */
+/** How far lines bend to the side, relative to their length. */
 const BENDS = { river: 0.22, brook: 0.3, road: 0.12 }
-/** One village at most in a square of so many degrees; those of the second kind are seen from nearer. */
+/**
+ * Side of the squares that hold at most one village, in degrees. The smaller ones are shown from higher zoom levels on.
+ */
 const VILLAGES = [0.04, 0.008, 0.0016]
 const FONTS = '"WenQuanYi Micro Hei", "Noto Sans CJK SC", "PingFang SC", "Microsoft YaHei", sans-serif'
 
-/** The piece that is drawn, and how its places lie on the paper. */
+/** The area to draw, and the conversion of positions to pixels. */
 interface Sheet {
   area: Area
   edge: number
-  /** Degrees a point. */
+  /** Degrees per pixel. */
   fine: number
   at(position: Position): Position
-  /** Lines with all their bends. */
+  /** Path of the lines, with their bends. */
   trace(courses: Position[][], bends: number): Path2D
 }
 function sheetOf(area: Area, edge: number): Sheet {
@@ -160,7 +165,7 @@ function sheetOf(area: Area, edge: number): Sheet {
 interface Stream {
   path: Path2D
   width: number
-  /** From side to side. */
+  /** Width of the valley in pixels. */
   valley: number
 }
 function streamsOn({ area, fine, trace }: Sheet): Stream[] {
@@ -168,7 +173,7 @@ function streamsOn({ area, fine, trace }: Sheet): Stream[] {
     .filter(({ rank }) => fine < [1, 0.03, 0.005][rank]!)
     .map(({ rank, course }) => ({
       path: trace([course], BENDS.river),
-      // In degrees, unless that would be too thin to see.
+      // The width is given in degrees, but never becomes too thin to see.
       width: Math.max([2.2, 1.6, 1.2][rank]!, [0.008, 0.0025, 0.0009][rank]! / fine),
       valley: 0.05 / fine,
     }))
@@ -182,15 +187,15 @@ function streamsOn({ area, fine, trace }: Sheet): Stream[] {
   return [...great, ...brooks]
 }
 
-/** How deep each coarse point lies in a valley, at every fourth place. */
+/** Depth of the valley at each cell, in every fourth value. */
 function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
-  const dug = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
-  const pen = dug.getContext('2d')
-  pen.setTransform(1 / COARSE, 0, 0, 1 / COARSE, 1 + BLUR, 1 + BLUR)
+  const canvas = createCanvas(cells + 2 * BLUR, cells + 2 * BLUR)
+  const pen = canvas.getContext('2d')
+  pen.setTransform(1 / CELL, 0, 0, 1 / CELL, 1 + BLUR, 1 + BLUR)
   pen.lineCap = pen.lineJoin = 'round'
   pen.strokeStyle = 'rgb(0 0 0 / 0.3)'
   for (const { path, width, valley } of streams) {
-    // From so near there is only its floor.
+    // At this zoom level the whole area is the floor of the valley.
     if (valley > 400) continue
     for (const part of [1, 0.7, 0.4, 0.1]) {
       pen.lineWidth = width + valley * part
@@ -199,14 +204,14 @@ function valleysOf(streams: Stream[], cells: number): Uint8ClampedArray {
   }
   const smooth = createCanvas(cells, cells).getContext('2d')
   smooth.filter = `blur(${BLUR / 3}px)`
-  smooth.drawImage(dug, -BLUR, -BLUR)
+  smooth.drawImage(canvas, -BLUR, -BLUR)
   return smooth.getImageData(0, 0, cells, cells).data
 }
 
 function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stream[], look: 'map' | 'imagery') {
-  // With one more on each side, so that the picture goes on where its neighbours end.
-  const cells = edge / COARSE + 2
-  const step = COARSE * fine
+  // One more cell on each side lets the picture continue in the neighbouring tiles.
+  const cells = edge / CELL + 2
+  const step = CELL * fine
   const valleys = valleysOf(streams, cells)
   const heights = new Float32Array(cells * cells)
   const landAt = landscape()
@@ -222,13 +227,13 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
   const paper = small.getContext('2d')
   const picture = paper.createImageData(cells, cells)
   const { data } = picture
-  // From far away slopes would not be seen.
+  // Exaggerate slopes at low zoom levels, where they would not be visible.
   const steep = (1 + 35 * Math.sqrt(fine)) / (2 * step * 111_000)
   for (let row = 0, n = 0; row < cells; row++)
     for (let column = 0; column < cells; column++, n++) {
       const [left, right] = [column ? n - 1 : n, column < cells - 1 ? n + 1 : n]
       const [above, below] = [row ? n - cells : n, row < cells - 1 ? n + cells : n]
-      // The sun stands in the north-west.
+      // The light comes from the north-west.
       const slope = (heights[right]! - heights[left]! + heights[below]! - heights[above]!) * steep
       const light = 1 + relief * (slope / (1 + Math.abs(slope)) - 0.2)
       const colour = colours[look][Math.max(0, Math.min(259, Math.round(heights[n]! / 25)))]!
@@ -236,7 +241,7 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
       data[n * 4 + 3] = 255
     }
   paper.putImageData(picture, 0, 0)
-  pen.drawImage(small, -COARSE, -COARSE, cells * COARSE, cells * COARSE)
+  pen.drawImage(small, -CELL, -CELL, cells * CELL, cells * CELL)
 }
 
 function drawSea(pen: SKRSContext2D, { area: { west, south }, edge, fine }: Sheet) {
@@ -276,10 +281,10 @@ function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, hig
       width: Math.max([2, 1.6, 1.4, 1.2][rank]!, [0.0004, 0.0003, 0.0002, 0.0001][rank]! / fine),
       colours: rank < 3 ? highway : road,
     }))
-  // All borders lie beneath all surfaces: roads meet without a line between them.
+  // Draw all borders before all surfaces, so that no line separates roads where they meet.
   for (const surface of [0, 1] as const)
     for (const { path, width, colours } of [...lanes, ...highroads]) {
-      // Thin ones have no room for a border.
+      // Thin roads have no space for a border.
       if (!surface && width < 1.2) continue
       pen.strokeStyle = colours[surface]
       pen.lineWidth = surface ? width : width + 1.6
@@ -287,7 +292,7 @@ function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, hig
     }
 }
 
-/** `mark` stands small in a corner. */
+/** Draws an area as a square picture. `mark` is a small text in its corner. */
 export function drawArea(area: Area, edge: number, look: Look, mark = ''): Canvas {
   const canvas = createCanvas(edge, edge)
   const pen = canvas.getContext('2d')
@@ -316,8 +321,8 @@ export function drawArea(area: Area, edge: number, look: Look, mark = ''): Canva
   return canvas
 }
 
-/** From how many degrees a point on names are too many. */
-const NAMED = [0.08, 0.012, 0.0023, 0.0006]
+/** Degrees per pixel from which names of a rank are left out, because there would be too many. */
+const NAME_LIMITS = [0.08, 0.012, 0.0023, 0.0006]
 
 function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
   pen.textAlign = 'center'
@@ -343,5 +348,5 @@ function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
     if (size / fine > 110 && size / fine < 3000)
       for (const { name, at } of villagesIn(area, size)) write(name, at, 11, '#6a6a62')
   for (const { name, at, rank } of places)
-    if (fine < NAMED[rank]!) write(name, at, [15, 14, 13, 12][rank]!, rank < 2 ? '#1f2630' : '#3c444f')
+    if (fine < NAME_LIMITS[rank]!) write(name, at, [15, 14, 13, 12][rank]!, rank < 2 ? '#1f2630' : '#3c444f')
 }

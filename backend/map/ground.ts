@@ -1,11 +1,9 @@
-/*
- * What the formula makes of the country: heights, courses with all their bends, brooks, villages and roads. All of it
- * depends on the position alone, so that tiles fit together, and those of one level to those of another.
- */
+/* Invents the details of the sample country: heights, bends of lines, brooks, villages and roads. Everything depends
+   only on the position, so that tiles fit together on each zoom level and between levels. */
 import { createNoise2D } from 'simplex-noise'
 import { heights, places, REACH, rivers, type Place, type Position } from './country'
 
-/** Between 0 and 1, the same for the same numbers. */
+/** A number between 0 and 1 that looks random but is always the same for the same arguments. */
 export function chance(...numbers: number[]): number {
   let hash = 0x811c9dc5
   for (const number of numbers) hash = Math.imul(hash ^ Math.round(number * 1e6), 0x01000193) + (hash >>> 15)
@@ -16,50 +14,53 @@ export function chance(...numbers: number[]): number {
 export interface Area {
   west: number
   south: number
-  /** Degrees from edge to edge. */
+  /** Width and height in degrees. */
   span: number
 }
-/** Not further from the area than that. */
+/** Whether a position is in the area or at most `margin` degrees away. */
 export const near = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
   x > west - margin && x < west + span + margin && y > south - margin && y < south + span + margin
 
 // ---- heights
 
-/** Height and roughness at each crossing of a net of quarter degrees. */
-const NET = 4
+/** Height and relief are calculated at the crossings of a grid with this number of lines per degree. */
+const GRID = 4
 type Land = [height: number, rough: number]
-const net = new Map<number, Land>()
+const gridCache = new Map<number, Land>()
 function crossing(x: number, y: number): Land {
   const key = x * 10_000 + y
-  let found = net.get(key)
+  let found = gridCache.get(key)
   if (!found) {
     let [height, rough, sum] = [0, 0, 0]
     for (let n = 0; n < heights.length; n += 4) {
-      const [dx, dy] = [heights[n]! - x / NET, heights[n + 1]! - y / NET]
+      const [dx, dy] = [heights[n]! - x / GRID, heights[n + 1]! - y / GRID]
       const away = 0.003 + dx * dx + dy * dy
       const weight = 1 / (away * Math.sqrt(away))
       height += heights[n + 2]! * weight
       rough += heights[n + 3]! * weight
       sum += weight
     }
-    net.set(key, (found = [height / sum, rough / sum]))
+    gridCache.set(key, (found = [height / sum, rough / sum]))
   }
   return found
 }
 const eased = (t: number) => t * t * (3 - 2 * t)
 
-/** Height of the land, and how far it goes up and down. To be asked from point to point; the answer is overwritten. */
+/**
+ * Returns a function for the height and relief of the land. It is fast for a series of neighbouring positions. Each
+ * call overwrites the previous result.
+ */
 export function landscape(): (longitude: number, latitude: number) => Land {
   let [x, y] = [NaN, NaN]
   let corners: Land[] = []
   const answer: Land = [0, 0]
   return (longitude, latitude) => {
-    const [east, north] = [Math.floor(longitude * NET), Math.floor(latitude * NET)]
+    const [east, north] = [Math.floor(longitude * GRID), Math.floor(latitude * GRID)]
     if (east !== x || north !== y) {
       ;[x, y] = [east, north]
       corners = [crossing(x, y), crossing(x + 1, y), crossing(x, y + 1), crossing(x + 1, y + 1)]
     }
-    const [u, v] = [eased(longitude * NET - x), eased(latitude * NET - y)]
+    const [u, v] = [eased(longitude * GRID - x), eased(latitude * GRID - y)]
     const [a, b, c, d] = [(1 - u) * (1 - v), u * (1 - v), (1 - u) * v, u * v]
     const [sw, se, nw, ne] = corners as [Land, Land, Land, Land]
     answer[0] = sw[0] * a + se[0] * b + nw[0] * c + ne[0] * d
@@ -70,7 +71,7 @@ export function landscape(): (longitude: number, latitude: number) => Land {
 const landAt = landscape()
 
 const noise = createNoise2D(() => 0.37)
-/** Ridges and valleys between -1 and 1, down to those of `finest` degrees. */
+/** Height of ridges and valleys, between -1 and 1. `finest` is the width of the smallest ones in degrees. */
 export function ridges(longitude: number, latitude: number, finest: number): number {
   let [sum, size, width] = [0, 0.6, 0.9]
   for (let n = 0; width > finest; n++) {
@@ -83,12 +84,12 @@ export function ridges(longitude: number, latitude: number, finest: number): num
 
 // ---- lines
 
-/** Where a straight line bends first. */
+/** The point to which the middle of a straight line is moved, to make it bend. */
 export function bendOf(a: Position, b: Position, bends: number): Position {
   const aside = (chance(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
 }
-/** A line with its bends, as fine as `finest` asks near the area; elsewhere it stays straight. */
+/** A line with its bends. Near the area its parts become shorter than `finest`; elsewhere it stays straight. */
 export function winding(course: Position[], area: Area, finest: number, bends: number): Position[] {
   const line: Position[] = [course[0]!]
   function go(a: Position, b: Position) {
@@ -107,7 +108,7 @@ export interface Line {
   course: Position[]
 }
 
-/** Those that no third one lies between are neighbours. */
+/** Pairs of places that are closer to each other than any third place is to both of them. */
 function neighbours<T extends { at: Position }>(all: T[], longest: number): [T, T][] {
   const away = (a: T, b: T) => (a.at[0] - b.at[0]) ** 2 + (a.at[1] - b.at[1]) ** 2
   return all.flatMap((a, n) =>
@@ -121,7 +122,7 @@ function neighbours<T extends { at: Position }>(all: T[], longest: number): [T, 
 const between = (all: Place[], longest: number): Line[] =>
   neighbours(all, longest).map(([a, b]) => ({ rank: Math.max(a.rank, b.rank), course: [a.at, b.at] }))
 
-/** Between capitals, cities, counties and towns. */
+/** Roads between capitals, cities, counties and towns. */
 export const highways: Line[] = [0, 1, 2, 3].flatMap((rank) =>
   between(
     places.filter((place) => place.rank <= rank),
@@ -129,7 +130,7 @@ export const highways: Line[] = [0, 1, 2, 3].flatMap((rank) =>
   ).filter((line) => line.rank === rank),
 )
 
-// ---- what lies between the places that have a name
+// ---- invented places
 
 export interface Village {
   name: string
@@ -138,10 +139,10 @@ export interface Village {
 const names =
   '青龙 白果 石板 老鹰 大坪 磨子 黄家 水井 观音 二台 楠木 回龙 幸福 红旗 金马 龙池 桂花 高桥 柏树 双河'.split(' ')
 
-/** One at most in each square of `size` degrees; the steeper the land, the fewer. */
+/** Villages in and around the area, at most one in each square of `size` degrees. Steep land has fewer. */
 export function villagesIn({ west, south, span }: Area, size: number): Village[] {
   const found: Village[] = []
-  // Roads lead to those around the area.
+  // Include villages around the area, because roads lead to them.
   for (let x = Math.floor(west / size) - 2; x <= (west + span) / size + 2; x++)
     for (let y = Math.floor(south / size) - 2; y <= (south + span) / size + 2; y++) {
       const at: Position = [(x + 0.15 + 0.7 * chance(x, y, 1)) * size, (y + 0.15 + 0.7 * chance(x, y, 2)) * size]
@@ -156,7 +157,7 @@ export function villagesIn({ west, south, span }: Area, size: number): Village[]
 export const lanesBetween = (villages: Village[], size: number): Position[][] =>
   neighbours(villages, size * 2).map(([a, b]) => [a.at, b.at])
 
-/** Points along the great rivers, which brooks run to. */
+/** Points along the large rivers, towards which brooks flow. */
 const shores = rivers.flatMap(({ course }) =>
   course.slice(1).flatMap((to, n) => {
     const from = course[n]!
@@ -167,14 +168,14 @@ const shores = rivers.flatMap(({ course }) =>
     ])
   }),
 )
-const toShore = new Map<string, number>()
-function wayDown(x: number, y: number, size: number): number {
+const distances = new Map<string, number>()
+function distanceToRiver(x: number, y: number, size: number): number {
   const key = `${x} ${y} ${size}`
-  let found = toShore.get(key)
+  let found = distances.get(key)
   if (found === undefined) {
     const at = spring(x, y, size)
     found = Math.min(...shores.map((shore) => Math.hypot(shore[0] - at[0], shore[1] - at[1])))
-    toShore.set(key, found)
+    distances.set(key, found)
   }
   return found
 }
@@ -183,16 +184,19 @@ const spring = (x: number, y: number, size: number): Position => [
   (y + 0.1 + 0.8 * chance(x, y, 6)) * size,
 ]
 
-/** Each brook runs to the neighbour that is nearest to a river, until there is none nearer. */
+/**
+ * Brooks in the area. Each spring is connected to the neighbouring spring that is nearest to a river, unless it is the
+ * nearest itself.
+ */
 export function brooksIn({ west, south, span }: Area, size: number): Position[][] {
   const found: Position[][] = []
   for (let x = Math.floor(west / size) - 1; x <= (west + span) / size + 1; x++)
     for (let y = Math.floor(south / size) - 1; y <= (south + span) / size + 1; y++) {
-      let [best, least] = [[x, y] as [number, number], wayDown(x, y, size)]
+      let [best, least] = [[x, y] as [number, number], distanceToRiver(x, y, size)]
       for (const [dx, dy] of [-1, 0, 1].flatMap((dx) => [-1, 0, 1].map((dy) => [dx, dy] as const)))
-        if (wayDown(x + dx, y + dy, size) < least) {
+        if (distanceToRiver(x + dx, y + dy, size) < least) {
           best = [x + dx, y + dy]
-          least = wayDown(...best, size)
+          least = distanceToRiver(...best, size)
         }
       if (best[0] !== x || best[1] !== y) found.push([spring(x, y, size), spring(...best, size)])
     }

@@ -1,17 +1,17 @@
-/* People who can sign in. Their demo passwords are printed at the start; the server keeps hashes only. */
+/* Demo users. Their passwords are printed at the start, and the server stores only hashes. */
 import { digestOf, keep } from '../passwords'
 import type { Account } from '../types'
 
 export const demoPassword = 'demo@2024'
 
 interface Person extends Omit<Account, 'tenantId' | 'face' | 'password'> {
-  /** What the start message says about the account; absent: not mentioned there. */
+  /** Description of the account in the start message. Accounts without one are not listed there. */
   about?: string
   password?: string
   face?: string
 }
 
-/** Rough outline of an area: its box with the corners cut off. */
+/** Rough outline of an area: a rectangle with its corners cut off. */
 function area(code: string, west: number, south: number, east: number, north: number) {
   const x = (east - west) / 5
   const y = (north - south) / 5
@@ -143,10 +143,10 @@ export const people: Person[] = [
   },
 ]
 
-const kept = new Map<string, string>()
+const hashes = new Map<string, string>()
 const hashOf = (password: string) => {
-  if (!kept.has(password)) kept.set(password, keep(digestOf(password)))
-  return kept.get(password)!
+  if (!hashes.has(password)) hashes.set(password, keep(digestOf(password)))
+  return hashes.get(password)!
 }
 
 export const seedAccounts = (): Account[] =>

@@ -1,4 +1,5 @@
-/* Code lists of the training side. Keys run from 1 in list order unless a list says otherwise. */
+/* Dictionaries of the training side. Keys count from 1 in the order of the list, unless a list sets another first key.
+ */
 const list = (text: string, first = 1) =>
   text.split(' ').map((dictValue, i) => ({ dictKey: String(i + first), dictValue }))
 

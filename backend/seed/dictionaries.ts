@@ -1,11 +1,11 @@
 /*
- * Code lists of the hazard side: list -> code -> name, in the order in which pickers offer them. The server answers
- * them after a sign-in, and the database that ships with the app holds them for work without a network.
- * Several lists name the same stored field (a form picks from one, a view reads another), so they share their entries.
+ * Dictionaries of the hazard side: dictionary -> code -> name, in the order in which forms offer the names. The server
+ * sends them after a sign-in, and the database shipped with the app contains them for offline work. Several
+ * dictionaries share their entries, because a form and a view may use different ones for the same stored field.
  */
 type Entries = Record<string, string>
 
-/** Codes A, B, C and so on. */
+/** Entries with the codes A, B, C and so on. */
 const letters = (names: string): Entries =>
   Object.fromEntries(names.split(' ').map((name, i) => [String.fromCharCode(65 + i), name]))
 const digits = (names: string, from = 0): Entries =>
@@ -83,7 +83,7 @@ export const dictionaries: Record<string, Entries> = {
   LANDUSAGE: letters('旱地 草地 水田 灌木 森林 裸露 建筑'),
   GROUNDWATEROUTCROP: letters('上升泉 下降泉 溢水点 湿地'),
   GROUNDWATERSUPPLYTYPE: letters('降雨 地表水 融雪 人工'),
-  // Two generations of records: some hold digits, some letters.
+  // Old and new records use different codes: digits or letters.
   MONITORSUGGESTION: { ...digits(monitoring), ...letters(monitoring) },
   MONITORSUGGESTIONBT: letters(monitoring),
   TREATMENTSUGGESTIONBT: prevention,
@@ -232,12 +232,12 @@ export const dictionaries: Record<string, Entries> = {
   SBRSF: letters('群测群防员 村干部 乡镇干部 群众 其他'),
   FHHXTJ: letters('已完成工程治理 已完成搬迁避让 灾害体已消除 威胁对象已消失'),
   FWXZ: letters('已拆除 未拆除 无房屋'),
-  /** "1": a patrol is refused when the phone is farther from the point than the distance, in km. */
+  /** `isOpen` "1": a patrol is refused if the phone is farther from the hazard point than `distance`, in km. */
   isOpenDZWL: { isOpen: '0' },
   DZWLDistance: { distance: '2' },
 }
 
-/** The n-th code of a list, counted round. */
+/** Code number `n` of a dictionary. After the last one it starts again with the first. */
 export function itemOf(list: string, n: number): string {
   const codes = Object.keys(dictionaries[list])
   return codes[n % codes.length]

@@ -1,10 +1,10 @@
-/* Examinations, certificates and results of the first demo trainee, and what can be signed up for. */
+/* Examinations that are open for sign-up, and the examinations, certificates and results of the first demo trainee. */
 import type { CertificateRecord, Transcript } from '../../src/common/training/trainingRecords'
 import { day, dayAt, dayText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
-/** Whoever is trained again has a certificate, and is examined for the next one. */
+/** Kind of the examination after a class: 2 for trainees who renew a certificate, otherwise 0. */
 const examKind = ({ examType }: Rec) => (examType ? 2 : 0)
 
 export function seedExams(store: Store, accounts: Account[]): void {
@@ -38,7 +38,7 @@ export function seedExams(store: Store, accounts: Account[]): void {
 
   const trainee = accounts.find((a) => a.role === 'xy')
   if (!trainee) return
-  // One in each state, newest first; the one to be paid leads, since it asks for something.
+  // One examination in each state, newest first. The one with an unpaid fee is the first, since the trainee has to act.
   const states = [4, 5, 6, 0, 1, 2, 3, 7, 8, 9, 10, 11]
   fill(
     'examine',

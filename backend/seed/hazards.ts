@@ -1,4 +1,5 @@
-/* Hazard points with their survey records, survey projects, patrol tasks and checks. The same at every start. */
+/* Hazard points with their survey records, survey projects, patrol tasks and checks. They are the same at every start.
+ */
 import { areaOf, areasBelow } from '../families/regions'
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
@@ -35,7 +36,7 @@ const names = [
   '回龙寺',
 ]
 
-/** Everything of a survey record that does not depend on the kind. */
+/** Fields of a survey record that do not depend on the kind. */
 function common(n: number, place: (typeof places)[number], within: number, kind: (typeof kinds)[number]): Rec {
   const county = areaOf(place.code)!
   const city = areaOf(county.parent)!
@@ -88,7 +89,7 @@ function common(n: number, place: (typeof places)[number], within: number, kind:
   }
 }
 
-/** The listed row of a point, taken from its survey record. */
+/** Row of a hazard point in the list, made from its survey record. */
 export function basicInfo(survey: Rec, kindName: string): Rec {
   const same = [
     ...['UNIFIEDCODE', 'PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME', 'COUNTYNAME', 'TOWN', 'TOWNNAME', 'LOCATION'],
@@ -122,7 +123,7 @@ export function seedHazards(store: Store): void {
       const prefix = place.code + kind.code
       serials.set(prefix, (serials.get(prefix) ?? 0) + 1)
       const UNIFIEDCODE = prefix + String(serials.get(prefix)).padStart(4, '0')
-      // Most points belong to the first project, so that its list has several pages.
+      // Most hazard points belong to the first project, so that its list has several pages.
       const project = place.code === '510181' ? projects[0] : projects[n % 12]
       const survey: Rec = {
         ...common(n, place, within, kind),
@@ -147,7 +148,7 @@ export function seedHazards(store: Store): void {
       })
       if (n % 7 !== 1) continue
 
-      // Some points have something to do: a patrol or a check, each with a record taken over from it.
+      // Some hazard points have a patrol task or a check, with a survey record of their own for it.
       const history = { ...survey, GUID: guid('history', n), SJLY: '2', SJLYID: guid('task', n) }
       store.rows(`${kind.table}_HISTORY`).push(history)
       const where = {

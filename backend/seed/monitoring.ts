@@ -1,4 +1,5 @@
-/* Disasters and dangers, rain stations, monitoring points with their devices, and who helps. They lie among the seeded hazard points. */
+/* Disasters and dangers, rain stations, monitoring points with their devices, and rescue teams, experts and supplies.
+   They are placed near the hazard points. */
 import { dayText, hour, timeOf, timeText } from '../clock'
 import { areaOf } from '../families/regions'
 import type { Rec, Store } from '../store'
@@ -7,7 +8,7 @@ import { places } from './places'
 const day = 24 * hour
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
 
-/** The same every time, from 0 to 1, with no run that the eye can see. */
+/** A number between 0 and 1 that looks random but is always the same for the same arguments. */
 export const chance = (...seeds: (string | number)[]): number => {
   let hash = 2166136261
   for (const letter of seeds.join('|')) hash = Math.imul(hash ^ letter.charCodeAt(0), 16777619)
@@ -15,14 +16,14 @@ export const chance = (...seeds: (string | number)[]): number => {
   return ((hash ^ (hash >>> 13)) >>> 0) / 2 ** 32
 }
 
-/** Division columns of a county. */
-function within(county: string): Rec {
+/** Division fields for a county. */
+function divisionOf(county: string): Rec {
   const area = areaOf(county)!
   const city = areaOf(area.parent)!
   return { PROVINCE: city.parent, CITY: city.code, COUNTY: county, COUNTYNAME: area.name }
 }
 
-/** Two generations of records: the older ones hold letters. */
+/** A report of a disaster or danger. Old reports use letters as codes, newer ones digits. */
 function caseOf(point: Rec, n: number): Rec {
   const old = n % 5 === 4
   const disaster = n % 2 === 0
@@ -38,7 +39,7 @@ function caseOf(point: Rec, n: number): Rec {
     ISZAIQINGORXIANQING: (old ? ['A', 'B'] : ['1', '2'])[disaster ? 0 : 1],
     ALARMLEVEL: old ? 'DCBA'[level] : String(level + 1),
     HAPPENPLACE: point.LOCATION,
-    // A report that came by phone has no position.
+    // A report that came by telephone has no position.
     LONGITUDE: n === 3 ? '' : point.LONGITUDE,
     LATITUDE: n === 3 ? '' : point.LATITUDE,
     OCCURTIME: time,
@@ -63,7 +64,7 @@ function caseOf(point: Rec, n: number): Rec {
   }
 }
 
-/** Sensors by the two digits of their type. */
+/** Name and data fields of a sensor, by its type code. */
 const sensors: Record<string, [name: string, field: string]> = {
   '01': ['雨量计', 'value'],
   '05': ['表面位移计', 'value'],
@@ -87,8 +88,8 @@ export function seedMonitoring(store: Store): void {
       LONGITUDE: at === 5 ? 0 : Number((longitude + (n - 1) * 0.06).toFixed(5)),
       LATITUDE: at === 5 ? 0 : Number((latitude + (n - 1) * 0.045).toFixed(5)),
       CREATETIME: `2023-0${(at % 9) + 1}-11 10:00:00`,
-      ...within(code),
-      /** How many days of readings it has. */
+      ...divisionOf(code),
+      /** Number of days for which it has readings. */
       days: [30, 3, 0][at] ?? 30,
     })
   })
@@ -118,7 +119,7 @@ export function seedMonitoring(store: Store): void {
         CITY: point.CITY,
         COUNTY: point.COUNTY,
       })
-      // The first point has everything, the fourth nothing.
+      // The first point has all types of sensors, the fourth none.
       const types = n === 0 ? ['05', '07', '30', '01'] : n === 3 ? [] : [['17', '01'], ['05'], ['07']][n % 3]
       if (!types.length) return
       const device = guid('device00', n)
@@ -179,7 +180,7 @@ export function seedMonitoring(store: Store): void {
       EXPERTNAME: people[(n * 3) % 7],
       MOBILE: `1380002${String(n).padStart(4, '0')}`,
       ORGANIZENAME: ['四川省地质环境监测站', '成都理工大学', '四川省地质工程勘察院'][n % 3],
-      // One is on the road.
+      // One expert is travelling and has no complete position.
       ...(n === 4 ? { LONGITUDE: '103.7', LATITUDE: '' } : near(n, 0.09)),
     })
   for (let n = 0; n < 34; n++)
@@ -192,15 +193,15 @@ export function seedMonitoring(store: Store): void {
     })
 }
 
-// ---- readings: made when they are asked for, up to now
+// ---- readings, calculated on request up to the current time
 
-/** Sunny days have a reading, too. */
+/** Rain of a day. Dry days have a reading of 0. */
 const rainOf = (station: string, date: string) => {
   const luck = chance(station, date)
   return luck < 0.45 ? 0 : Number(((luck - 0.45) * 90).toFixed(1))
 }
 
-/** One reading each morning, oldest first, from as long ago as the station has been sending. */
+/** One reading each morning, oldest first, for the days on which the station has been working. */
 export function rainReadings(station: Rec, from = '', to = '9999'): Rec[] {
   const latest = timeText().slice(11) < '08:00:00' ? 1 : 0
   return Array.from({ length: station.days }, (_, n) => dayText(-(station.days - 1 - n + latest) * day))
@@ -224,7 +225,7 @@ export function dailyRain(code: string, start: number, end: number): Rec[] {
   return rows
 }
 
-/** Hourly, on the hour. Now and then a value is missing, and for some hours each week the device is off. */
+/** One reading every full hour. Some values are missing, and each week the device is off for a few hours. */
 export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   const { DeviceCode: code, DeviceTypeCode: type } = sensor
   const rows: Rec[] = []
@@ -246,5 +247,5 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   return rows
 }
 
-/** The whole of a day that is named by its first moment. */
+/** End of the day that begins at `time`. */
 export const endOfDay = (time: number) => timeOf(`${dayText(time - Date.now())} 23:59:59`)

@@ -1,4 +1,4 @@
-/* Counties that the seeded hazard points lie in, with a point near the middle of each. */
+/* Counties with hazard points: a position near the middle, and the number of points. */
 export const places: { code: string; longitude: number; latitude: number; points: number }[] = [
   { code: '510181', longitude: 103.62, latitude: 31.06, points: 46 },
   { code: '510182', longitude: 103.88, latitude: 31.15, points: 12 },
@@ -11,7 +11,7 @@ export const places: { code: string; longitude: number; latitude: number; points
   { code: '513401', longitude: 102.24, latitude: 27.86, points: 5 },
   { code: '500236', longitude: 109.46, latitude: 31.0, points: 4 },
   { code: '530627', longitude: 104.87, latitude: 27.44, points: 4 },
-  // Where classes and examinations are held.
+  // The county where classes and examinations take place.
   { code: '510105', longitude: 104.0657, latitude: 30.6594, points: 0 },
 ]
 

@@ -1,7 +1,5 @@
-/*
- * What the stand-in's records hold beside what all kinds share: 'FIELD=value' between semicolons. Every field that a
- * record can have is named, also where it is empty.
- */
+/* Record fields that differ by kind, as 'FIELD=value' separated by semicolons. Every field that a record can have is
+   listed, even if it is empty. */
 import type { Rec } from '../store'
 import { dictionaries, itemOf } from './dictionaries'
 
@@ -13,7 +11,7 @@ const record = (text: string): Rec =>
     }),
   )
 
-/** Landslides differ from one to the next. */
+/** Survey fields of landslide number `n`: these records differ from each other. */
 const landslide = (n: number): Rec => ({
   LANDSLIPYEAR: itemOf('LANDSLIPYEARHP', n),
   LANDSLIPTIME: '2008-05-12',
@@ -87,7 +85,7 @@ const landslide = (n: number): Rec => ({
   PREVENTIONPLAN: itemOf('HIDDENDANGER', 0),
 })
 
-/** Those of the other kinds, by the word in the table names. */
+/** Survey fields of the other kinds, by the kind's part of table names. */
 const surveys: Record<string, Rec> = {
   AVALANCHE: record(`
     FD=1; ZBX=1; X=3421560.2; Y=35412280.6; Z=1120; AVALANCHETYPE=C; ALTTOP=37; ALTBOTOM=9; SLOPETYPE=A;
@@ -286,7 +284,7 @@ const exposed = record(`
   COMMUNICATIONFACILTIES=1; OTHERFACILITIES=水渠一段; RISKEVALUATION=A; ISYGJY=A; ISSURVEY=A; ISMAPPING=A;
   ISQCQF=A;
 `)
-/** Risk surveys. */
+/** Risk surveys, by the kind's part of table names. */
 export const risks: Record<string, Rec> = {
   AVALANCHE: {
     ...exposed,
@@ -373,7 +371,7 @@ export const risks: Record<string, Rec> = {
   },
 }
 
-/** What a relocation and what protective works say for writing a point off. */
+/** Reasons for writing off a hazard point: its households were relocated, or protective works were built. */
 export const relocated = record(`
   BQBQQK=3户/12人; BQBQQK2=幸福镇人民政府; BQBQQK3=是; BQBQQK4=无; BQBQQK5=已拆除，无回流可能; BQBQQK6=已设置;
 `)

@@ -1,9 +1,9 @@
-/* Declarations on their way through the approval: one of each data source, and enough for a list of several pages. */
+/* Declarations in approval: one from each data source, and enough of them for a list of several pages. */
 import { kinds } from '../kinds'
 import type { Rec, Store } from '../store'
 
 interface Step {
-  /** Level: 3 county, 2 city, 1 province. */
+  /** Level of the approval: 3 county, 2 city, 1 province. */
   SHJB: number
   ACCOUNT: string
   NAME: string
@@ -13,7 +13,7 @@ const county: Step = { SHJB: 3, ACCOUNT: 'diaocha', NAME: '陈志强', SHYJ: '�
 const city: Step = { SHJB: 2, ACCOUNT: 'shiji', NAME: '刘芳', SHYJ: '材料齐全，同意。' }
 const province: Step = { SHJB: 1, ACCOUNT: 'shengji', NAME: '周伟', SHYJ: '同意入库。' }
 
-/** `level`: who has to decide next. */
+/** `level`: the level that has to decide next. */
 interface Review {
   kind: string
   at?: number
@@ -37,7 +37,7 @@ const reviews: Review[] = [
     STATUS: '2',
   },
   ...Array.from({ length: 7 }, (_, n): Review => ({ kind: '滑坡', at: n + 1, SJLY: '2', type: 'U', level: 3 })),
-  // The newest come first.
+  // The newest declarations are first in the list.
   { kind: '斜坡', SJLY: '4', type: 'U', level: 3 },
   { kind: '地裂缝', SJLY: '7', type: 'A', level: 3 },
   { kind: '地面塌陷', SJLY: '6', type: 'D', level: 3 },
@@ -46,7 +46,9 @@ const reviews: Review[] = [
   { kind: '滑坡', SJLY: '1', type: 'A', level: 3 },
 ]
 
-/** Table of what points said when their declarations were begun, by the key of the declaration's survey. */
+/**
+ * Table with the survey records as they were before their declarations, by the key of the declaration's survey record.
+ */
 export const BEFORE = 'SURVEY_BEFORE'
 
 export function seedReviews(store: Store): void {
@@ -102,12 +104,12 @@ export function seedReviews(store: Store): void {
       }),
     )
 
-    // The survey record as it was when the point was reported.
+    // The survey record as it was when the hazard point was declared.
     if (SJLY === '1' || SJLY === '2')
       for (const kept of [`${table}_HISTORY`, BEFORE])
         store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
     if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
-    // What the survey project says of its write-off.
+    // The write-off record of the survey project.
     if (SJLY === '3' && type === 'D') {
       const found = store.find('XIAOHAO', 'DCXM_GUID', `survey-${word}`)
       const relation = store.find('ZHRELATION', 'F_OBJECTID', `survey-${word}`)

@@ -1,4 +1,4 @@
-/* Notices, organisations with their classes, courses, and what the first demo trainee has done so far. */
+/* Notices, organisations with their classes, courses, and the trainings of the first demo trainee. */
 import { day, dayAt, dayText, hour, minute, planText, timeOf, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
@@ -108,7 +108,10 @@ function organs(types: Rec[]): { organs: Rec[]; classes: Rec[] } {
 
 const after = (start: string, hours: number) => timeText(timeOf(start) + hours * hour - Date.now())
 
-/** Courses and classes of the demo trainee's training: one to clock in at now, one ahead, one over, some to book. */
+/**
+ * Courses and theory classes of the demo trainee: some to clock in at now, some in the future, some finished, and some
+ * that can be booked.
+ */
 function courses(organ: Rec, trainClass: Rec): { practical: Rec[]; theory: Rec[] } {
   const site = { address: organ.address, longitude: organ.longitude, latitude: organ.latitude }
   const practical = (n: number, name: string, start: string, taken = 8): Rec => ({

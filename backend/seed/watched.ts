@@ -1,4 +1,4 @@
-/* Points that people watch: what they measured and reported there, and the papers and things that belong to a point. */
+/* Watched points: patrols and measurements, and the documents and equipment of a point. */
 import { day, dayText, hour, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
@@ -9,7 +9,7 @@ const watcher = people.find((p) => p.account === 'diaocha')!
 const by = { UPLOADID: watcher.userId, UPLOADNAME: watcher.name }
 const round = (value: number) => Number(value.toFixed(1))
 
-/** Kinds whose patrols measure cracks. */
+/** Kinds for which patrols measure cracks. */
 const SLOPES = ['滑坡', '崩塌', '斜坡']
 const SIGNS = [
   ...['SLOPEPOSTERIOR', 'SLOPEMIDDLE', 'SLOPEFRONT', 'FALLOFUPPER', 'MIDDLEDEPRESSION', 'TOEUPLIFT', 'SLOPESUEFACE'],
@@ -20,12 +20,12 @@ const FLOWS = [
   ...['HOUSEFLOOD', 'FARMLANDINUNDATION', 'ROADDESTRUCTION', 'GULLYBOOM', 'GULLYDIM', 'RIVERRISE', 'RIVERINTERRUPT'],
   'ANIMALSABNORMAL',
 ]
-const seen = (signs: string[], n: number) =>
+const signsOf = (signs: string[], n: number) =>
   Object.fromEntries(
     signs.map((sign, at) => [sign, chance(sign, n) < 0.12 + (at === n % signs.length ? 1 : 0) ? 'A' : 'B']),
   )
 
-function patrols(store: Store, point: Rec, at: number) {
+function addPatrols(store: Store, point: Rec, at: number) {
   const { UNIFIEDCODE, DISASTERNAME, DISASTERTYPE } = point
   const slope = SLOPES.includes(DISASTERTYPE)
   if (!slope && DISASTERTYPE !== '泥石流') return
@@ -36,7 +36,7 @@ function patrols(store: Store, point: Rec, at: number) {
     MONITORTYPE,
   }))
   store.rows('QCQF_RELATION').push(...cracks)
-  // The first point has a year of patrols, the others a few.
+  // The first point has patrols for a year, the others only a few.
   for (let n = at ? 4 : 48; n > 0; n--) {
     const MONITORTIME = timeText(-n * 7 * day - at * hour)
     store.rows('QCQF_MONITORRECORD').push({
@@ -47,18 +47,22 @@ function patrols(store: Store, point: Rec, at: number) {
       MONITORTIME,
       ...by,
       ...(slope
-        ? { WEATHER: 'ABD'[n % 3], ...seen(SIGNS, n), REMARKS: n % 4 ? '' : '后缘裂缝雨后略有加宽，已用水泥砂浆封填。' }
+        ? {
+            WEATHER: 'ABD'[n % 3],
+            ...signsOf(SIGNS, n),
+            REMARKS: n % 4 ? '' : '后缘裂缝雨后略有加宽，已用水泥砂浆封填。',
+          }
         : {
             WEATHER: ['晴天', '阴天', '小雨'][n % 3],
             DEBRISFLOWTYPE: '沟谷型',
             MUDLEVEL: String(round(0.3 + chance(at, n))),
             GULLYSLOPE: '未堵沟道',
             WATERFLOW: '沟内水流正常',
-            ...seen(FLOWS, n),
+            ...signsOf(FLOWS, n),
           }),
     })
     cracks.forEach((crack, c) => {
-      // The last one was found later, and now and then a mark is under water.
+      // The last crack was found later, and some readings are missing because a mark is under water.
       if ((c === 2 && n > 20) || chance(crack.GUID, n) < 0.08) return
       store.rows('QCQF_VALUE').push({
         GUID: guid('width000', at * 1000 + n * 10 + c),
@@ -72,7 +76,7 @@ function patrols(store: Store, point: Rec, at: number) {
   }
 }
 
-const places = [
+const measuringPlaces = [
   ['DG', 'TODRUMHEIGH'],
   ['DL', 'SLITWIDTH'],
   ['QL', 'SLITWIDTH'],
@@ -80,8 +84,8 @@ const places = [
   ['QS', 'SPRINGAMOUNT'],
 ] as const
 
-function measured(store: Store, point: Rec, at: number) {
-  places.forEach(([prefix, field], p) => {
+function addMeasurements(store: Store, point: Rec, at: number) {
+  measuringPlaces.forEach(([prefix, field], p) => {
     const MONITORPOINTGUID = guid('spot0000', at * 10 + p)
     store.rows('QCQF_LAYOUTPOINTINFO').push({
       GUID: MONITORPOINTGUID,
@@ -89,7 +93,7 @@ function measured(store: Store, point: Rec, at: number) {
       MONITORPOINTCODE: `${prefix}0${p + 1}`,
       MONITORPOINTTYPE: prefix,
     })
-    // One has more than a page, one nothing.
+    // One place has more than a page of readings, and one has none.
     for (let n = [4, 13, 0, 3, 3][p]; n > 0; n--)
       store.rows('QCQF_POINTRECORD').push({
         GUID: guid('reading0', at * 1000 + p * 100 + n),
@@ -120,7 +124,7 @@ function measured(store: Store, point: Rec, at: number) {
     })
 }
 
-function papers(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec, at: number) {
+function addDocuments(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec, at: number) {
   const of = { UNIFIEDCODE, DISASTERNAME }
   const things = [
     '裂缝报警器',
@@ -201,17 +205,17 @@ function papers(store: Store, { UNIFIEDCODE, DISASTERNAME, LOCATION }: Rec, at: 
 }
 
 export function seedWatched(store: Store): void {
-  // The fourth one has none of all this.
+  // The fourth point has only the entry as a watched point.
   const points = store.rows('HAZARDBASICINFO').slice(0, 14)
   points.forEach((point, at) => {
     store
       .rows('QCQF_WATCHED')
       .push({ GUID: guid('watch000', at), UNIFIEDCODE: point.UNIFIEDCODE, PEOPLE: watcher.name })
     if (at === 3) return
-    patrols(store, point, at)
+    addPatrols(store, point, at)
     if (at > 3) return
-    measured(store, point, at)
-    papers(store, point, at)
+    addMeasurements(store, point, at)
+    addDocuments(store, point, at)
   })
   const names = [
     '何敏',

@@ -1,4 +1,4 @@
-/* Certificate objects, below them the categories, below these the types. */
+/* Work types in three levels: certificate objects, their categories, and the types in each category. */
 import type { Rec } from '../store'
 
 const tree: Record<string, Record<string, string[]>> = {
