@@ -28,7 +28,7 @@ export async function localPage(
   const active = conditions.filter(([, value]) => textOf(value))
   const where = active.length ? `where ${active.map(([sql]) => sql).join(' and ')}` : ''
   const values = active.map(([, value]) => textOf(value))
-  const found = await database.run({
+  const selected = await database.run({
     // The inner query sorts only the ids, because the rows are wide.
     sql: `select * from ${table} where id in
       (select id from ${table} ${where} order by ${order} desc, id desc limit ? offset ?)
@@ -36,5 +36,5 @@ export async function localPage(
     values: [...values, size, (page - 1) * size],
   })
   const counted = await database.run({ sql: `select count(*) as count from ${table} ${where}`, values })
-  return found.ok && counted.ok ? { rows: found.rows, total: Number(counted.rows[0].count) } : undefined
+  return selected.ok && counted.ok ? { rows: selected.rows, total: Number(counted.rows[0].count) } : undefined
 }

@@ -28,8 +28,8 @@ async function deleteWithFiles(keys: string[], statements: Statement[]): Promise
 
 /** Keys of the records with this value in a column. `undefined`: the phone database can't be read. */
 async function keysOf(table: string, column: string, value: unknown): Promise<string[] | undefined> {
-  const found = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
-  return found.ok ? found.rows.map((row) => row.GUID) : undefined
+  const selected = await database.run({ sql: `select GUID from ${table} where ${column} = ?`, values: [textOf(value)] })
+  return selected.ok ? selected.rows.map((row) => row.GUID) : undefined
 }
 
 /**
@@ -49,16 +49,16 @@ export async function unsentPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
   const table = kindOf(DISASTERTYPE)?.localTable
   if (!table) return undefined
   await database.batch(watchChanges(table))
-  const found = await database.run({
+  const selected = await database.run({
     sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
         (select json from local_extra where tbl = ? and guid = t.GUID) as author
       from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notInStep}`,
     values: [table, AUTHOR, textOf(UNIFIEDCODE || GUID)],
   })
-  const [survey] = found.ok ? found.rows : []
+  const [survey] = selected.ok ? selected.rows : []
   const { id, name } = JSON.parse(survey?.author ?? '{}')
-  const isOthers = id && id !== session.userId()
-  return survey && (isOthers || !survey.known) ? { author: isOthers ? name : undefined } : undefined
+  const isByOther = id && id !== session.userId()
+  return survey && (isByOther || !survey.known) ? { author: isByOther ? name : undefined } : undefined
 }
 
 /**
@@ -91,13 +91,13 @@ export async function deleteWork(table: string, GUID: string): Promise<boolean> 
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
   const { isUnsent } = await import('./offline/waiting')
-  const unsent = await isUnsent('tbl_xc_record', GUID)
+  const isPending = await isUnsent('tbl_xc_record', GUID)
   const done = await deleteWithFiles(
     [GUID, ...patrols],
     [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
   )
   // Delete the drafts of a pending patrol with it, also its changes of the survey. If the patrol was uploaded, they
   // stay: the user still has to file its declaration.
-  if (done && unsent) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
+  if (done && isPending) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
   return done
 }

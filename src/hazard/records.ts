@@ -88,9 +88,9 @@ export function keyIn(record: Row): string {
 }
 
 /** Reads a survey record from the server. `undefined`: no response. */
-export async function readServerRecord(kind: HazardKind, of: RecordSource): Promise<FoundRecord | undefined> {
-  const { key, read } = families[familyOf(of.sjly)]
-  const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...of })
+export async function readServerRecord(kind: HazardKind, source: RecordSource): Promise<FoundRecord | undefined> {
+  const { key, read } = families[familyOf(source.sjly)]
+  const { reply, record } = await read(kind, hazardToken(), { sjly: '', sjlyid: '', UNIFIEDCODE: '', ...source })
   if (!reply) return undefined
   if (!reply.Success) return { mediaKey: '', refused: refusalText(reply) }
   return { record: record ?? undefined, mediaKey: text(record?.[key]) }

@@ -19,8 +19,8 @@ export const isWhole = (code: string, county: string): boolean =>
  */
 export function nextSerial(codes: string[]): string | undefined {
   const taken = new Set(codes.map((code) => Number(code.slice(-SERIAL))))
-  const last = 10 ** SERIAL - 1
-  let next = Math.max(0, ...[...taken].filter((serial) => serial <= last)) + 1
-  if (next > last) for (next = 1; taken.has(next);) next++
-  return next > last ? undefined : serialOf(next)
+  const highest = 10 ** SERIAL - 1
+  let next = Math.max(0, ...[...taken].filter((serial) => serial <= highest)) + 1
+  if (next > highest) for (next = 1; taken.has(next);) next++
+  return next > highest ? undefined : serialOf(next)
 }

@@ -79,7 +79,7 @@ const inTurn = makeQueue()
  * Asks the server for each unconfirmed sheet whether it has arrived. If it has, its photos are uploaded. If a colleague
  * has saved the sheet instead, they are deleted. `absent`: the sheets that the server doesn't have.
  */
-export const lookForSheets = (says: Messages) =>
+export const lookForSheets = (messages: Messages) =>
   inTurn(async () => {
     const tell = tellsAnywhere()
     let settled = false
@@ -100,22 +100,22 @@ export const lookForSheets = (says: Messages) =>
         absent.push({ id: query.id, of: last.of })
         continue
       }
-      const own = isAmong(sent, saved)
-      if (own) void bindWaiting(files, query.id, says)
+      const isOwn = isAmong(sent, saved)
+      if (isOwn) void bindWaiting(files, query.id, messages)
       else void dropWaiting(files)
-      const differs = otherMarks(own ? ARRIVED : SAVED_BY_COLLEAGUE, last.of, missed, saved)
+      const differenceMessage = otherMarks(isOwn ? ARRIVED : SAVED_BY_COLLEAGUE, last.of, missed, saved)
       settled = true
-      if (differs) {
+      if (differenceMessage) {
         // The phone may close the app before the user has read the message. Then the next start shows it again.
         shownToUser.add(query.id)
         await kept.set(place, { ...typed, files: [] })
-        void tell(differs, true).then(async (read) => {
+        void tell(differenceMessage, true).then(async (read) => {
           if (read) await kept.remove(place)
           shownToUser.delete(query.id)
         })
         continue
       }
-      if (!own) void tell(`${last.of}的${SAVED_BY_COLLEAGUE}`)
+      if (!isOwn) void tell(`${last.of}的${SAVED_BY_COLLEAGUE}`)
       await kept.remove(place)
     }
     return { settled, absent }
@@ -124,8 +124,8 @@ export const lookForSheets = (says: Messages) =>
 /** A sign-out waits no longer than this for the server. */
 const LOOKUP_TIMEOUT_MS = 3000
 /** Warning before a sign-out, which deletes unconfirmed sheets. '': there are none. */
-export async function lostWithMe(says: Messages): Promise<string> {
-  await within(LOOKUP_TIMEOUT_MS, lookForSheets(says))
+export async function lostWithMe(messages: Messages): Promise<string> {
+  await within(LOOKUP_TIMEOUT_MS, lookForSheets(messages))
   const names = (await unconfirmed()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
@@ -134,11 +134,11 @@ export async function lostWithMe(says: Messages): Promise<string> {
 const offered = new Set<string>()
 let isAsking = false
 /** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
-export async function offerSheets(says: Messages, open: (sheet: SentSheet) => void): Promise<void> {
+export async function offerSheets(messages: Messages, open: (sheet: SentSheet) => void): Promise<void> {
   // The sheet of an expired session is still open below the sign-in page.
   if (isCovered()) await afterSignIn()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
-  const { settled, absent } = await lookForSheets(says)
+  const { settled, absent } = await lookForSheets(messages)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
   // Don't ask on the examiner's own pages: their lists offer the sheet themselves, and the user may be marking the next
@@ -147,7 +147,7 @@ export async function offerSheets(says: Messages, open: (sheet: SentSheet) => vo
   isAsking = true
   offered.add(first.id)
   const text = `${first.of}的评分表还没有确认提交成功，是否现在提交？`
-  const answer = await says.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
+  const answer = await messages.dialog({ title: '提示', text, ok: '去提交', cancel: '稍后' })
   isAsking = false
   if (answer === 'ok') open(first)
 }

@@ -16,7 +16,7 @@ export interface Decision {
 export class auditInfoApi extends auditInfoCalls {
   static GetPageListJsonNew = hazardSearch('/api/TBL_AUDITINFOApi/GetPageListJson', ({ sidx }) => sidx)
   /** Saves a decision. `type`: data source of the declaration. */
-  static AuditComit = hazardPost<[decision: Decision, of: { GUID: string; type: string }]>(
+  static AuditComit = hazardPost<[decision: Decision, item: { GUID: string; type: string }]>(
     '/api/TBL_AUDITINFOApi/AuditComit',
     (_, { GUID, type }) => ({ keyValue: GUID, type }),
     ({ HCR, HCRREALNAME, ISHC, ISTG, OPTION }) => ({ HCDATE: '', HCR, HCRREALNAME, ISHC, ISTG, OPTION }),

@@ -23,7 +23,7 @@ export interface Consultation {
   LEADINGFACTORS: string
 }
 export interface Person {
-  /** Also the account on the messaging service. */
+  /** Key of the user, and their account on the messaging service. */
   F_UserId: string
   F_RealName: string
 }

@@ -241,14 +241,14 @@ export const sendOwed = retrying.now
 
 /** Lists the declarations that the server refused and that can be sent again. */
 export async function refusedOnes() {
-  const found: (PendingSubmission & SubmissionStatus)[] = []
-  if (session.mode !== 'online') return found
+  const refused: (PendingSubmission & SubmissionStatus)[] = []
+  if (session.mode !== 'online') return refused
   for (const storageKey of await kept.keys(storageKeyOf('')))
     await inTurn(async () => {
       const pending = await kept.get<PendingSubmission>(storageKey)
       const status = pending?.refused === undefined ? undefined : await findStatus(pending, hazardToken())
-      if (status?.stand === 'taken') found.push({ ...pending!, ...status })
+      if (status?.stand === 'taken') refused.push({ ...pending!, ...status })
       else if (status) await kept.remove(storageKey)
     })
-  return found
+  return refused
 }

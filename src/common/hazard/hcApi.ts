@@ -9,7 +9,7 @@ export interface CheckResult {
 /** Checks on site. */
 export class hcApi {
   /** Saves the result of a check. `GUID`: key of the check. */
-  static checkComit = hazardPost<[result: CheckResult, of: { GUID: string }]>(
+  static checkComit = hazardPost<[result: CheckResult, check: { GUID: string }]>(
     '/api/TBL_HCAPI/AuditHcGL',
     (_, { GUID }) => ({ keyValue: GUID }),
     ({ ISTG, OPTION }) => ({ ISTG, OPTION }),

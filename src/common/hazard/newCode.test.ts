@@ -73,7 +73,7 @@ const changeCode = (from: string, to: string) =>
     return answer ? { ok: true } : { ok: false, silence: 'sent' }
   })
 const codes = () => server.ranges.map(({ SUBCODE, SJLYID }) => [SUBCODE, SJLYID])
-const at = (code: string) => [
+const expectedCodes = (code: string) => [
   [code, code],
   [code, 'patrol'],
   [code, undefined],
@@ -90,7 +90,7 @@ test('ranges move to the new code of their point, whichever call the network fai
       expect(network.isDown).toBe(true)
       network.isDown = false
       await moveRanges()
-      expect(codes()).toEqual(at('new'))
+      expect(codes()).toEqual(expectedCodes('new'))
       expect(await kept.keys()).toEqual([])
       Object.assign(server, { ranges, codes: points })
     }
@@ -103,16 +103,16 @@ test('ranges move to the newest code if it has changed twice', async () => {
   network.isDown = false
   await changeCode('new', 'newest')
   await moveRanges()
-  expect(codes()).toEqual(at('newest'))
+  expect(codes()).toEqual(expectedCodes('newest'))
 })
 
 test('ranges stay if the save was refused, or if another point has the new code', async () => {
   await withRanges('old', 'new', async () => ({ ok: false }))
   await moveRanges()
-  expect(codes()).toEqual(at('old'))
+  expect(codes()).toEqual(expectedCodes('old'))
   server.codes = ['old', 'new']
   await withRanges('old', 'new', async () => ({ ok: true }))
   await moveRanges()
-  expect(codes()).toEqual(at('old'))
+  expect(codes()).toEqual(expectedCodes('old'))
   expect(await kept.keys()).toEqual([])
 })

@@ -163,7 +163,7 @@ export interface SignupProfile {
   renewalTypeYear: string
 }
 
-/** What a trainee confirms before a sign-up. */
+/** The data that a trainee confirms before a sign-up. */
 export interface SignupConfirmation {
   name: string
   trainOrganName: string

@@ -23,7 +23,7 @@ const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
 const LIGHT = '#55ff7f'
 
-/** What each type of sensor measures, and in which unit. The key is the code of the type. */
+/** For each code of a sensor type: what the sensor measures, and in which unit. */
 const SENSORS: Record<string, [label: string, unit: string]> = {
   '01': ['雨量', 'mm/h'],
   '02': ['水位', 'm'],
@@ -85,7 +85,7 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
     color,
     data: points.map(value),
   })
-  const all =
+  const lines =
     type === '07'
       ? [
           line('X', ORANGE, (p) => reading(p.X, p.value)),
@@ -97,7 +97,7 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
             reading(type === '30' ? p.max : undefined, p.value, p.X),
           ),
         ]
-  const series = all.filter(({ data }) => data.some((value) => value !== null))
+  const series = lines.filter(({ data }) => data.some((value) => value !== null))
   const categories = points.map(({ time }) => (timeText(time) || String(time)).slice(0, 16))
   return { categories, series, bounds: boundsOf(series) }
 }

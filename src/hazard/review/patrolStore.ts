@@ -186,11 +186,11 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   async function saveOffline(record: Row, { opened, tried }: Saving): Promise<Outcome> {
-    const [by, at] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
+    const [userField, timeField] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
-      [by!]: session.userId(),
-      [at!]: timeText(),
+      [userField!]: session.userId(),
+      [timeField!]: timeText(),
     }
     const row = opened.isNew ? undefined : await findRow(opened.record!)
     if (!row && !opened.isNew) return refused()

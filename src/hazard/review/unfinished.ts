@@ -18,7 +18,9 @@ const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请�
  * (`patrolName`).
  */
 export const filedAt = (name: string): string => `filed:${session.userId()}:${name}`
-/** What the phone still has of a new point: its name, the patrol's record as it was sent, and the drafts (`left`). */
+/**
+ * A new point that the phone still has input of: its name, the patrol's record as it was sent, and the drafts (`left`).
+ */
 interface NewPointDrafts {
   name: string
   record?: Row

@@ -1,4 +1,4 @@
-/* What the profile forms of trainees and examiners have in common: gender, region and age. */
+/* Gender, region and age for the profile forms of trainees and examiners. */
 import { ageOf, identityFacts } from '@/common/training/identity'
 import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
