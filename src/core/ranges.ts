@@ -16,7 +16,7 @@ export const rangeLayers: RangeLayer[] = [
   { SPATIALNAME: '撤离路线', LAYERID: '3317e6e3-1cee-4ced-b32a-0250911db3e7', colour: 'rgba(255,255,0,0.8)' },
 ]
 
-/** What the host page offers to the range map. The map finds it as `host` in the options of its web-view. */
+/** Functions that the host page offers to the range map, which finds them as `host` in the options of its web-view. */
 export interface RangeHost {
   isOffline(): boolean
   /** Whether the user drew on this layer offline and the drawing is still pending. */
@@ -29,7 +29,9 @@ export interface RangeHost {
   renew(ranges: Row[]): Promise<void>
 }
 
-/** What the range map offers to its host page, which finds it as `drawing` in the options of the web-view. */
+/**
+ * Functions that the range map offers to its host page, which finds them as `drawing` in the options of the web-view.
+ */
 export interface RangeDrawing {
   /** Asks about unsaved drawings. `false`: the user stays. Otherwise returns a function that discards the drawings. */
   leave(): Promise<false | (() => Promise<void>)>

@@ -28,7 +28,7 @@ export const decided = (result: unknown, opinion: unknown): string => `“${resu
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }
 export const approvalLevel = (SHJB: unknown): string => (typeof SHJB === 'number' && LEVELS[SHJB]) || ''
 
-/** What the host page offers to the list of patrols. The list finds it in the options of its web-view. */
+/** Functions that the host page offers to the list of patrols, which finds them in the options of its web-view. */
 export interface PatrolHost {
   /** Submits a patrol. `text` is the message for the user. */
   handIn(record: string): Promise<{ ok: boolean; text: string }>

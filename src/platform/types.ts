@@ -52,7 +52,7 @@ export interface PageActs extends Navigation, Messages {
   openFile(f: LocalFile): void
 }
 
-/** What `usePage()` returns, for a page and every component inside it. */
+/** The result of `usePage()`, for a page and every component inside it. */
 export interface Page extends PageActs {
   readonly ref: PageRef
   readonly query: Query
@@ -258,7 +258,7 @@ export interface Webviews {
   create(path: string, id: string, s: WebviewStyle, extras: object, owner?: PageRef): Webview
   byId(id: string): Webview | undefined
 }
-/** What a framed web page can use of the app, at `window.frameElement.bridge`. */
+/** Everything in the app that a framed web page can use, at `window.frameElement.bridge`. */
 export interface FrameBridge {
   self: Webview
   pages: Navigation

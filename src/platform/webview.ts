@@ -34,26 +34,26 @@ const copy = <T>(value: T): T => (value === undefined ? value : JSON.parse(JSON.
 function create(path: string, id: string, style: WebviewStyle, extras: object, of?: PageRef): Webview {
   webviews.byId(id)?.close()
   const openOverlays: (() => void)[] = []
-  const frameState = reactive({ shown: false, style: { ...style } })
+  const state = reactive({ shown: false, style: { ...style } })
   const self: Webview = {
     id,
     extras: copy(extras),
     options: {},
     show() {
-      frameState.shown = true
+      state.shown = true
     },
     hide() {
-      frameState.shown = false
+      state.shown = false
     },
     close() {
       openOverlays.splice(0).forEach((closed) => closed())
-      frameState.shown = false
+      state.shown = false
       view.closed = true
       if (!view.work.size) remove()
     },
     style(s) {
-      const title = s.title && { ...frameState.style.title, ...s.title }
-      Object.assign(frameState.style, s, title && { title })
+      const title = s.title && { ...state.style.title, ...s.title }
+      Object.assign(state.style, s, title && { title })
     },
     run(name, ...args) {
       const page = view.frame?.contentWindow as unknown as Record<string, unknown> | null | undefined
@@ -75,7 +75,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     key: ++lastKey,
     owner,
     address: addressOf(path),
-    state: frameState,
+    state,
     waiting: [],
     work: new Set(),
     bridge: {

@@ -1,6 +1,6 @@
 import type { Query } from '../types'
 
-/** What the browser's history stores of a page, to restore it after a reload. */
+/** A page as the browser's history stores it, to restore the page after a reload. */
 export interface Kept {
   id: number
   route: string
