@@ -327,7 +327,10 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     res.statusCode = reply.status ?? 200
     for (const [name, value] of Object.entries(reply.headers ?? {})) res.setHeader(name, value)
     if (reply.raw === undefined) res.setHeader('content-type', 'application/json; charset=utf-8')
-    res.end(reply.raw ?? JSON.stringify(reply.json ?? null))
+    const body = reply.raw ?? JSON.stringify(reply.json ?? null)
+    // Node leaves this header out where the compression middleware wraps the response.
+    res.setHeader('content-length', Buffer.byteLength(body))
+    res.end(body)
   }
 
   const http = listen((req, res) => {

@@ -9,7 +9,9 @@ const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
 const told = vi.hoisted(() => vi.fn())
 /** What lies with each record on the server, by its address. */
 const there = vi.hoisted(() => ({}) as Record<string, string>)
-const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent', 'unlisted']))
+const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent', 'unlisted', 'video', 'late', 'later']))
+/** Too large to be read: that would freeze the page. */
+const VIDEO = { size: 30_000_000 }
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
   getItem: (key: string) => web.get(key) ?? null,
@@ -25,7 +27,19 @@ vi.mock('@/platform/http', () => ({
     }),
   },
 }))
-vi.stubGlobal('fetch', async (address: string) => new Response(there[address.slice(1)]))
+/** The media server hangs: each request ends with its timeout, and `waited` counts the milliseconds until then. */
+const media = { isHanging: false, waited: 0 }
+vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
+  const stop = new AbortController()
+  const end = media.waited + ms
+  return Object.assign(stop.signal, { hang: () => stop.abort((media.waited = Math.max(media.waited, end))) })
+})
+vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal & { hang(): void } }) => {
+  if (media.isHanging) signal.hang()
+  signal.throwIfAborted()
+  const stored = there[address.slice(1)]!
+  return stored.endsWith('video') ? { headers: new Headers({ 'content-length': '30000000' }) } : new Response(stored)
+})
 vi.mock('@/platform/messages', () => ({
   messages: { toast: () => {}, dialog: ({ text }: Row) => told(text) },
 }))
@@ -33,7 +47,7 @@ vi.mock('@/platform/files', () => ({
   files: {
     remove: async () => true,
     list: async (folder: string) => (phone.files && folder === '_doc' ? ['waiting'] : (phone.files ?? [])),
-    read: async (path: string) => new Blob([path]),
+    read: async (path: string) => (path.endsWith('video') ? VIDEO : new Blob([path])),
     async upload(_: string, { name, path }: Row, { Guid }: Row) {
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
@@ -87,4 +101,25 @@ test('a list that nobody can read holds up no photo', async () => {
   await sendOutbox()
   await sendOutbox()
   expect([sent.at(-1), await waitingFiles()]).toEqual(['unlisted of d', 0])
+})
+
+test('a long video that has arrived is recognised by its size, and is not sent again', async () => {
+  phone.files = ['video']
+  await post(of('e', 'video'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
+  const before = sent.length
+  await sendOutbox()
+  await sendOutbox()
+  expect([sent.length, await waitingFiles()]).toEqual([before, 0])
+})
+
+test('a media server that hangs delays the photos by 20 seconds at most, however many there are', async () => {
+  phone.files = ['late', 'later']
+  await post(of('f', 'late', 'later'))
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('later of f'))
+  Object.assign(media, { isHanging: true, waited: 0 })
+  await sendOutbox()
+  await sendOutbox()
+  expect(await waitingFiles()).toBe(0)
+  expect(media.waited).toBeLessThanOrEqual(20_000)
 })

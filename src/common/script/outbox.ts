@@ -34,26 +34,32 @@ const place = () => `outbox:${session.userId()}:`
 const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/${call}`
 const header = () => ({ Authorization: hazardToken() })
 
-/** Only what is as large: nobody waits for another film. */
-async function readStored(address: string, size: number): Promise<Uint8Array | undefined> {
-  const reply = await fetch(address, { signal: AbortSignal.timeout(60_000) })
+/** Limits the search for a photo that may have arrived: the photos behind it wait for its end. */
+const SEARCH_TIMEOUT_MS = 20_000
+/** Larger files are compared by size only: comparing the bytes of a long video freezes the page. */
+const MAX_COMPARED_BYTES = 20_000_000
+
+/** Whether the server's file at this address is the same as the one on the phone. */
+async function isSameFile(address: string, file: Blob, signal: AbortSignal): Promise<boolean> {
+  const reply = await fetch(address, { signal })
   const length = reply.headers.get('content-length')
-  if (!length || Number(length) === size) return new Uint8Array(await reply.arrayBuffer())
-  await reply.body?.cancel()
-  return undefined
+  if (file.size > MAX_COMPARED_BYTES || (length && Number(length) !== file.size)) {
+    await reply.body?.cancel()
+    return Number(length) === file.size
+  }
+  const stored = new Uint8Array(await reply.arrayBuffer())
+  if (stored.length !== file.size) return false
+  const own = new Uint8Array(await file.arrayBuffer())
+  return stored.every((byte, at) => byte === own[at])
 }
-/** The same file lies with its record. What can't be compared is sent. */
-async function isThere({ file, owner }: Parcel): Promise<boolean> {
+/** Whether the record has the file on the server already. A file that can't be compared counts as missing and is sent. */
+async function isThere({ file, owner }: Parcel, signal: AbortSignal): Promise<boolean> {
   const here = await files.read(file.path)
   if (!here) return false
   const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
-  const listed: string[] = (await http.request({ ...list, quiet: true }))?.data?.Result ?? []
-  for (const stored of listed) {
-    const there = await readStored(storedAddress(stored), here.size).catch(() => undefined)
-    if (there?.length !== here.size) continue
-    const mine = new Uint8Array(await here.arrayBuffer())
-    if (there.every((byte, n) => byte === mine[n])) return true
-  }
+  const reply = await http.request({ ...list, quiet: true, timeout: SEARCH_TIMEOUT_MS })
+  const listed: string[] = reply?.data?.Result ?? []
+  for (const stored of listed) if (await isSameFile(storedAddress(stored), here, signal).catch(() => false)) return true
   return false
 }
 
@@ -74,10 +80,14 @@ const outbox = untilDone(async (tries) => {
   const keys = await kept.keys(mine)
   let left = 0
   const lost: KeptFile[] = []
+  // After one search that timed out, the other photos are sent without a search: each would take as long.
+  let isHanging = false
   for (const key of keys) {
     const parcel = await kept.get<Parcel>(key)
-    // Nothing that is wrong with the look holds it up.
-    const arrived = parcel?.tried && (await isThere(parcel).catch(() => false))
+    const signal = AbortSignal.timeout(SEARCH_TIMEOUT_MS)
+    // A search that fails must not keep the photo from being sent.
+    const arrived = parcel?.tried && !isHanging && (await isThere(parcel, signal).catch(() => false))
+    isHanging ||= signal.aborted
     if (!parcel || mine !== place()) continue
     if (!parcel.tried) await kept.setShort(key, { ...parcel, tried: true })
     const outcome = arrived ? 'sent' : await send(parcel)
