@@ -17,7 +17,7 @@ export const CATEGORIES = [
 /**
  * Creates the table if it doesn't exist. Column `fileKey`: the media server's key of the file, once it is uploaded.
  * Column `sent`: empty until the file is bound to its record; 'small' after the phone's copy was also shrunk; 'refused'
- * if the server will never accept the file.
+ * if the file can never be uploaded: the server refuses its size, or the phone no longer has it.
  */
 export const mediaTable = () =>
   database.run({

@@ -1,4 +1,5 @@
 import { constructionentry } from '@/common/script/constructionentry'
+import { isLost } from '@/common/script/lostFiles'
 import { fileKindOf } from '@/components/m-video/kinds'
 import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
@@ -26,6 +27,8 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
   const nodeOf = await readNodes()
   const stays: string[] = []
   const refused: Statement[] = []
+  const markRefused = (id: number) =>
+    refused.push({ sql: `update mediaTable set sent = 'refused' where id = ?`, values: [id] })
   let triesAgain = false
   // On a bad line the photos get through before a film.
   const isPhoto = ({ ext }: Row) => fileKindOf(ext) === 'picture'
@@ -35,12 +38,14 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
     let key: string | undefined = fileKey
     if (!key) {
       if (!(await files.read(path))) {
+        if (await isLost(path)) markRefused(id)
+        else triesAgain = true
         stays.push(`文件已不在手机上：${fileName}`)
         continue
       }
       const sent = await uploadFile({ path, name: fileName, ext, type: '', size: 0 }, node)
       if (sent.tooLarge) {
-        refused.push({ sql: `update mediaTable set sent = 'refused' where id = ?`, values: [id] })
+        markRefused(id)
         stays.push(`文件超过服务器允许的大小：${fileName}`)
         continue
       }

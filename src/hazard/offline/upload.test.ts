@@ -22,7 +22,14 @@ const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, me
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
-vi.mock('@/platform/files', () => ({ files: { read: async (path: string) => path !== 'gone' && new Blob(['1']) } }))
+/** The phone can't read any files right now. */
+const phone = vi.hoisted(() => ({ isLocked: false }))
+vi.mock('@/platform/files', () => ({
+  files: {
+    read: async (path: string) => !phone.isLocked && !path.endsWith('gone') && new Blob(['1']),
+    list: async (folder: string) => (folder === '_doc' && !phone.isLocked ? ['media'] : []),
+  },
+}))
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
   groupFor: () => ({ nodeID: 'n' }),
@@ -515,8 +522,23 @@ it('what can never go up stays with its record and says why, and holds up no oth
   expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
   expect(there.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
   expect(there.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
-  // A patrol whose film the server will never take can be handed in.
-  expect([...(await findWaiting()).keys()]).toEqual(['c'])
+  // Files that can never be uploaded keep no record pending: its patrol could not be submitted.
+  expect((await findWaiting()).size).toBe(0)
+})
+
+it('a photo stays pending while the phone can read no files, and no longer once it is gone for good', async () => {
+  await countWaiting()
+  await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
+  await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: '_doc/media/gone', ext: 'jpg', fileName: '1.jpg' }))
+  phone.isLocked = true
+  onTestFinished(() => void (phone.isLocked = false))
+  const troubles = ['文件已不在手机上：1.jpg']
+  expect(await upload()).toMatchObject({ sent: 1, troubles })
+  expect([...(await findWaiting()).keys()]).toEqual(['t'])
+  phone.isLocked = false
+  expect(await upload()).toMatchObject({ troubles })
+  expect((await findWaiting()).size).toBe(0)
+  expect(await upload()).toMatchObject({ troubles: [] })
 })
 
 it('a photo that the server refuses holds up no other, and goes next time, whatever has become of its record', async () => {
