@@ -1,4 +1,7 @@
-/* What the upload reads and notes in the phone's tables; what goes wrong there ends the run. */
+/*
+ * Reads and writes the phone database for the upload, and what it keeps about each row in `local_extra`. A failed
+ * statement ends the upload with a `Trouble`.
+ */
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
 import { Trouble } from './uploadTable'
@@ -12,20 +15,20 @@ export async function note(...statements: Statement[]): Promise<void> {
   if (!(await database.batch(statements)).ok) throw new Trouble('本地数据写入失败')
 }
 
-/** For a condition on a table named `t`. */
+/** SQL condition on a table named `t`: the row has changes that were not uploaded. */
 export const notInStep = "coalesce(t.ISUPLOAD, '') <> '2'"
 
-/** Something about a row, as JSON beside it. */
+/** Stores information about a row as JSON in `local_extra`. `what`: the kind of information, such as `CAME`. */
 export const keepBeside = (what: string, guid: string, about: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
 })
-/** The record as the server has it. */
+/** Base version: the record as the phone last read it from the server, or last sent it. */
 export const CAME = 'came'
-/** What was changed with each save that got no answer. */
+/** The changed fields of each save that got no response. */
 export const TRIED = 'tried'
 
-/** It has been on the server: it came from there, or went there. */
+/** Whether the record has been on the server: it was downloaded or uploaded. */
 export const isKnown = async (table: string, guid: string): Promise<boolean> =>
   (await readRows('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
@@ -33,7 +36,7 @@ export async function readBeside<T>(what: string, guid: string): Promise<T | und
   const [kept] = await readRows('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
 }
-/** Without a name: everything. */
+/** Deletes information about a row; all of it if `what` is empty. */
 export const dropBeside = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],

@@ -1,11 +1,11 @@
-/* What a download brings, sorted into the local tables. */
+/* Converts downloaded records into rows of the local tables. */
 import { textOf } from '@/common/script/db/db'
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../kinds'
 
-/** The table of each set; the server names the sets. */
+/** Local table of each downloaded set, by the server's name of the set. */
 const TABLES: Record<string, string> = {
   任务下达: 'tbl_task_assignment',
   巡查记录表: 'tbl_xc_record',
@@ -16,44 +16,46 @@ const TABLES: Record<string, string> = {
 }
 
 export interface PlannedRow {
-  /** Name of the set. */
+  /** Server's name of the set, such as 任务下达. */
   set: string
   table: string
-  /** What it is called; '' when the record does not say. */
+  /** Name of the point; '' if the record has none. */
   name: string
   /** Exactly the table's columns, as texts. */
   row: Row
-  /** Fields without a column; they go back to the server as they came. */
+  /** Fields that the table has no column for. They go back to the server unchanged. */
   extra: Row
-  /** The whole record, with numbers, gaps and nulls, which texts do not tell. */
+  /** Base version: the whole record with its original numbers and nulls, which the texts in `row` lose. */
   came: Row
 }
 
-const nothing = (value: unknown) => value === null || value === undefined
+const isMissing = (value: unknown) => value === null || value === undefined
 
 export function plan(dataSet: DataSet): PlannedRow[] {
   return Object.entries(dataSet).flatMap(([set, rows]) => {
     const table = TABLES[set]
-    return table && Array.isArray(rows) ? rows.map((row) => fit(set, table, row)) : []
+    return table && Array.isArray(rows) ? rows.map((row) => toPlannedRow(set, table, row)) : []
   })
 }
 
-function fit(set: string, table: string, sent: Row): PlannedRow {
-  // Servers write the names of their columns in either case.
-  const all: Row = Object.fromEntries(Object.entries(sent).map(([key, value]) => [key.toUpperCase(), value]))
-  if (all.COUNTY) all.COUNTYCODE = all.COUNTY
-  // The phone finds a range by either key.
-  if ('BOUNDARY' in all) {
-    all.GUID ||= all.SPATIALID
-    all.SPATIALID ||= all.GUID
+function toPlannedRow(set: string, table: string, downloaded: Row): PlannedRow {
+  // Servers write column names in upper or lower case.
+  const record: Row = Object.fromEntries(Object.entries(downloaded).map(([key, value]) => [key.toUpperCase(), value]))
+  if (record.COUNTY) record.COUNTYCODE = record.COUNTY
+  // The phone looks up a range by either of its two keys, so both have to be set.
+  if ('BOUNDARY' in record) {
+    record.GUID ||= record.SPATIALID
+    record.SPATIALID ||= record.GUID
   }
   const columns = definitionOf(table)!.DTO
   return {
     set,
     table,
-    name: textOf(all.DISASTERNAME || all.DISASTERUNITNAME || ''),
-    row: Object.fromEntries(Object.keys(columns).map((key) => [key, nothing(all[key]) ? '' : textOf(all[key])])),
-    extra: Object.fromEntries(Object.entries(all).filter(([key]) => !(key in columns))),
-    came: all,
+    name: textOf(record.DISASTERNAME || record.DISASTERUNITNAME || ''),
+    row: Object.fromEntries(
+      Object.keys(columns).map((key) => [key, isMissing(record[key]) ? '' : textOf(record[key])]),
+    ),
+    extra: Object.fromEntries(Object.entries(record).filter(([key]) => !(key in columns))),
+    came: record,
   }
 }

@@ -1,4 +1,4 @@
-/* The download manager: one queue, fetched entry by entry. */
+/* Download manager: a queue that fetches its entries one after the other. */
 import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
@@ -6,20 +6,20 @@ import { makeQueue } from '@/platform/queue'
 import { plan, type PlannedRow } from './dataSet'
 
 export interface DownloadItem {
-  /** Key of the task, or the code of the point. */
+  /** Key of the task, or code of the point. */
   id: string
   title: string
   DISASTRETYPE: string
-  /** Of a task: 巡排查 or 核查. */
+  /** For a task: 巡排查 or 核查. */
   category?: string
-  /** '1' stopped, '2' waiting or on its way, '3' complete. */
+  /** '1': stopped; '2': queued or in progress; '3': complete. */
   status: '1' | '2' | '3'
-  /** It was stopped by a failure. */
+  /** The download stopped because of an error. */
   failed?: boolean
   check: boolean
-  /** Rows, once they are known. */
+  /** Number of rows, once it is known. */
   size?: number
-  /** Rows that are on the phone. */
+  /** Number of rows that are stored on the phone. */
   stored: number
 }
 export const itemOf = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>): DownloadItem => ({
@@ -30,10 +30,10 @@ export const itemOf = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE'
 })
 
 export type Stored = 'stored' | 'refused' | 'failed'
-/** Writes a row. When another one is in its place the person is asked, and the answer may take long. */
+/** Writes a row. If it would overwrite another one, the user is asked, and `answer` resolves later. */
 export type Store = (row: PlannedRow) => Promise<Stored | { answer: Promise<Stored> }>
 
-/** Whole only when every row is there. */
+/** 100 only if every row is stored. */
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
   status === '3' ? 100 : Math.min(99, Math.round((stored / (size || 1)) * 100))
 
@@ -43,60 +43,62 @@ export function createDownloads(
 ) {
   const list = reactive<DownloadItem[]>([])
   let current: DownloadItem | undefined
-  let closed = false
-  /** What was begun before the last one neither writes nor asks any more. */
-  let stops = 0
-  /** Entry by entry: where a phone runs full, those before are whole, and the rows behind are never tried. */
+  let isClosed = false
+  /** Counts how often the queue has stopped. Work that began before the last stop no longer writes or asks anything. */
+  let stopCount = 0
+  /**
+   * One entry at a time: when the phone runs full, the earlier entries are complete and the later ones are not started.
+   */
   const writeInTurn = makeQueue()
   const askInTurn = makeQueue()
 
-  /** Where one row finds no room, the next ones find none either. */
-  function stopAt(item: DownloadItem) {
-    stops++
+  /** Stops the whole queue when the phone is full: no other row could be stored either. */
+  function stopQueue(item: DownloadItem) {
+    stopCount++
     for (const one of list) if (one.status === '2') one.status = '1'
     item.failed = true
   }
 
-  const drop = (gone: DownloadItem) => {
-    const at = list.indexOf(gone)
-    if (at >= 0) list.splice(at, 1)
+  const removeEntry = (item: DownloadItem) => {
+    const index = list.indexOf(item)
+    if (index >= 0) list.splice(index, 1)
   }
 
-  async function keep(item: DownloadItem, rows: PlannedRow[]) {
+  async function storeRows(item: DownloadItem, rows: PlannedRow[]) {
     Object.assign(item, { size: rows.length, stored: 0 })
-    const mine = stops
-    const count = (end: Stored) => {
-      if (mine !== stops) return
-      if (end === 'stored') item.stored++
-      else if (end === 'refused') item.size!--
-      else stopAt(item)
+    const stopsBefore = stopCount
+    const countRow = (outcome: Stored) => {
+      if (stopsBefore !== stopCount) return
+      if (outcome === 'stored') item.stored++
+      else if (outcome === 'refused') item.size!--
+      else stopQueue(item)
     }
-    // One after the other, but no row waits for the questions about those before it.
-    const asked: Promise<void>[] = []
+    // Rows are written one after the other, but none waits for the questions about earlier rows.
+    const answers: Promise<void>[] = []
     await writeInTurn(async () => {
       for (const row of rows) {
-        if (mine !== stops) return
+        if (stopsBefore !== stopCount) return
         // Patrols and ranges have no name of their own.
-        const end = await store({ ...row, name: row.name || item.title })
-        if (typeof end === 'string') count(end)
-        else asked.push(end.answer.then(count))
+        const outcome = await store({ ...row, name: row.name || item.title })
+        if (typeof outcome === 'string') countRow(outcome)
+        else answers.push(outcome.answer.then(countRow))
       }
     })
-    await Promise.all(asked)
-    if (mine !== stops) return
-    if (rows.length && !item.size) drop(item)
+    await Promise.all(answers)
+    if (stopsBefore !== stopCount) return
+    if (rows.length && !item.size) removeEntry(item)
     else item.status = '3'
   }
 
   async function download() {
     if (current) return
-    // Entries that are queued meanwhile are fetched too.
-    while (!closed && (current = list.find(({ status, size }) => status === '2' && size === undefined))) {
+    // The loop also finds entries that are added while it runs.
+    while (!isClosed && (current = list.find(({ status, size }) => status === '2' && size === undefined))) {
       const item = current
-      const mine = stops
+      const stopsBefore = stopCount
       const reply = await fetch(item)
-      if (mine !== stops) continue
-      if (reply?.Success) void keep(item, plan(reply.Result ?? {}))
+      if (stopsBefore !== stopCount) continue
+      if (reply?.Success) void storeRows(item, plan(reply.Result ?? {}))
       else Object.assign(item, { status: '1', failed: true })
     }
     current = undefined
@@ -105,10 +107,10 @@ export function createDownloads(
   return {
     list,
     count: computed(() => list.length),
-    /** An entry that is there already starts afresh; the last one is fetched first. */
+    /** Restarts an entry that is in the queue already. The last entry is fetched first. */
     add(items: DownloadItem[]) {
       const fresh = new Map(items.map((item) => [item.id, item]))
-      // All at once: thousands may come, and each change of the list is followed on the screen.
+      // Change the list only once: it may get thousands of entries, and each change updates the screen.
       list.splice(0, list.length, ...[...fresh.values()].reverse(), ...list.filter(({ id }) => !fresh.has(id)))
       void download()
     },
@@ -117,17 +119,20 @@ export function createDownloads(
         if (item.status === '1') Object.assign(item, { status: '2', failed: false, size: undefined, stored: 0 })
       void download()
     },
-    /** What is on its way arrives all the same. */
+    /** The entry that is being fetched is not paused. */
     pause(items: DownloadItem[]) {
       for (const item of items)
         if (item.status === '2' && item.size === undefined && item !== current) item.status = '1'
     },
-    /** For the questions of `store`. One after the other: of a queue that has stopped nobody is asked any more. */
+    /**
+     * Asks the questions of `store` one after the other. After the queue has stopped, the remaining questions are not
+     * asked and count as no.
+     */
     ask(question: () => Promise<boolean>): Promise<boolean> {
-      const mine = stops
-      return askInTurn(async () => mine === stops && (await question()) && mine === stops)
+      const stopsBefore = stopCount
+      return askInTurn(async () => stopsBefore === stopCount && (await question()) && stopsBefore === stopCount)
     },
-    remove: (items: DownloadItem[]) => [...items].forEach(drop),
-    close: () => void (closed = true),
+    remove: (items: DownloadItem[]) => [...items].forEach(removeEntry),
+    close: () => void (isClosed = true),
   }
 }

@@ -1,4 +1,4 @@
-/* Ranges that were drawn on this phone and have not gone up. */
+/* Ranges that were drawn on this phone and are not uploaded yet. */
 import { rangesFollow } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
@@ -7,8 +7,8 @@ import { notInStep } from './beside'
 import { isUntouched, watchChanges } from './downloaded'
 
 const RANGES = 'tbl_spatialinfo_history'
-/** For a condition on the table, named `t`. */
-const isDrawn = `${notInStep} and not ${isUntouched(RANGES)}`
+/** SQL condition on the ranges table, named `t`: the range is not uploaded yet. */
+const isPending = `${notInStep} and not ${isUntouched(RANGES)}`
 
 export interface DrawnRange {
   SPATIALNAME: string
@@ -18,21 +18,21 @@ export interface DrawnRange {
   SUBTYPE: string
   SJLY: string
   SJLYID: string
-  /** Where the point lies, as far as it is known. */
+  /** Position of the point, if it is known. */
   place: { LONGITUDE?: string; LATITUDE?: string }
   /** The point is on the phone too. */
   listed: boolean
-  /** Drawn by who is signed in. */
+  /** The current user has drawn it. */
   isOwn: boolean
 }
 
-/** Of one point, or of all. */
+/** Pending ranges of one point, or of all points if `code` is empty. */
 export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
   await database.batch(watchChanges(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
-      from ${RANGES} t where ? in ('', t.SUBCODE) and ${isDrawn} order by t.id desc`,
+      from ${RANGES} t where ? in ('', t.SUBCODE) and ${isPending} order by t.id desc`,
     values: [code],
   })
   return (found.ok ? found.rows : []).map((row: Row) => ({
@@ -43,15 +43,18 @@ export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
   }))
 }
 
-/** The phone learns that a point has another code on the server: its ranges have it too. What was drawn here still waits. */
+/**
+ * Moves the local ranges of a point to the new code that it has on the server. Ranges that were drawn on the phone stay
+ * pending.
+ */
 export const rangesMoved = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to
     ? []
     : [
         ...watchChanges(RANGES),
-        // The others are in step with the server.
+        // The server has moved the other ranges itself.
         {
-          sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isDrawn})`,
+          sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [from],
         },
         ...rangesFollow(from, to),

@@ -5,17 +5,20 @@ import type { Messages, Route } from '@/platform/types'
 import type { DownloadItem } from './downloads'
 
 const DOWNLOADS = 'pages/application/downLoad/downLoad'
-let offered = false
+let isOffered = false
 
-/** After a sudden end of the app in the middle of a download nobody would see what is missing on the hill. */
-export async function offerDownloads(says: Messages, open: (route: Route) => unknown): Promise<void> {
-  const [left] = await typedOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
-  const count = left?.typed.rest?.length
-  // Its page goes on by itself.
-  if (!count || offered || openPages().some(({ route }) => route === DOWNLOADS)) return
-  offered = true
+/**
+ * Offers to continue a download that the end of the app has interrupted. Otherwise the user would notice only offline
+ * that data is missing.
+ */
+export async function offerDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
+  const [interrupted] = await typedOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
+  const count = interrupted?.typed.rest?.length
+  // The download page, if it is open, continues by itself.
+  if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return
+  isOffered = true
   const text = `上次的下载没有完成，还有 ${count} 项没有下载到手机上。`
-  const answer = await says.dialog({ title: '提示', text, ok: '继续下载', cancel: '不再下载' })
+  const answer = await messages.dialog({ title: '提示', text, ok: '继续下载', cancel: '不再下载' })
   if (answer === 'ok') open(DOWNLOADS)
-  else if (answer === 'cancel') await kept.remove(left.place)
+  else if (answer === 'cancel') await kept.remove(interrupted.place)
 }

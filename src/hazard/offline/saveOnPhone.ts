@@ -1,6 +1,6 @@
 /*
- * How a form saves on the phone, where the upload finds it. What was sent with a network and never answered is noted with
- * it: without that the upload would take those words for a colleague's, and ask their own person whose stand.
+ * Saves a form on the phone, where the upload finds it. Changes that were sent online without a response are stored
+ * with the row. Otherwise the upload would take them for changes of a colleague and report a conflict.
  */
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
@@ -10,8 +10,8 @@ import { keepBeside, readBeside, TRIED } from './beside'
 export const SAVED_HERE = '已保存在手机上，有网络后请上传！'
 
 /**
- * The row as it lies there from now on; nothing: it was not written. `loaded`: the row that it changes; `tried`: what
- * was sent in vain, in the columns of the table.
+ * Returns the row as it is stored. `undefined`: it could not be written. `loaded`: the existing row that is changed.
+ * `tried`: the changes that got no response, by table column.
  */
 export async function saveOnPhone(
   table: string,
@@ -22,8 +22,8 @@ export async function saveOnPhone(
   const { ok, guid } = await localRecords.save(table, record, loaded)
   if (!ok) return undefined
   if (tried.length) {
-    const before = await readBeside<Row[]>(TRIED, guid).catch(() => undefined)
-    await database.batch([keepBeside(TRIED, guid, [...(before ?? []), ...tried])])
+    const earlier = await readBeside<Row[]>(TRIED, guid).catch(() => undefined)
+    await database.batch([keepBeside(TRIED, guid, [...(earlier ?? []), ...tried])])
   }
   return (await localRecords.find(table, 'GUID', guid)) ?? { ...record, GUID: guid }
 }

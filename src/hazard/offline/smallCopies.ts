@@ -1,5 +1,7 @@
-/* The server has the photos as they were taken. The phone goes on with copies as small as those of photos that are taken
-   with a network: a season of originals would fill it. */
+/*
+ * Replaces uploaded photos on the phone with copies as small as those of photos that are taken online. The originals of
+ * a season would fill the phone, and the server has them.
+ */
 import { fileKindOf } from '@/components/m-video/kinds'
 import { files } from '@/platform/files'
 import { makeQueue } from '@/platform/queue'
@@ -13,15 +15,15 @@ async function shrink({ id, path, ext }: Row): Promise<void> {
   if (!data) return
   await files.remove(small.path)
   await files.write(path, data)
-  // Its person has deleted it meanwhile.
+  // The user has deleted the photo meanwhile.
   if (!(await readRows('select id from mediaTable where id = ?', [id])).length) await files.remove(path)
 }
 
-/** A phone has not the memory for two at once. */
+/** One photo at a time: a phone has too little memory for two. */
 const inTurn = makeQueue()
 /**
- * For each photo that has been sent. It takes an older one along, which an earlier build, a full phone or the end of the
- * app has left: a whole season at once would be felt. Nobody waits for it.
+ * Runs in the background after each uploaded photo. It also shrinks one older photo that was left over by an earlier
+ * version of the app, a full phone or a closed app. All of them at once would slow down the phone.
  */
 export const shrinkSent = () =>
   inTurn(async () => {

@@ -12,60 +12,69 @@ import { hasNews, markDownloaded, watchChanges } from './downloaded'
 import { rangesMoved } from './drawnRanges'
 import type { Store, Stored } from './downloads'
 
-/** Nobody's words: what only differs in them is the same. What was saved here with a network has the phone's times. */
+/**
+ * Fields that no user types: rows that differ only in these count as equal. A record that was saved online has the
+ * phone's own times here.
+ */
 const STAMPS = /^(id|ISUPLOAD|DATASTATUS|(CREATOR|UPDATE|MODIFY)(TIME|USERID))$/
-/** It has the key of its survey record, to which all that is noted beside the key belongs, and the files. */
+/**
+ * Rows of this table have the same GUID as the survey of their point. The metadata and files under that GUID belong to
+ * the survey.
+ */
 const LISTED = 'tbl_hazardbasicinfo_history'
 const TASKS = 'tbl_task_assignment'
-/** Without a network, tasks are listed as they lie in the table: the newest ones are looked for first. */
+/** Offline, tasks are listed in the order of their ids. A new task goes first. */
 const toFront: Statement = {
   sql: `update ${TASKS} set id = (select min(id) - 1 from ${TASKS}) where id = last_insert_rowid()`,
 }
 
-/** The local row with that key, or else of that point; null when it cannot be told. */
+/** Returns the local row with the same key or for the same point. `null`: the phone database can't be read. */
 async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | null> {
   const keys = [['GUID', row.GUID]]
-  // One survey record and one listed row a point; tasks, checks and ranges may be several.
+  // These tables have one row for each point. Tasks, patrols, checks and ranges may have several.
   if (/^tbl_(?!hc$|task|xc|spatial)/.test(table)) keys.push(['UNIFIEDCODE', row.UNIFIEDCODE])
   for (const [column, value] of keys.filter(([, value]) => value)) {
-    const found = await localRecords.find(table, column!, value)
-    if (found !== undefined) return found
+    const local = await localRecords.find(table, column!, value)
+    if (local !== undefined) return local
   }
   return undefined
 }
 
-/** Writes a downloaded row. `mayOverwrite` is asked when another one is in its place; `loses`: with changes not sent. */
+/**
+ * Writes a downloaded row. `mayOverwrite` asks the user before it replaces a different local row; `loses`: that row has
+ * changes that were not uploaded.
+ */
 export const storeRow =
   (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): Store =>
   async (planned) => {
-    const there = await findLocal(planned)
-    if (there === null) return 'failed'
-    if (!there) return write(planned)
+    const local = await findLocal(planned)
+    if (local === null) return 'failed'
+    if (!local) return write(planned)
     const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
-      ([key, value]) => !STAMPS.test(key) && !same(value, there[key]),
+      ([key, value]) => !STAMPS.test(key) && !same(value, local[key]),
     )
     if (!differs) return 'stored'
-    const loses = await hasNews(planned.table, there)
-    return { answer: mayOverwrite(planned, loses).then((may) => (may ? write(planned, there) : 'refused')) }
+    const loses = await hasNews(planned.table, local)
+    return { answer: mayOverwrite(planned, loses).then((isAllowed) => (isAllowed ? write(planned, local) : 'refused')) }
   }
 
-async function write({ table, row, extra, came }: PlannedRow, there?: Row): Promise<Stored> {
-  const GUID = row.GUID || there?.GUID || NewGuid()
-  const listed = table === LISTED
+async function write({ table, row, extra, came }: PlannedRow, local?: Row): Promise<Stored> {
+  const GUID = row.GUID || local?.GUID || NewGuid()
+  const isListTable = table === LISTED
   const done = await database.batch([
     ...watchChanges(table),
-    there
-      ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', there.GUID)
+    local
+      ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', local.GUID)
       : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
-    ...(!there && table === TASKS ? [toFront] : []),
-    ...(there ? rangesMoved(there, row) : []),
-    // What was noted about the changes goes with them.
-    ...(there ? [dropBeside(there.GUID, ...(listed ? [table] : []))] : []),
+    ...(!local && table === TASKS ? [toFront] : []),
+    ...(local ? rangesMoved(local, row) : []),
+    // What was stored about the overwritten changes is deleted with them.
+    ...(local ? [dropBeside(local.GUID, ...(isListTable ? [table] : []))] : []),
     keepBeside(table.toLowerCase(), GUID, extra),
-    ...(listed ? [] : [keepBeside(CAME, GUID, came)]),
+    ...(isListTable ? [] : [keepBeside(CAME, GUID, came)]),
     markDownloaded(table, GUID),
   ])
   if (!done.ok) return 'failed'
-  if (there && there.GUID !== GUID && !listed) await moveLocalMedia(there.GUID, GUID)
+  if (local && local.GUID !== GUID && !isListTable) await moveLocalMedia(local.GUID, GUID)
   return 'stored'
 }

@@ -4,6 +4,6 @@ import type { HazardKind } from '../kinds'
 import { surveyTableOf } from '../survey/ofKind'
 import { PLACES } from '../survey/place'
 
-/** The fields of a survey record as its form names and shows them. */
+/** Names and displayed values of the survey fields, as the survey form shows them. */
 export const surveyWords = async (kind: HazardKind): Promise<FieldWords> =>
   wordsOf({ ...(await surveyTableOf(kind)), together: PLACES })

@@ -1,4 +1,4 @@
-/* A record that is open when the network goes is put on the phone as a download would have put it there. */
+/* Copies an open record to the phone when the network is lost, as a download would have stored it. */
 import { basicInfo, localRecords } from '@/common/script/db/localRecords'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
@@ -7,33 +7,39 @@ import { plan } from './dataSet'
 import { renewSurvey } from './phoneCopy'
 import { storeRow } from './storeRow'
 
-/** What lies on the phone already stays as it is when it holds changes that nobody else has. */
+/**
+ * Copies ranges to the phone. Local ranges with changes that were not uploaded stay as they are. Returns `false` if the
+ * phone database fails.
+ */
 export async function takeRangesAlong(ranges: Row[]): Promise<boolean> {
   const store = storeRow(async (_, loses) => !loses)
-  const known = await Promise.all(
+  const withLocalKeys = await Promise.all(
     ranges.map(async (range) => {
-      // One that was drawn on this phone has kept its own GUID.
-      const there = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
-      return { ...range, GUID: there?.GUID ?? range.GUID }
+      // A range that was drawn on this phone has kept its local GUID.
+      const local = await localRecords.find('tbl_spatialinfo_history', 'SPATIALID', range.SPATIALID)
+      return { ...range, GUID: local?.GUID ?? range.GUID }
     }),
   )
-  for (const row of plan({ 灾害点范围: known })) {
-    const end = await store(row)
-    if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
+  for (const row of plan({ 灾害点范围: withLocalKeys })) {
+    const outcome = await store(row)
+    if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
   return true
 }
 
-/** `record`: as the server sent it; `read` and `save`: where it came from and would go to. false: it cannot go along. */
+/**
+ * Copies a survey to the phone. `record`: as the server sent it; `read` and `save`: the source it was read from and the
+ * one it would be saved to. Returns `false` if the form can't continue offline.
+ */
 export async function takeAlong(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
-  // The upload changes the record that was read; here another one would have been made of it.
+  // The upload would change the record that was read, while this form would have created another one.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
-  const whole: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
+  const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = storeRow(async () => false)
-  for (const row of plan({ 基本信息: [basicInfo(whole, kind.name, true)], [kind.name]: [whole] })) {
-    const end = await store(row)
-    if ((typeof end === 'string' ? end : await end.answer) === 'failed') return false
+  for (const row of plan({ 基本信息: [basicInfo(survey, kind.name, true)], [kind.name]: [survey] })) {
+    const outcome = await store(row)
+    if ((typeof outcome === 'string' ? outcome : await outcome.answer) === 'failed') return false
   }
-  await renewSurvey(kind, String(whole.UNIFIEDCODE ?? ''), whole)
+  await renewSurvey(kind, String(survey.UNIFIEDCODE ?? ''), survey)
   return true
 }

@@ -1,8 +1,9 @@
 /*
- * Brings the work that was done without a network onto the server, row by row. How the rows of a table go there is told
- * in tables/, one file each; a new file there is all that a further table needs. Every step is noted on the phone as
- * soon as the server has taken it, and nothing is sent anew before the server was asked whether it has it. So a run may
- * end anywhere, and the next one goes on from there.
+ * Uploads the work that was saved offline, row by row. Each file in `tables/` describes how the rows of a table are
+ * sent; a new table needs only a new file there.
+ *
+ * The phone notes each step as soon as the server has confirmed it, and asks the server for a record before it sends it
+ * again. So an upload can stop at any point, and the next one continues from there.
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
@@ -22,24 +23,27 @@ import { sendFiles } from './sendFiles'
 import { Incomplete, Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
 import { findItems, type Item } from './waiting'
 
-/** All records that the last save of a row made: its files belong to each. */
-const SENT = 'sent'
-/** The record is there and its files are on their way; by now the server may have closed it for an approval. */
-const HALF = 'half'
-/** What was chosen of values that both sides changed, while some are still open. */
-const CHOSEN = 'chosen'
+/** Keys of all records that the last save of a row created or changed. The files of the row belong to each of them. */
+const SAVED_KEYS = 'sent'
+/**
+ * Marks a row whose record is on the server while some of its files are not. Its files are uploaded even if an approval
+ * has made the record read-only meanwhile.
+ */
+const FILES_PENDING = 'half'
+/** Answers that the user has given to some conflicts of a row, while others are still open. */
+const ANSWERS = 'chosen'
 
-/** The key that the server has given a record, beside the one that it had here: a form may still be open under that. */
-const MOVED = 'moved'
-const filesFollow: Statement = {
+/** New key of a record that the server has stored under its own key. A form may still be open under the old key. */
+const NEW_KEY = 'moved'
+const moveFilesToNewKey: Statement = {
   sql: `update mediaTable as m set unifiedcode = k.json ->> '$' from local_extra k
-    where k.tbl = '${MOVED}' and k.guid = m.unifiedcode`,
+    where k.tbl = '${NEW_KEY}' and k.guid = m.unifiedcode`,
 }
 
-/** Rows that came from the server and were left alone are in step with it, whatever their status says. */
-async function settle(): Promise<void> {
+/** Marks all downloaded rows that were not changed since as uploaded: their status column does not say so. */
+async function markUnchangedRows(): Promise<void> {
   await mediaTable()
-  await note(filesFollow)
+  await note(moveFilesToNewKey)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
     const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
@@ -47,21 +51,21 @@ async function settle(): Promise<void> {
   }
 }
 
-// ---- questions
+// ---- Questions
 export type Question =
-  /** `all`: the answer to all questions of that kind, if there are others. */
+  /** `all`: label of the button that answers all questions of this kind. */
   | { text: string; yes: string; all?: string; answer(yes: boolean | 'all'): void }
-  /** One answer a choice. Nothing: later. */
+  /** One answer for each conflict. `undefined`: the user decides later. */
   | {
       title: string
       choices: Choice[]
-      /** Of an earlier time. */
+      /** Answers from an earlier upload. */
       chosen: Chosen
       keep(chosen: Chosen): void
       answer(stays: Stays[] | undefined): void
     }
 
-const WORDLESS: FieldWords = { name: () => undefined, show: (_, value) => textOf(value) }
+const NO_FIELD_NAMES: FieldWords = { name: () => undefined, show: (_, value) => textOf(value) }
 
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)
@@ -70,68 +74,73 @@ async function readRow(table: string, guid: string): Promise<Row> {
   return row
 }
 /**
- * Puts a record over its row. What was changed here since that was `read` stays on top of it, and goes up next time.
- * `more`: what is noted with it.
+ * Overwrites a row with the record from the server. Changes that the user has made since the row was `read` are kept
+ * and go with the next upload. `more`: statements that run in the same transaction.
  */
-const putOver = (
+const overwriteRow = (
   table: string,
   record: Row,
   read: Row,
   together: Together,
-  more: (isChanged: boolean) => Statement[],
+  moreStatements: (isChanged: boolean) => Statement[],
 ) =>
   inTurn(async () => {
     const now = await readRow(table, read.GUID)
     const isChanged = changesIn(now, readable(read)).length > 0
-    const whole = isChanged ? { ...overTheirs(now, read, record, together), GUID: record.GUID } : record
-    await note(...planTaken(table, whole, now), ...more(isChanged))
+    const merged = isChanged ? { ...overTheirs(now, read, record, together), GUID: record.GUID } : record
+    await note(...planTaken(table, merged, now), ...moreStatements(isChanged))
   })
 
-// ---- a run
-/** A server that fails over one point may well take the next. */
-const isServerThere = async () => Boolean(await user.WorkProgressCount(hazardToken()))
+// ---- Upload
+/**
+ * Whether the server responds at all. If it does, an error concerns one record, and the upload continues with the next.
+ */
+const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
 export interface Upload {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
   total: number
   sent: number
-  /** What is being sent. */
+  /** Name of the record that is being sent. */
   title: string
   troubles: { title: string; reason: string }[]
-  /** What else is to be known in the end. */
+  /** Messages about uploaded records, such as a changed code. */
   news: { title: string; text: string }[]
   question?: Question
 }
 
 /**
- * The one that was begun last. It waits for the row that the one before has on its way, and asks what that has to ask: its
- * person may have left the other.
+ * The upload that was started last. It waits until the previous one has finished its current row, and takes over an
+ * open question of it: the user may have left the page that showed it.
  */
-let latest: { now: Upload; ended: Promise<void> }
+let latestUpload: { now: Upload; ended: Promise<void> }
 
-/** One run. */
+/** Creates an upload for one page. `now` is its state for display. */
 export function createUpload() {
   const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [], news: [] })
 
-  const put = <T>(make: (answer: (given: T) => void) => Question, later: T): Promise<T> =>
+  const askQuestion = <T>(make: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
     new Promise((resolve) => {
-      if (latest.now.state !== 'running') return resolve(later)
-      latest.now.question = make((given) => {
-        latest.now.question = undefined
+      if (latestUpload.now.state !== 'running') return resolve(postponed)
+      latestUpload.now.question = make((given) => {
+        latestUpload.now.question = undefined
         resolve(given)
       })
     })
-  /** Kinds of questions that are answered for this run. */
-  const agreed = new Set<string | undefined>()
+  /** Kinds of questions that the user has answered with “all” during this upload. */
+  const confirmedKinds = new Set<string | undefined>()
   const askYes: Ask = async (text, yes, all) => {
-    if (agreed.has(all)) return true
-    const given = await put<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
-    if (given === 'all') agreed.add(all)
-    return !!given
+    if (confirmedKinds.has(all)) return true
+    const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
+    if (answer === 'all') confirmedKinds.add(all)
+    return !!answer
   }
 
-  /** Lays what was changed here over the server's record. */
-  async function combine(
+  /**
+   * Merges the phone's changes into the server version, and asks the user about conflicts. `differs`: there is
+   * something to send.
+   */
+  async function mergeWithServer(
     from: UploadTable,
     row: Sending,
     theirs: Row,
@@ -142,29 +151,30 @@ export function createUpload() {
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
     const merged = merge(own, came, theirs, words, tried)
     const { record, base } = merged
-    // Nobody can choose between two values of what no screen shows: the server's stays.
+    // The user can't choose between values that no screen shows: the server keeps its own.
     const clashes = merged.clashes.filter((fields) => fields.some(words.name))
-    // An earlier upload may have got there without an answer, and the server may have closed the record for it.
+    // A read-only record is no error if there is nothing left to send: an earlier upload may have arrived without a
+    // response.
     if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
     if (clashes.length) {
       const choices = choicesOf(clashes, own, theirs, came, words)
-      const chosen = (await readBeside<Chosen>(CHOSEN, own.GUID)) ?? {}
-      const keep = (soFar: Chosen) => void database.batch([keepBeside(CHOSEN, own.GUID, soFar)])
-      const question = { title: now.title, choices, chosen, keep }
-      const stays = await put<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
+      const chosen = (await readBeside<Chosen>(ANSWERS, own.GUID)) ?? {}
+      const keepAnswers = (answers: Chosen) => void database.batch([keepBeside(ANSWERS, own.GUID, answers)])
+      const question = { title: now.title, choices, chosen, keep: keepAnswers }
+      const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new Trouble(UNCHOSEN)
       choices.forEach(({ fields, both = own }, at) => {
         const from = { mine: own, theirs, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
       })
     }
-    // Answered once, whatever becomes of the save.
+    // Store the answers before the save, so that the user is not asked again if it fails.
     const guid = own.GUID
-    await putOver(from.table, { ...record, GUID: guid }, own, words, () => [
+    await overwriteRow(from.table, { ...record, GUID: guid }, own, words, () => [
       ...rangesMoved(own, record),
       keepBeside(CAME, guid, base),
       keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
-      dropBeside(guid, CHOSEN),
+      dropBeside(guid, ANSWERS),
     ])
     return { record, differs: changesIn(record, base).length > 0 }
   }
@@ -176,101 +186,104 @@ export function createUpload() {
     const came = await readBeside<Row>(CAME, guid)
     const tell = (text: string) => void now.news.push({ title: now.title, text })
     const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes, tell }
-    const wasHalf = await readBeside(HALF, guid)
-    const refusal = wasHalf && !changed ? undefined : await from.refuses?.(row)
+    const hadPendingFiles = await readBeside(FILES_PENDING, guid)
+    const refusal = hadPendingFiles && !changed ? undefined : await from.refuses?.(row)
     if (refusal && !changed) throw new Trouble(refusal)
 
     let key = guid
-    let keys = await readBeside<string[]>(SENT, guid)
+    let keys = await readBeside<string[]>(SAVED_KEYS, guid)
     if (changed) {
-      const words = (await from.words?.()) ?? WORDLESS
-      const there = await from.find(row)
-      const whole = recordOf(own)
-      if (!there.record) await note(keepBeside(CAME, guid, whole))
-      const { record, differs } = there.record
-        ? await combine(from, row, there.record, refusal, words).catch(async (error) => {
-            // The files of what was sent before go on without the new words.
-            if (refusal && wasHalf) await sendRow({ ...item, changed: false })
+      const words = (await from.words?.()) ?? NO_FIELD_NAMES
+      const onServer = await from.find(row)
+      const localRecord = recordOf(own)
+      if (!onServer.record) await note(keepBeside(CAME, guid, localRecord))
+      const { record, differs } = onServer.record
+        ? await mergeWithServer(from, row, onServer.record, refusal, words).catch(async (error) => {
+            // The earlier part of the record is on the server: its files are still uploaded, without the new changes.
+            if (refusal && hadPendingFiles) await sendRow({ ...item, changed: false })
             throw error
           })
-        : { record: whole, differs: true }
-      // Sent once more although the server has it: only the answer names the records that the files belong to.
-      const isUnnamed = async () =>
+        : { record: localRecord, differs: true }
+      // Save the record again although the server has it: only the response names the records that the files belong to.
+      const needsKeys = async () =>
         !row.known || (!keys && !!from.filesOf && (await localMedia(guid)).some(({ sent }) => !sent))
-      const goes = !there.record || (!refusal && (differs || (await isUnnamed())))
-      const read = { ...record, GUID: guid }
-      const sent = goes ? await from.sends(there.key, record, row, there.record) : undefined
+      const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
+      const rowBefore = { ...record, GUID: guid }
+      const sent = needsSave ? await from.sends(onServer.key, record, row, onServer.record) : undefined
       if (sent) keys = sent.keys
-      const saved = sent?.row ?? read
+      const saved = sent?.row ?? rowBefore
       key = saved.GUID
-      await putOver(table, saved, read, words, (isChanged) => [
-        dropBeside(guid, CAME, TRIED, SENT, AUTHOR, REASON),
-        ...(key === guid ? [] : [keepBeside(MOVED, guid, key), filesFollow]),
+      await overwriteRow(table, saved, rowBefore, words, (isChanged) => [
+        dropBeside(guid, CAME, TRIED, SAVED_KEYS, AUTHOR, REASON),
+        ...(key === guid ? [] : [keepBeside(NEW_KEY, guid, key), moveFilesToNewKey]),
         keepBeside(CAME, key, recordOf(saved)),
-        ...(keys ? [keepBeside(SENT, key, keys)] : []),
-        ...(from.filesOf ? [keepBeside(HALF, key, true)] : []),
+        ...(keys ? [keepBeside(SAVED_KEYS, key, keys)] : []),
+        ...(from.filesOf ? [keepBeside(FILES_PENDING, key, true)] : []),
         markDownloaded(table, key),
         ...(isChanged ? [authored(key)] : []),
         ...markRow(from, saved, isChanged ? '3' : '2'),
       ])
     }
-    let isHalf = false
+    let hasPendingFiles = false
     if (from.filesOf)
       await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean)).catch((error) => {
         if (!(error instanceof Incomplete)) throw error
         now.troubles.push({ title: now.title, reason: error.reason })
-        isHalf = error.lost
+        hasPendingFiles = error.lost
       })
-    await note(dropBeside(key, REASON, ...(isHalf ? [] : [HALF])))
+    await note(dropBeside(key, REASON, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
 
-  /** What somebody else has written goes only when that is wanted. These are to stay. */
-  async function leftToOthers(items: Item[]): Promise<Item[]> {
+  /**
+   * Asks the user whether to upload what colleagues have saved on this phone. Returns the rows that stay on the phone.
+   */
+  async function findRowsToSkip(items: Item[]): Promise<Item[]> {
     const authors = new Map(items.flatMap(({ author }) => (author ? [[author.id, author.name] as const] : [])))
-    const left: Item[] = []
+    const skipped: Item[] = []
     for (const [id, name] of authors) {
-      const theirs = items.filter(({ author }) => author?.id === id)
-      const text = `${name}在这部手机上还有 ${theirs.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
+      const rows = items.filter(({ author }) => author?.id === id)
+      const text = `${name}在这部手机上还有 ${rows.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
       if (await askYes(text, '替他上传')) continue
-      left.push(...theirs)
-      now.troubles.push({ title: name, reason: `${theirs.length} 项数据留在手机上，等他自己上传` })
+      skipped.push(...rows)
+      now.troubles.push({ title: name, reason: `${rows.length} 项数据留在手机上，等他自己上传` })
     }
-    return left
+    return skipped
   }
 
   async function sendAll(all: Item[]): Promise<Upload['state']> {
-    const left = await leftToOthers(all)
-    const items = all.filter((item) => !left.includes(item))
+    const skipped = await findRowsToSkip(all)
+    const items = all.filter((item) => !skipped.includes(item))
     now.total = items.length
-    const placeOf = ({ from, of }: Item) => `${from.table} ${of}`
-    const stuck = new Set(left.map(placeOf))
+    const groupOf = ({ from, of }: Item) => `${from.table} ${of}`
+    const failedGroups = new Set(skipped.map(groupOf))
     for (const item of items) {
-      if (now.state === 'stopping' || latest.now !== now) return 'stopped'
+      if (now.state === 'stopping' || latestUpload.now !== now) return 'stopped'
       const { from, guid, of, title } = item
       now.title = title
       try {
-        if (from.after?.some((table) => stuck.has(`${table} ${of}`))) throw new Trouble('等它的调查表上传后才能上传')
+        if (from.after?.some((table) => failedGroups.has(`${table} ${of}`)))
+          throw new Trouble('等它的调查表上传后才能上传')
         await sendRow(item)
         now.sent++
       } catch (error) {
         if (!(error instanceof Trouble)) throw error
         const { reason, lost } = error
-        stuck.add(placeOf(item))
+        failedGroups.add(groupOf(item))
         now.troubles.push({ title, reason })
         if (!lost) await note(keepBeside(REASON, guid, reason))
-        else if (!(await isServerThere())) return 'lost'
+        else if (!(await doesServerRespond())) return 'lost'
       }
     }
     return 'done'
   }
 
-  async function runAfter(before: Promise<void> | undefined): Promise<void> {
-    await before
+  async function runAfter(previous: Promise<void> | undefined): Promise<void> {
+    await previous
     try {
-      await settle()
+      await markUnchangedRows()
       now.state = await sendAll(await findItems())
     } catch (error) {
-      // A fault in one point must not keep the person from seeing how it ended.
+      // An unexpected error in one record must not hide the result of the upload.
       if (!(error instanceof Trouble)) reportError(error)
       now.troubles.push({
         title: now.title || '本地数据',
@@ -283,14 +296,14 @@ export function createUpload() {
   return {
     now,
     run(): Promise<void> {
-      const before: typeof latest | undefined = latest
+      const previous: typeof latestUpload | undefined = latestUpload
       now.state = 'running'
-      now.question = before?.now.question
-      if (before) before.now.question = undefined
-      latest = { now, ended: runAfter(before?.ended) }
-      return latest.ended
+      now.question = previous?.now.question
+      if (previous) previous.now.question = undefined
+      latestUpload = { now, ended: runAfter(previous?.ended) }
+      return latestUpload.ended
     },
-    /** After what is on its way. */
+    /** Stops after the current row. */
     stop() {
       if (now.state === 'running') now.state = 'stopping'
       const { question } = now
@@ -300,7 +313,7 @@ export function createUpload() {
   }
 }
 
-/** The record without what only the phone knows about its row. */
+/** The record without the columns that only the phone has. */
 function recordOf(row: Row): Row {
   const record = { ...row }
   for (const own of ['id', 'ISUPLOAD', 'DATASTATUS']) delete record[own]

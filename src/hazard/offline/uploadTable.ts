@@ -1,12 +1,12 @@
 /*
- * The words in which a table of the phone tells how its rows go to the server. Each file of tables/ brings one or more;
- * the run itself (upload.ts) knows none of them.
+ * Describes how the rows of a local table are uploaded. Each file in `tables/` exports one or more of these
+ * descriptions; `upload.ts` runs them without knowing any table.
  */
 import type { Row } from '@/platform/types'
 import type { FieldWords } from '@/record/choices'
 import { isTyped } from '@/record/form/draft'
 
-/** Why something stays on the phone. `lost`: the server gave no usable answer, which may pass. */
+/** Why something was not uploaded. `lost`: the server gave no usable response, and a retry may succeed. */
 export class Trouble extends Error {
   constructor(
     readonly reason: string,
@@ -15,18 +15,21 @@ export class Trouble extends Error {
     super(reason)
   }
 }
-/** All of it is there but for files that can never go, or, where that is `lost`, may go with the next upload. */
+/** The record was uploaded, but not all of its files. `lost`: the next upload tries them again. */
 export class Incomplete extends Trouble {}
 export const noAnswer = () => new Trouble('服务器没有应答', true)
 export const REFUSED = '服务器没有保存这条记录'
 export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
-/** Said with what may never go up. `list`: not the one that comes first there. */
+/**
+ * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”
+ * has the record; '' for the first one.
+ */
 export const mayGo = (list = '') => `不再需要时可以在离线数据${list}中删除。`
 export const DELETED_THERE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
- * A question with two answers; false as well when the person puts it off. `all`: the answer that holds for all questions of
- * that kind in this run.
+ * Asks the user a yes/no question. Returns `false` also when the user puts it off. `all`: label of the button that says
+ * yes to all questions of this kind.
  */
 export type Ask = (text: string, yes: string, all?: string) => Promise<boolean>
 
@@ -36,60 +39,69 @@ export interface Person {
 }
 
 export interface Sending {
-  /** The row with what the phone keeps beside it. */
+  /** The local row, with the fields that have no column. */
   own: Row
-  /** The record as it was when the phone last heard of it, or tried to send it. */
+  /** Base version: the record as the phone last read it from the server, or last tried to send it. */
   came?: Row
-  /** It has been on the server: it came from there, or went there. */
+  /** The record has been on the server: it was downloaded or uploaded. */
   known: boolean
-  /** Who wrote it, when that is not who sends it. */
+  /** Author of the row, if that is not the current user. */
   author?: Person
   ask: Ask
-  /** What the person reads about it at the end of the run. */
+  /** Shows a message about this record when the upload has ended. */
   tell(text: string): void
 }
 
 /**
- * What its writer has typed over a row since he saved it: once the row is up, no page may offer that again. `list`: where
- * the form is opened.
+ * Stops the upload of a row while its author has unsaved input for it: after the upload no form would restore that
+ * draft. `list`: the page on which the author can open the form.
  */
 export async function waitForSave({ author }: Sending, form: string, record: string, list: string): Promise<void> {
   if (await isTyped(form, record, author?.id))
     throw new Trouble(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
 }
 
-/** What the server has of a row. */
+/** The record that a row belongs to on the server. */
 export interface There {
-  /** What the server calls the record; '': it has none yet. */
+  /** Key of the record on the server; '' if the server does not have it yet. */
   key: string
-  /** As it is there now; nothing: this one is sent whole. */
+  /** Server version of the record. `undefined`: the row is sent as a whole. */
   record?: Row
 }
 
 export interface UploadTable {
-  /** As the phone's database calls it. */
+  /** Name of the local table. */
   table: string
   title(row: Row): string | Promise<string>
-  /** Column that tells which rows of several tables belong together. */
+  /** Column that tells which rows of several tables belong together, such as the code of their point. */
   of: string
-  /** Another table lists what it belongs to, by this column of its own, and its state follows. */
+  /**
+   * Local table that lists the point or task of a row, with the column that finds it there. Its status changes with the
+   * row.
+   */
   listed?: { table: string; by: string }
-  /** It has a list of its own among what lies on the phone: its name there, and the columns with title and date. */
+  /** For a table with its own list on the page “离线数据”: name of the list, and the columns for title and date. */
   shown?: { as: string; name: string; date: string }
-  /** Tables that go first; a row waits while one of theirs that it belongs to has to stay. */
+  /**
+   * Tables that are uploaded first. A row stays on the phone while a row of theirs with the same `of` can't be
+   * uploaded.
+   */
   after?: string[]
-  /** Column with the id of who wrote the row, for tables that others than `localRecords` write. */
+  /** Column with the user id of the author, for tables that are not written through `localRecords`. */
   writtenBy?: string
-  /** Why the record must not be changed now. */
+  /** Why the record is read-only on the server. `undefined`: it can be changed. */
   refuses?(row: Sending): Promise<string | undefined>
-  /** Looks for the record before anything is sent, also for a new one: its answer may have been lost. */
+  /**
+   * Looks for the record on the server before anything is sent. New rows are looked up too: an earlier save may have
+   * arrived without a response.
+   */
   find(row: Sending): Promise<There>
   /**
-   * What it resolves with is the row from now on; `keys`: all records that the save made or changed. `theirs`: what the
-   * server had until then.
+   * Saves the record on the server. `theirs`: the server version until now. Returns the row as the phone has to store
+   * it, and the `keys` of all records that the save created or changed.
    */
   sends(key: string, record: Row, row: Sending, theirs?: Row): Promise<{ row: Row; keys: string[] }>
-  /** It has files, and they belong to this key when no save has told others. */
+  /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
   filesOf?(row: Row): string
   words?(): Promise<FieldWords>
 }

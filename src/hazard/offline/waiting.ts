@@ -1,4 +1,4 @@
-/* What lies on the phone and has not gone to the server, in the order in which it goes. */
+/* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { textOf } from '@/common/script/db/db'
 import { AUTHOR, REASON } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
@@ -8,37 +8,40 @@ import { notInStep, readRows } from './beside'
 import { isUntouched, watchChanges } from './downloaded'
 import type { Person, UploadTable } from './uploadTable'
 
-const found = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
+const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
-/** In the order in which they are sent. */
+/** In the order of the upload: a table comes after those that its `after` names. */
 const tables: UploadTable[] = []
-for (let rest = Object.values(found).flat(); rest.length;) {
-  const isFree = ({ after = [] }: UploadTable) => !rest.some(({ table }) => after.includes(table))
-  const next = rest.filter(isFree)
-  if (!next.length) throw new Error(`These wait for each other: ${rest.map(({ table }) => table)}`)
+for (let remaining = Object.values(modules).flat(); remaining.length;) {
+  const isFree = ({ after = [] }: UploadTable) => !remaining.some(({ table }) => after.includes(table))
+  const next = remaining.filter(isFree)
+  if (!next.length) throw new Error(`These wait for each other: ${remaining.map(({ table }) => table)}`)
   tables.push(...next)
-  rest = rest.filter((table) => !next.includes(table))
+  remaining = remaining.filter((table) => !next.includes(table))
 }
 
-/** Those with a list of their own. */
+/** Tables that have a list of their own on the page “离线数据”. */
 export const shownTables = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
 
-/** All photos of a season are gone through once, not once a record. */
-const hasFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
-/** What was only downloaded does not count. */
-const waits = ({ table, filesOf }: UploadTable) =>
-  `((${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasFiles}` : ''})`
-const watched = () => tables.flatMap(({ table }) => watchChanges(table))
-const beside = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
-const writer = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
+/**
+ * SQL condition: the row has pending files. Not correlated, so that the media table is read once and not once for each
+ * row.
+ */
+const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
+/** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
+const pendingCondition = ({ table, filesOf }: UploadTable) =>
+  `((${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasPendingFiles}` : ''})`
+const watchStatements = () => tables.flatMap(({ table }) => watchChanges(table))
+const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
+const authorColumn = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
 
-/** Tells who wrote a row, when it was somebody else than who is signed in. */
-async function othersOnPhone() {
-  // The table comes with the first person who may work without a network.
+/** Returns a function that finds the author of a row: `undefined` if the current user wrote it. */
+async function makeAuthorLookup() {
+  // The table `user` exists only after somebody with offline access has signed in.
   const ran = await database.run({ sql: 'select userID as id, username as name from user' })
-  const known = ran.ok ? (ran.rows as Person[]) : []
+  const users = ran.ok ? (ran.rows as Person[]) : []
   return (author: string | null, writer: string | null): Person | undefined => {
-    const person: Person | undefined = author ? JSON.parse(author) : known.find(({ id }) => id === writer)
+    const person: Person | undefined = author ? JSON.parse(author) : users.find(({ id }) => id === writer)
     return person && person.id !== session.userId() ? person : undefined
   }
 }
@@ -47,21 +50,21 @@ export interface Item {
   from: UploadTable
   guid: string
   title: string
-  /** Names what it belongs to. */
+  /** Point, task or check that the row belongs to: the value of its table's column `of`. */
   of: string
-  /** The row itself, not only its files. */
+  /** The row itself is pending, not only its files. */
   changed: boolean
-  /** Written by somebody else than who is signed in. */
+  /** Author of the row, if that is not the current user. */
   author?: Person
 }
 export async function findItems(): Promise<Item[]> {
   await mediaTable()
-  const other = await othersOnPhone()
+  const colleagueOf = await makeAuthorLookup()
   const items: Item[] = []
   for (const from of tables) {
     const rows = await readRows(
-      `select t.*, ${notInStep} as changed, ${beside(AUTHOR)} as author, ${writer(from)} as writer
-      from ${from.table} t where ${waits(from)} order by t.id`,
+      `select t.*, ${notInStep} as changed, ${metadataOf(AUTHOR)} as author, ${authorColumn(from)} as writer
+      from ${from.table} t where ${pendingCondition(from)} order by t.id`,
     )
     for (const row of rows)
       items.push({
@@ -70,62 +73,63 @@ export async function findItems(): Promise<Item[]> {
         title: await from.title(row),
         of: textOf(row[from.of]),
         changed: Boolean(row.changed),
-        author: other(row.author, row.writer),
+        author: colleagueOf(row.author, row.writer),
       })
   }
   return items
 }
 
-/** How many they are. */
+/** Number of pending rows. */
 export async function countWaiting(): Promise<number> {
   await mediaTable()
-  const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${waits(from)})`
-  const ran = await database.batch([...watched(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
+  const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
+  const ran = await database.batch([...watchStatements(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
   return ran.ok ? ran.rows[0]!.number : 0
 }
 
 /**
- * Whether what this person has saved for it without a network has still to go up. It goes on on the phone until then, with
- * a network as well: written anew on the server, it would stand against the first.
+ * Whether the current user has saved changes of this point, task or check on the phone that are not uploaded yet. Until
+ * the upload the record has to be edited on the phone, also online: a second save on the server would conflict with the
+ * first.
  */
-export async function isUnsent(table: string, of = ''): Promise<boolean> {
-  if (!of) return false
+export async function isUnsent(table: string, owner = ''): Promise<boolean> {
+  if (!owner) return false
   await database.batch(watchChanges(table))
   const found = await database.run({
-    sql: `select ${beside(AUTHOR)} as author from ${table} t
+    sql: `select ${metadataOf(AUTHOR)} as author from ${table} t
       where t.${tables.find((one) => one.table === table)!.of} = ? and ${notInStep} and not ${isUntouched(table)}`,
-    values: [of],
+    values: [owner],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }
 
-/** The same, asked with a network: without one everything goes on there. */
-export const goesOnHere = async (...work: Parameters<typeof isUnsent>): Promise<boolean> =>
-  session.mode === 'online' && isUnsent(...work)
+/** Whether the user is online and still has to edit the record on the phone because it has a pending upload. */
+export const goesOnHere = async (...args: Parameters<typeof isUnsent>): Promise<boolean> =>
+  session.mode === 'online' && isUnsent(...args)
 
 export interface Waiting {
-  /** Name of somebody else who wrote it. */
+  /** Name of the author, if that is not the current user. */
   author?: string
   reason?: string
 }
-/** For lists, by what it belongs to: the code of a point, the key of a task. */
+/** Pending uploads for lists, by the point code, task key or check key that they belong to. */
 export async function findWaiting(): Promise<Map<string, Waiting>> {
   await mediaTable()
-  await database.batch(watched())
-  const other = await othersOnPhone()
-  const waiting = new Map<string, Waiting>()
+  await database.batch(watchStatements())
+  const colleagueOf = await makeAuthorLookup()
+  const pending = new Map<string, Waiting>()
   for (const from of tables) {
     const ran = await database.run({
-      sql: `select t.${from.of} as of, ${beside(AUTHOR)} as author, ${writer(from)} as writer, ${beside(REASON)} as reason
-        from ${from.table} t where ${waits(from)}`,
+      sql: `select t.${from.of} as of, ${metadataOf(AUTHOR)} as author, ${authorColumn(from)} as writer, ${metadataOf(REASON)} as reason
+        from ${from.table} t where ${pendingCondition(from)}`,
     })
     for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {
-      const before = waiting.get(of)
-      waiting.set(of, {
-        author: before?.author ?? other(author, writer)?.name,
-        reason: before?.reason ?? (reason ? JSON.parse(reason) : undefined),
+      const earlier = pending.get(of)
+      pending.set(of, {
+        author: earlier?.author ?? colleagueOf(author, writer)?.name,
+        reason: earlier?.reason ?? (reason ? JSON.parse(reason) : undefined),
       })
     }
   }
-  return waiting
+  return pending
 }

@@ -1,4 +1,4 @@
-/* Results of checks on site. */
+/* Uploads the results of checks on site. */
 import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
@@ -16,23 +16,26 @@ export default {
   title: ({ DISASTERUNITNAME }) => DISASTERUNITNAME || '核查结果',
   shown: { as: '核查', name: 'DISASTERUNITNAME', date: 'SBSJ' },
 
-  /** The server gives only what is still to be checked. '': our result is there, its answer was lost. */
+  /**
+   * The server lists only open checks. Key '': the result is on the server already, from an earlier save that got no
+   * response.
+   */
   async find(sending) {
     const { own, came } = sending
-    const open = await user.getHCDataSet(hazardToken(), own.GUID)
-    if (!open?.Success) throw noAnswer()
-    const rows = Object.values(open.Result ?? {}).flat()
+    const reply = await user.getHCDataSet(hazardToken(), own.GUID)
+    if (!reply?.Success) throw noAnswer()
+    const rows = Object.values(reply.Result ?? {}).flat()
     if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) {
       await waitForSave(sending, checkForm.name!, own.GUID, '核查')
       return { key: own.GUID }
     }
     const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
-    const sent = [...tried, came].filter((one) => one?.HCYJ) as Row[]
-    if (sent.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
-    const first = sent[0]
-    if (!first) throw new Trouble('这一项已经核查过了')
-    const stands = firstStands(decided(first.HCZT === '2' ? '通过' : '不通过', first.HCYJ))
-    throw new Trouble(`${stands}。${mayGo('的“核查”')}`)
+    const sentResults = [...tried, came].filter((one) => one?.HCYJ) as Row[]
+    if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
+    const firstResult = sentResults[0]
+    if (!firstResult) throw new Trouble('这一项已经核查过了')
+    const message = firstStands(decided(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
+    throw new Trouble(`${message}。${mayGo('的“核查”')}`)
   },
 
   async sends(key, record) {

@@ -1,4 +1,4 @@
-/* Patrol records; a task has one, which tells the server that it was patrolled. */
+/* Uploads patrols. A task has one patrol, which can end it. */
 import { DECIDED, patrolHeldBy } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
@@ -13,13 +13,13 @@ import { note, readRows } from '../beside'
 import { statusAfter } from '../phoneCopy'
 import { DELETED_THERE, mayGo, noAnswer, Trouble, waitForSave, type Sending, type UploadTable } from '../uploadTable'
 
-/** The record of its own key, or whichever answers the task. */
-async function readTheirs({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
-  const there = await (known || !TASKGUID
+/** The patrol with the same key; for a patrol that was never on the server, the one that its task has there. */
+async function readServerPatrol({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
+  const reply = await (known || !TASKGUID
     ? user.GetDetail(hazardToken(), GUID)
     : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
-  if (!there?.Success) throw noAnswer()
-  return there.Result ?? undefined
+  if (!reply?.Success) throw noAnswer()
+  return reply.Result ?? undefined
 }
 
 export default {
@@ -34,36 +34,39 @@ export default {
   words: async () => wordsOf(patrolForm),
 
   async refuses(row) {
-    const theirs = (await readTheirs(row)) ?? {}
-    const held = await patrolHeldBy(hazardToken(), theirs.DECLAREGUID)
-    if (held === undefined) throw noAnswer()
-    // A task that a colleague has finished meanwhile opens no more.
-    if (!held && !endsTask(theirs))
+    const theirs = (await readServerPatrol(row)) ?? {}
+    const readOnlyBecause = await patrolHeldBy(hazardToken(), theirs.DECLAREGUID)
+    if (readOnlyBecause === undefined) throw noAnswer()
+    // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
+    if (!readOnlyBecause && !endsTask(theirs))
       await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
-    // An approval that still runs may refuse: then this patrol can go up.
-    return held === DECIDED ? held + mayGo('的“巡排查”') : held || undefined
+    // While the approval is running it may still refuse, and then this patrol can be uploaded: only a decided one gets
+    // the hint to delete it.
+    return readOnlyBecause === DECIDED ? readOnlyBecause + mayGo('的“巡排查”') : readOnlyBecause || undefined
   },
 
   async find(row) {
-    const record = await readTheirs(row)
+    const record = await readServerPatrol(row)
     if (row.known && !record) throw new Trouble(DELETED_THERE)
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
   async sends(key, merged, { tell }, theirs) {
-    // What the server's record declares does not go with another answer.
+    // A declaration on the server belongs to the answer that was given with it: `patrolToSend` removes it if the answer
+    // has changed.
     const record = await patrolToSend(merged, () => '', theirs)
     if (!record) throw noAnswer()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
-    // The phone took a new point that has not changed for one that is done.
-    const task = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
-    await note({ sql: task, values: [statusAfter(record), record.TASKGUID] })
+    // The task of a new point stays open until its declaration is submitted. Offline the phone could not know that the
+    // point is new, and may have listed the task as done.
+    const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
+    await note({ sql: updateTask, values: [statusAfter(record), record.TASKGUID] })
     if (isDeclared(record.ISYHDCHANGE) || record.DECLAREGUID)
       tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
-    const given = reply.Result?.resultdata
-    const GUID = key || (typeof given === 'string' && given) || record.GUID
+    const returnedKey = reply.Result?.resultdata
+    const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID
     return { keys: [GUID], row: { ...record, GUID } }
   },
 } satisfies UploadTable

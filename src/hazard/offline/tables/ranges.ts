@@ -1,4 +1,4 @@
-/* What was drawn for a point, one row a layer. */
+/* Uploads drawn ranges: one row for each layer of a point. */
 import { textOf } from '@/common/script/db/db'
 import { moveRanges } from '@/common/hazard/newCode'
 import { rangeApi } from '@/common/hazard/rangeApi'
@@ -13,12 +13,12 @@ import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   const [point] = await readRows('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
   const source = { SJLY: textOf(SJLY || point?.SJLY || ''), SJLYID: SJLYID || SUBCODE }
-  // Ranges of these sources wait for approval with their record.
+  // Ranges from these sources need approval, together with the record that they belong to.
   const approval = ['1', '2', '3', '7'].includes(source.SJLY)
   return { ...source, approval, keyName: approval ? ('GUID' as const) : ('SPATIALID' as const) }
 }
 
-/** What the server has on the layer of a range. */
+/** Ranges that the server has on the same layer of the point. */
 async function layerOf(range: Row): Promise<RangeRecord[]> {
   const { approval, SJLYID } = await sourceOf(range)
   const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(hazardToken(), range.LAYERID, SJLYID)
@@ -26,7 +26,7 @@ async function layerOf(range: Row): Promise<RangeRecord[]> {
   return [...(list.Result?.resultdata ?? [])]
 }
 
-/** Nothing: a damaged text. */
+/** `undefined`: the text is damaged. */
 function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   try {
     const list: unknown = JSON.parse(textOf(BOUNDARY || '[]'))
@@ -36,12 +36,12 @@ function shapesIn(BOUNDARY: unknown): unknown[] | undefined {
   }
 }
 
-/** This phone's shapes and those that somebody else has drawn since. */
-function joined(own: unknown, theirs: unknown, came: unknown): string | undefined {
-  const [mine, his, before = []] = [own, theirs, came].map(shapesIn)
-  if (!mine || !his) return undefined
-  const known = new Set([...mine, ...before].map((shape) => JSON.stringify(shape)))
-  return JSON.stringify([...mine, ...his.filter((shape) => !known.has(JSON.stringify(shape)))])
+/** The shapes of this phone, with those that a colleague has added on the server. */
+function mergeShapes(own: unknown, theirs: unknown, came: unknown): string | undefined {
+  const [local, server, base = []] = [own, theirs, came].map(shapesIn)
+  if (!local || !server) return undefined
+  const known = new Set([...local, ...base].map((shape) => JSON.stringify(shape)))
+  return JSON.stringify([...local, ...server.filter((shape) => !known.has(JSON.stringify(shape)))])
 }
 
 export default {
@@ -57,41 +57,45 @@ export default {
       return list ? `${list.length} 个图形` : textOf(value)
     },
     both: (field, own, theirs, came) =>
-      field === 'BOUNDARY' ? joined(own.BOUNDARY, theirs.BOUNDARY, came.BOUNDARY) : undefined,
+      field === 'BOUNDARY' ? mergeShapes(own.BOUNDARY, theirs.BOUNDARY, came.BOUNDARY) : undefined,
   }),
 
   async find({ own, came, known }) {
-    // What the server has of it may be on its way to another code of its point, and would be sent over this one.
+    // Finish moving ranges on the server to new point codes first: a late move would overwrite the range that is
+    // uploaded now.
     await moveRanges()
     const { keyName } = await sourceOf(own)
     const key = known ? textOf(own[keyName]) : ''
-    // An earlier try may have got there, and more was drawn since.
-    const sent = [own.BOUNDARY, came?.BOUNDARY]
-    const there = await layerOf(own)
-    // The point may have got a new code since, and the range still lies under the old one.
+    // Shapes by which a range without a known key is found: those of now, and those of an earlier upload that got no
+    // response.
+    const knownBoundaries = [own.BOUNDARY, came?.BOUNDARY]
+    const onServer = await layerOf(own)
+    // After a change of the point's code the server may still have the range under the old one.
     if (came && came.SUBCODE !== own.SUBCODE)
-      there.push(...(await layerOf({ ...own, SUBCODE: came.SUBCODE, SJLYID: came.SJLYID })))
+      onServer.push(...(await layerOf({ ...own, SUBCODE: came.SUBCODE, SJLYID: came.SJLYID })))
     const record =
-      (key && there.find((one) => textOf(one[keyName]) === key)) || there.find((one) => sent.includes(one.BOUNDARY))
-    // What names the range and its point is spelled otherwise there. One that is gone is made anew.
+      (key && onServer.find((one) => textOf(one[keyName]) === key)) ||
+      onServer.find((one) => knownBoundaries.includes(one.BOUNDARY))
+    // Only the shapes count as a change: the server spells the names and codes of a range differently. A range that was
+    // deleted on the server is created again.
     return record ? { key: textOf(record[keyName]), record: { ...own, BOUNDARY: record.BOUNDARY } } : { key: '' }
   },
 
   async sends(key, record, { own }) {
     const { SJLY, SJLYID, approval, keyName } = await sourceOf(own)
     const { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY } = record
-    const about = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
-    const body = approval ? { ...about, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...about, SUBCODE: SJLYID }
+    const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
+    const body = approval ? { ...content, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
     const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
     if (!reply) throw noAnswer()
     if (!saved(reply)) throw new Trouble(reply.Result?.message || '范围没有保存成功')
-    const given = reply.Result?.resultdata
-    const now =
+    const returnedKey = reply.Result?.resultdata
+    const newKey =
       key ||
-      (typeof given === 'string' && given) ||
+      (typeof returnedKey === 'string' && returnedKey) ||
       textOf((await layerOf(own)).find((one) => one.BOUNDARY === BOUNDARY)?.[keyName] ?? '')
     const { GUID, SPATIALID } = own
-    const keys = { GUID, SPATIALID, [keyName]: now || own[keyName] }
+    const keys = { GUID, SPATIALID, [keyName]: newKey || own[keyName] }
     return { keys: [], row: { ...record, ...keys, SJLY, SJLYID } }
   },
 } satisfies UploadTable

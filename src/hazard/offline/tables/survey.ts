@@ -1,4 +1,4 @@
-/* Survey records of all kinds, each with its files. */
+/* Uploads surveys of all hazard kinds, with their files. */
 import { textOf } from '@/common/script/db/db'
 import { rangesFollow } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
@@ -16,33 +16,36 @@ import { DELETED_THERE, mayGo, noAnswer, REFUSED, Trouble, type Sending, type Up
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
-/** New points belong to a survey project, as those that are added on the server. */
+/** `SJLY` of survey projects: a new point belongs to one, whether it is added online or offline. */
 const NEW = '3'
 
-/** The next one of the server, unless a point has got it here that is not there yet. */
+/**
+ * Next free code on the server. If a pending point on this phone already has that code, the next one after the phone's
+ * own codes.
+ */
 async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
   if (!next?.Success || !next.Result) throw noAnswer()
   const ofKind = county + kind.typeCode
   const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
-  const here = (await readRows(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
+  const localCodes = (await readRows(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
   const code = ofKind + serialOf(next.Result)
-  return here.includes(code) ? ofKind + nextSerial(here) : code
+  return localCodes.includes(code) ? ofKind + nextSerial(localCodes) : code
 }
 
-/** Somebody else has given the code away meanwhile. */
+/** Gives a new point another code after asking the user: on the server another point has its code by now. */
 async function renumber(kind: HazardKind, { own: record, ask, tell }: Sending): Promise<void> {
-  const before: string = record.UNIFIEDCODE
-  const code = await freeCode(kind, before.slice(0, 6))
-  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${before} 已被其他灾害点使用，改用 ${code} 上传？`
+  const oldCode: string = record.UNIFIEDCODE
+  const newCode = await freeCode(kind, oldCode.slice(0, 6))
+  const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
   if (!(await ask(text, '改用新编号', '全部改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
-  const rename = (table: string): Statement => ({
+  const changeCode = (table: string): Statement => ({
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
-    values: [code, before],
+    values: [newCode, oldCode],
   })
-  await note(rename(kind.localTable), rename(LISTED), ...rangesFollow(before, code))
-  record.UNIFIEDCODE = code
-  tell(`统一编号改为 ${code}`)
+  await note(changeCode(kind.localTable), changeCode(LISTED), ...rangesFollow(oldCode, newCode))
+  record.UNIFIEDCODE = newCode
+  tell(`统一编号改为 ${newCode}`)
 }
 
 const tableOf = (kind: HazardKind): UploadTable => ({
@@ -66,24 +69,25 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     let sjly = textOf(own.SJLY)
     let key = keyIn(came ?? own)
     if (!known) {
-      // It may have been sent without an answer, and under a code that it had then.
-      const tried = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findMade(kind, came))
-      const made = tried && tried.key ? tried : await findMade(kind, own)
-      if (!made || (came && tried === undefined)) throw noAnswer()
-      if (made.taken) await renumber(kind, row)
-      if (!made.key) return { key: '' }
+      // An earlier save may have arrived without a response, under the code that the point had then.
+      const earlier = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findMade(kind, came))
+      const existing = earlier && earlier.key ? earlier : await findMade(kind, own)
+      if (!existing || (came && earlier === undefined)) throw noAnswer()
+      if (existing.taken) await renumber(kind, row)
+      if (!existing.key) return { key: '' }
       sjly = NEW
-      key = made.key
+      key = existing.key
     }
-    // The survey of a report or a patrol is found by that, and saved by a key of its own.
+    // The survey of a quick report or a patrol is found by the key of that report or patrol, and saved by its own key.
     const sjlyid = familyOf(sjly) === 'history' ? textOf((came ?? own).SJLYID || key) : key
-    const there = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
-    if (!there) throw noAnswer()
-    if (there.refused) throw new Trouble(there.refused)
-    if (!there.record) throw new Trouble(DELETED_THERE)
-    // As the phone keeps it, and every save of a survey: the county has two fields.
-    const { COUNTY, COUNTYCODE } = there.record
-    return { key, record: { ...there.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
+    const onServer = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
+    if (!onServer) throw noAnswer()
+    if (onServer.refused) throw new Trouble(onServer.refused)
+    if (!onServer.record) throw new Trouble(DELETED_THERE)
+    // The server may lack the second county field, which the phone always fills. Fill it here too, so that it is no
+    // difference.
+    const { COUNTY, COUNTYCODE } = onServer.record
+    return { key, record: { ...onServer.record, ...(COUNTY && COUNTY !== COUNTYCODE && { COUNTYCODE: COUNTY }) } }
   },
 
   async sends(key, record, { own, known, author }, theirs) {
@@ -94,10 +98,11 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
     if (!sent.ok) throw sent.silence ? noAnswer() : new Trouble(sent.message || REFUSED)
     const { keys } = sent
-    // Its photos would belong to nobody: the next upload looks for it again.
+    // Without a key the photos can't be bound: the next upload looks for the record again.
     if (!keys[0]) throw noAnswer()
     const source = family === 'project' && { SJLYID: keys[0] }
-    // Its files on the phone go by its key there.
+    // The row keeps its local GUID, which its files on the phone refer to. `SJLYID` holds the key of the survey in its
+    // project.
     return { keys, row: { ...body, SJLY: sjly, ...source, GUID: own.GUID } }
   },
 })
