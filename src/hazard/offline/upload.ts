@@ -159,8 +159,8 @@ export function createUpload() {
     if (clashes.length) {
       const choices = choicesOf(clashes, own, theirs, came, words)
       const chosen = (await readBeside<Chosen>(ANSWERS, own.GUID)) ?? {}
-      const keepAnswers = (answers: Chosen) => void database.batch([keepBeside(ANSWERS, own.GUID, answers)])
-      const question = { title: now.title, choices, chosen, keep: keepAnswers }
+      const keep = (answers: Chosen) => void database.batch([keepBeside(ANSWERS, own.GUID, answers)])
+      const question = { title: now.title, choices, chosen, keep }
       const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
       if (!stays) throw new Trouble(UNCHOSEN)
       choices.forEach(({ fields, both = own }, at) => {
