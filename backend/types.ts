@@ -94,7 +94,7 @@ export interface Account {
   hazard?: { code: string; organizeId: string; wkt: string; areaExtend: string }
 }
 
-/** What a test lets a call do instead of its normal answer. */
+/** Failure or delay that a test gives a call in place of its normal answer. */
 export interface Failure {
   status?: number
   json?: unknown

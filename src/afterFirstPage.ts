@@ -68,7 +68,7 @@ function updatePendingCount(): void {
       if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countAgain()
     }, delay)
   watch(() => [hub.shown, pages.stack.at(-1)], count, { immediate: true })
-  // A save may end delay its page was left.
+  // Count again after a save, which may end after its page was left.
   bus.on('disasterAddSuccess', count)
 }
 

@@ -29,7 +29,7 @@ const app = createApp(App).provide(TABS, tabOf)
  */
 const RETRY_MS = 5000
 let started = false
-async function startTheRest() {
+async function startAfterFirstPage() {
   if (started) return
   started = true
   // Load the tabs early: they open next, after the user has signed in.
@@ -53,7 +53,7 @@ function start() {
     load(route) {
       // The sign-in page is in the first bundle, because the app mostly starts with it.
       const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-      void Promise.resolve(page).then(painted, painted).then(startTheRest)
+      void Promise.resolve(page).then(painted, painted).then(startAfterFirstPage)
       return page ?? NotOffered
     },
     allows: (route) => isOutside(route) || session.isOpen(),

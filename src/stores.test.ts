@@ -286,7 +286,7 @@ async function play(page: Page, ownKeys: boolean, format: number, steps: readonl
     const { onlyAdds } = page.open()[1]
     isOver = onlyAdds === 'one'
     draft = undefined
-    // A form that only adds records is opened anew. Any other stays open and is saved again.
+    // A form that only adds records is opened again for the next record. Any other stays open and is saved again.
     if (onlyAdds === 'many') await open()
   }
 

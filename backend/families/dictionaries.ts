@@ -13,7 +13,7 @@ const family: Family = (server) => {
     requireClient(c)
     return apiResult(trainingDictionaries[c.query('code')] ?? [])
   })
-  // The same dictionaries as a tree: the items are children of the dictionary itself.
+  // Returns a dictionary as a tree: its items are children of the dictionary itself.
   server.on('GET', '/blade-system/dict-biz/list', (c) => {
     requireClient(c)
     const children = trainingDictionaries[c.query('code')]

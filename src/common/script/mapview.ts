@@ -10,7 +10,7 @@ import { session } from './session'
  * points.
  */
 export type LayerKind = 1 | 2 | 3 | 4
-/** What can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
+/** Kinds of records that can be searched around a position: 1 hazard points, 2 disasters and dangers, 3 teams, 4 experts, 5 supplies. */
 export type NearbyKind = 1 | 2 | 3 | 4 | 5
 
 /** The recorded track of a walk at a monitoring point. */

@@ -68,7 +68,7 @@ export function goOnOffline(): Promise<boolean> {
   return (pendingQuestion ??= askToGoOffline().finally(() => (pendingQuestion = undefined)))
 }
 
-/** What this module needs to know of pages and user. `watchNetwork` receives it. */
+/** Information about pages and user that this module needs. `watchNetwork` receives it. */
 interface AppContext {
   /** Whether the page is useful offline. On any other page the question would promise too much. */
   worksOffline(page: PageRef): boolean

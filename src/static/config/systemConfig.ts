@@ -65,7 +65,7 @@ export interface SystemConfig {
 }
 
 const SECRETS: (keyof SystemConfig)[] = ['gdToken', 'cipherKey', 'flowDataKey', 'tileKey']
-/** What each address ends with. */
+/** Ending of each address. */
 const ENDINGS: Record<string, string> = {
   baseUrl: '/',
   sideUrl: '/',

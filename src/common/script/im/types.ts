@@ -41,7 +41,7 @@ export interface ImProfile {
   avatar: string
   gender: 'male' | 'female'
   motto: string
-  /** Who may add this user as a friend. 'any': everybody. */
+  /** Users who may add this user as a friend. 'any': all. */
   friendRequests: 'any' | 'confirm' | 'none'
 }
 export interface ImMember {
