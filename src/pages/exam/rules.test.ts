@@ -7,17 +7,21 @@ const scored = { ...due, auditstatus: '6', llPayStatus: 1, theoryScore: '80' }
 const practice = ['payPractice', 'checkPractice', 'card']
 
 it.each([
-  ['a fee is due', due, ['checkTheory', 'payTheory', 'entrust']],
-  ['codes as text', { ...due, auditstatus: '4', entrustPay: '0' }, ['checkTheory', 'payTheory', 'entrust']],
-  ['the organisation pays', { ...due, entrustPay: '1' }, ['takeBack']],
-  ['passed with 80', scored, practice],
-  ['passed at the second try', { ...scored, theoryScore: 9, theoryMakeupScore: 100 }, practice],
-  ['79 is not enough', { ...scored, theoryScore: '79', theoryMakeupScore: 79 }, ['card']],
-  ['theory only', { ...scored, examSubject: 0 }, ['card']],
-  ['practice paid', { ...scored, scPayStatus: '1' }, ['card']],
-  ['practice left to the organisation', { ...scored, entrustPay: 1 }, ['card']],
-  ['not yet reviewed', { ...due, auditstatus: 0 }, []],
-])('%s', (_, examine, actions) => {
+  ['with a fee due', due, ['checkTheory', 'payTheory', 'entrust']],
+  [
+    'with a fee due and codes as text',
+    { ...due, auditstatus: '4', entrustPay: '0' },
+    ['checkTheory', 'payTheory', 'entrust'],
+  ],
+  ['while the organisation pays', { ...due, entrustPay: '1' }, ['takeBack']],
+  ['with 80 points in theory, a pass', scored, practice],
+  ['with a pass at the second attempt', { ...scored, theoryScore: 9, theoryMakeupScore: 100 }, practice],
+  ['with 79 points in theory, no pass', { ...scored, theoryScore: '79', theoryMakeupScore: 79 }, ['card']],
+  ['without a practical part', { ...scored, examSubject: 0 }, ['card']],
+  ['with the practical part paid', { ...scored, scPayStatus: '1' }, ['card']],
+  ['while the organisation pays for the practical part', { ...scored, entrustPay: 1 }, ['card']],
+  ['before the registration is reviewed', { ...due, auditstatus: 0 }, []],
+])('an examination %s offers the right buttons', (_, examine, actions) => {
   expect(actionsOf(examine as unknown as Examine)).toEqual(actions)
 })
 
@@ -26,6 +30,6 @@ it.each([
   ['2024-05-01 09:00:00', '2024-05-01T08:01:00', true],
   ['', '2024-05-01T08:01:00', false],
   ['待定', '2024-05-01T08:01:00', false],
-])('theory at "%s", now %s: too late %s', (examTheoryTime, now, late) => {
+])('theory examination at "%s", now %s: too late to pay: %s', (examTheoryTime, now, late) => {
   expect(tooLateToPay({ examTheoryTime } as Examine, new Date(`${now}+08:00`).getTime())).toBe(late)
 })

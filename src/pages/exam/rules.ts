@@ -1,14 +1,14 @@
-/* What a trainee may do about an examination in its present state. */
+/* Decides which buttons an examination offers to a trainee. */
 import type { Examine } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 import { isOneOf } from '@/training/parts/names'
 
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
 
-/** Whether the practical examination is part of it. */
+/** Whether the examination has a practical part. */
 export const practical = (e: Examine) => isOneOf(e.examSubject, 1, 2)
 
-/** In the order of the buttons. */
+/** The actions that are possible now, in the order of their buttons. */
 export function actionsOf(e: Examine): Action[] {
   const entrusted = isOneOf(e.entrustPay, 1)
   const due = isOneOf(e.auditstatus, 4)
@@ -22,17 +22,17 @@ export function actionsOf(e: Examine): Action[] {
   ]
 }
 
-/** The action that brings the person forward; none where only waiting is left. */
+/** The action that the trainee needs next. `undefined`: they can only wait. */
 export function nextOf(e: Examine): Action | undefined {
   const actions = actionsOf(e)
-  // Once there are marks, nobody needs the card to get in.
+  // The admission card is no longer needed once there are marks.
   const over = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
   return (['payTheory', 'payPractice', ...(over ? [] : ['card' as const])] as const).find((one) =>
     actions.includes(one),
   )
 }
 
-/** From one hour before the theory examination on. An unreadable time refuses nobody. */
+/** Payment ends one hour before the theory examination. With an unreadable time it stays possible. */
 export function tooLateToPay({ examTheoryTime }: Examine, now = Date.now()): boolean {
   const start = serverTime(examTheoryTime)
   return start !== undefined && now > start.getTime() - 3_600_000

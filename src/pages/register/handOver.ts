@@ -1,9 +1,9 @@
-/* What the registration form leaves for the face check that ends it. */
+/* Passes the input of the registration form to the face check, the last step of a registration. */
 import { forgetRegistration, REGISTRATION } from '@/common/script/halfDone'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
-/** `registerData` is sent as it is. */
+/** `registerData`: the request body. */
 export interface Registration {
   registerData: { smsCode: string; temuserinfo: Row }
   idCard: string
@@ -12,16 +12,16 @@ export interface Registration {
 
 export const REGISTERED = '注册成功'
 
-/** Reading it back is for a phone that has closed the app meanwhile. */
-let inHand: Registration | undefined
+/** The registration in memory. The copy on the phone is only read if the phone has closed the app meanwhile. */
+let current: Registration | undefined
 
 export function keepRegistration(registration: Registration): void {
-  inHand = registration
+  current = registration
   void kept.set(REGISTRATION, registration)
 }
-export const keptRegistration = async () => inHand ?? (await kept.get<Registration>(REGISTRATION))
-/** Identity data and password digest do not stay on the phone. */
+export const keptRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION))
+/** Deletes the registration: identity data and encrypted password must not stay on the phone. */
 export function dropRegistration(): void {
-  inHand = undefined
+  current = undefined
   void forgetRegistration()
 }

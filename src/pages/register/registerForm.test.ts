@@ -16,7 +16,7 @@ vi.mock('@/common/script/register', () => ({
 const dictionarynew = vi.hoisted(() => vi.fn())
 vi.mock('@/common/script/user', () => ({ user: { dictionarynew } }))
 
-test('nobody is registered without the name of his document: its list may have got no answer', async () => {
+test('a registration needs the name of the identity document, unless the server refuses the list of names', async () => {
   const filled = {
     ...blank,
     userNmae: 'xinxueyuan',
@@ -29,16 +29,16 @@ test('nobody is registered without the name of his document: its list may have g
   const form = createForm(registerForm, profileStore({ load: async () => filled, send: async () => undefined }))
   await form.load('')
   expect(form.missing()).toMatchObject({ field: 'idType', message: '请选择证件类型' })
-  // A server that refuses it keeps nobody out.
+  // A server that refuses the list must not prevent registrations.
   dictionarynew.mockResolvedValue({ success: false })
   await form.load('')
   expect(form.missing()).toBeUndefined()
 })
 
-test('whose registration got no answer is told that he is registered, and nobody else', async () => {
-  const told = (identityNumber: string) => askFirst[1]!({ ...blank, identityNumber })
+test('a user whose registration got no response, but arrived, reads that they are registered', async () => {
+  const messageFor = (identityNumber: string) => askFirst[1]!({ ...blank, identityNumber })
   const number = md5('51018120010203451X')
   await fileOnce(REGISTRATION, { number }, { save: async () => answered(undefined), find: async () => false })
-  expect(await told('51018120010203451X')).toContain('您已注册成功')
-  expect(await told('510181199203154328')).toBe('身份证号已注册')
+  expect(await messageFor('51018120010203451X')).toContain('您已注册成功')
+  expect(await messageFor('510181199203154328')).toBe('身份证号已注册')
 })

@@ -1,4 +1,4 @@
-/* A new trainee: the fields, and what is asked of the server before the face check. */
+/* Registration form of a new trainee, and the server's checks before the face check. */
 import { identityObjection, passwordObjection } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
 import { REGISTRATION } from '@/common/script/halfDone'
@@ -14,7 +14,7 @@ import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
 import { flat, profileTable, smsCode } from '@/training/profile/profile'
 
 export const blank = {
-  /** Spelt as the server spells it. */
+  /** The server's spelling. */
   userNmae: '',
   cellNumber: '',
   smsCode: '',
@@ -32,7 +32,7 @@ export const blank = {
 export type NewTrainee = typeof blank
 
 export const idTypes = flat('idType')
-const resident = (r: Row) => sameCode(r.idType, 1)
+const hasIdentityCard = (r: Row) => sameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
@@ -44,9 +44,9 @@ async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | und
   return undefined
 }
 
-/** An availability check: `data` true means free. */
-const free = async (asked: ReturnType<typeof register.CheckName>, taken: string) => {
-  const reply = await asked
+/** Message if a name or number is taken. `undefined`: it is free, which the server reports with `data: true`. */
+const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
+  const reply = await request
   if (!reply?.success) return reply?.msg || NO_ANSWER
   return reply.data ? undefined : taken
 }
@@ -67,8 +67,8 @@ export const registerForm = profileTable(
       placeholder: '请输入证件号码',
       leave: (number) => String(number ?? '').toUpperCase(),
     }),
-    pick('性别', 'gender', genders, { when: ({ record }) => !resident(record) }),
-    date('出生日期', 'birthday', { when: ({ record }) => !resident(record) }),
+    pick('性别', 'gender', genders, { when: ({ record }) => !hasIdentityCard(record) }),
+    date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
     pick('民族', 'nation', flat('Nation')),
     text('所在企业名称', 'companyName'),
   ],
@@ -76,7 +76,7 @@ export const registerForm = profileTable(
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (resident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (hasIdentityCard(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
       },
       { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
     ],
@@ -86,11 +86,11 @@ export const registerForm = profileTable(
       { field: 'smsCode', refuse: (r) => !r.smsCode.trim(), message: '请输入短信验证码' },
       { field: 'password', refuse: (r) => !r.password, message: '请输入设置密码' },
       { field: 'realName', refuse: (r) => !r.realName.trim(), message: '请输入姓名' },
-      // It is sent with its name. Where the server refuses the list, it goes without.
+      // The document's name is sent too, and comes from this list. If the server refuses the list, it is left out.
       { field: 'idType', refuse: (_, form) => form.isLost(idTypes), message: '请选择证件类型' },
       {
         field: 'identityNumber',
-        refuse: (r) => resident(r) && !util.checkSFZ(r.identityNumber),
+        refuse: (r) => hasIdentityCard(r) && !util.checkSFZ(r.identityNumber),
         message: '请输入正确格式的身份证号',
       },
       { field: 'identityNumber', refuse: (r) => !r.identityNumber.trim(), message: '请输入证件号码' },
@@ -98,16 +98,19 @@ export const registerForm = profileTable(
   },
 )
 
-/** What the server is asked before the face check. */
+/** Checks before the face check, most of them by the server. Each returns a message, or `undefined` if it passes. */
 export const askFirst: ((r: NewTrainee) => Promise<string | undefined>)[] = [
   async (r) => passwordObjection(r.password, r.checkPass),
   async ({ identityNumber }) => {
-    const here = (await unheard(REGISTRATION))?.data.number === md5(identityNumber)
-    // Sent from this phone, and never answered: nobody has told its owner.
-    const taken = here ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
-    return free(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)
+    const isOwnRequest = (await unheard(REGISTRATION))?.data.number === md5(identityNumber)
+    // A registration from this phone got no response: its user does not know yet that it succeeded.
+    const taken = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
+    return takenMessage(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)
   },
-  async (r) => (resident(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
+  async (r) => (hasIdentityCard(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
-    free(register.CheckName(session.training(), { name: r.userNmae.trim() }), '此用户名已被注册,请重新输入一个用户名'),
+    takenMessage(
+      register.CheckName(session.training(), { name: r.userNmae.trim() }),
+      '此用户名已被注册,请重新输入一个用户名',
+    ),
 ]

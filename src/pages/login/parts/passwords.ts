@@ -1,4 +1,4 @@
-/* Ciphers and rules for passwords: fetched while somebody types one. */
+/* Encryption and rules for passwords. A module of its own, which loads while the user types. */
 import { util } from '@/common/script/util'
 
 export { sealed } from '@/common/script/digest'

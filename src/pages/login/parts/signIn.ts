@@ -6,7 +6,7 @@ import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 
-/** The remembered form. Its password lies in the credential store. */
+/** The input of the sign-in form that the phone remembers. The password is in the credential store. */
 export interface Remembered {
   userName?: string
   phone?: string
@@ -15,36 +15,36 @@ export interface Remembered {
 
 export const remembered = (): Remembered => storage.get<Remembered>('userflag') || {}
 
-/** `of`: the account that the password belongs to. */
+/** Remembers the input and the password. `of`: the account that the password belongs to. */
 export async function remember(form: Remembered, password?: string, of = form.userName): Promise<void> {
   storage.set('userflag', form)
   if (password === undefined) return
-  // A store that refuses must not keep anybody out.
+  // Ignore errors: a failing credential store must not prevent the sign-in.
   await (form.flagSelect ? secret.keep(password, of) : secret.remove()).catch(() => undefined)
 }
 
-/** Fills in the remembered password and whose it is; for another account it goes again. */
+/** Fills in the remembered account and password. Clears the password when the user enters another account. */
 export async function fillIn(account: Ref<string>, password: Ref<string>): Promise<void> {
   const { flagSelect, userName, phone } = remembered()
-  // Somebody has signed in by SMS since.
+  // `phone` is set: the last sign-in was by SMS code, so the password may belong to another user.
   if (!flagSelect || phone) return
   const [text, of = userName] = await Promise.all([secret.read(), secret.owner()])
   if (!text || !of) return
   account.value ||= of
-  const isHis = () => account.value.trim() === of
-  if (!isHis() || password.value) return
+  const isOwner = () => account.value.trim() === of
+  if (!isOwner() || password.value) return
   password.value = text
   watch(account, () => {
-    if (!isHis() && password.value === text) password.value = ''
+    if (!isOwner() && password.value === text) password.value = ''
   })
 }
 
-/** What both sign-in pages do as they open, and what they say and open later. */
+/** Shared by both sign-in pages: the version check, messages, and ways to other pages. */
 export function useSignInPage() {
   const page = usePage()
   const low = (text: string) => page.toast(text, { at: 'bottom', ms: 2000 })
   const middle = (text: string) => page.toast(text, { at: 'centre', ms: 2000 })
-  /** The last call got no answer: the form names the network and offers to go on without it. */
+  /** Whether the last call got no response: the form then offers an offline sign-in. */
   const unanswered = ref(false)
   page.expose({ FaceMessage: middle })
   void painted().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
@@ -52,7 +52,7 @@ export function useSignInPage() {
     low,
     middle,
     unanswered,
-    /** Runs a sign-in under its indicator, which goes on every outcome. */
+    /** Runs a sign-in with a loading indicator, which is removed in any case. */
     async signingIn<T>(attempt: () => Promise<T>): Promise<T | undefined> {
       const done = page.loading('正在登录...')
       unanswered.value = false
@@ -66,7 +66,7 @@ export function useSignInPage() {
         done()
       }
     },
-    /** Asks for the camera before a page that needs it; a refusal is told. */
+    /** Asks for permission to use the camera before it opens a page that needs it. A refusal shows a message. */
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
       if (!device) return low(NO_ANSWER)
@@ -78,7 +78,10 @@ export function useSignInPage() {
   }
 }
 
-/** A fresh position for later check-ins. It asks nobody: a refusal here would block them. */
+/**
+ * Locates the phone early, for later check-ins. Only with an existing permission: asking here could lead to a refusal
+ * that would also block the check-ins.
+ */
 export async function warmPosition(): Promise<void> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
   if (permission?.state !== 'granted') return

@@ -35,7 +35,7 @@ async function edit(profile: Partial<SignupProfile>, initial = false) {
   return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
 }
 
-it('derives gender, birthday and age from an identity card, and the age alone from another document', async () => {
+it('derives gender, birthday and age from the number of an identity card, but only the age with another document', async () => {
   vi.useFakeTimers({ now: new Date('2024-03-15T08:00:00'), toFake: ['Date'] })
   const card = await edit({ gender: 0, birthday: '' })
   expect(card.record).toMatchObject({ gender: 1, birthday: '1992-03-15', age: 32 })
@@ -46,7 +46,7 @@ it('derives gender, birthday and age from an identity card, and the age alone fr
   vi.useRealTimers()
 })
 
-it('sends every field back, with the first certificate preselected', async () => {
+it('sends unknown fields back unchanged, with the first certificate preselected', async () => {
   const { record } = await edit({ positionYears: '150' })
   expect(signupBody(record)).toMatchObject({
     unknownToTheForm: { kept: true },
@@ -70,7 +70,7 @@ it.each([
   [{ workMajor: '', major: '' }, '请选择从事专业'],
   [{ idType: 2, gender: 0, birthday: '', age: 30 }, '请选择出生日期'],
   [{ phone: '12800000001' }, '手机号码有误，请重填'],
-])('%o is answered with %s', async (change, message) => {
+])('a profile with %o gets the message %s', async (change, message) => {
   expect((await edit(change)).objection()).toBe(message)
 })
 
@@ -78,6 +78,6 @@ it.each([
   ['2.5', '2'],
   ['25', '25'],
   ['', ''],
-])('%s years in a post read %s', (typed, shown) => {
+])('%s years in a post are shown as %s', (typed, shown) => {
   expect(wholeYears(typed)).toBe(shown)
 })

@@ -1,4 +1,4 @@
-/* The profile form of a training sign-up: its fields, what follows from what, and what is sent. */
+/* Profile form of a training sign-up: its fields, checks, derived values, and the request body. */
 import { ageOf, identityFacts } from '@/common/training/identity'
 import { sameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
@@ -8,7 +8,7 @@ import { date, decimal, integer, multiline, phone, pick, shown, star, text } fro
 import { genders } from '@/training/profile/personal'
 import { flat, profileTable, tree } from '@/training/profile/profile'
 
-/** The profile with the addresses that only the form shows. */
+/** The profile as the form edits it. */
 export type Edited = SignupProfile
 
 export const takeCertificate = (c: NationalCertificate): Partial<Edited> => ({
@@ -19,7 +19,7 @@ export const takeCertificate = (c: NationalCertificate): Partial<Edited> => ({
   certificateEndDate: c.endTime,
 })
 
-/** An initial training has no renewal: its class name says so. */
+/** Rows of the form. `disabled`: for an initial training, which renews no certificate. */
 const rows = (disabled: boolean) =>
   [
     shown('姓名', 'name', star),
@@ -60,13 +60,13 @@ const renewals = [
 const certificatesOf = ({ certificateList }: Row): NationalCertificate[] => certificateList ?? []
 const asOption = ({ certId }: NationalCertificate) => ({ key: certId, value: certId })
 
-/** 2.5 years in a post are two full ones. */
+/** Cuts off part of a year: 2.5 becomes 2. Other input stays as it is. */
 export function wholeYears(typed: unknown): unknown {
   const years = Math.trunc(Number(typed))
   return typed === '' || typed == null || Number.isNaN(years) ? typed : String(years)
 }
 
-const absent = (code: unknown) => sameCode(code, '')
+const isEmpty = (code: unknown) => sameCode(code, '')
 
 /** The profile as the form starts with it. */
 export function startWith(profile: Edited): Edited {
@@ -75,7 +75,7 @@ export function startWith(profile: Edited): Edited {
     ...profile,
     headimg: util.GetminiOUrl(profile.personalAvatar),
     certificateList,
-    // The server may remember an interval that belongs to an earlier sign-up.
+    // Clear the renewal interval: the server may return the one of an earlier sign-up.
     renewalTypeYear: '',
     countryCertificateId: '',
     ...(certificateList[0] && takeCertificate(certificateList[0])),
@@ -85,37 +85,37 @@ export function startWith(profile: Edited): Edited {
 export const signupProfileForm = (initial: boolean) =>
   profileTable(rows(initial), {
     derive: [
-      { from: ['identity'], apply: (r) => (sameCode(r.idType, 1) ? known(identityFacts(r.identity ?? '')) : {}) },
-      { from: ['birthday'], apply: (r) => known({ age: ageOf(r.birthday) }) },
+      { from: ['identity'], apply: (r) => (sameCode(r.idType, 1) ? onlyKnown(identityFacts(r.identity ?? '')) : {}) },
+      { from: ['birthday'], apply: (r) => onlyKnown({ age: ageOf(r.birthday) }) },
     ],
     checks: [
       { field: 'name', refuse: (r) => !r.name, message: '请填写姓名' },
-      { field: 'gender', refuse: (r) => absent(r.gender), message: '请选择性别' },
-      { field: 'workMajor', refuse: (r) => absent(r.workMajor), message: '请选择从事专业' },
-      { field: 'major', refuse: (r) => absent(r.major), message: '请选择专业' },
-      { field: 'technicalTitle', refuse: (r) => absent(r.technicalTitle), message: '请选择技术职称' },
-      { field: 'post', refuse: (r) => absent(r.post), message: '请选择职务' },
-      { field: 'qualification', refuse: (r) => absent(r.qualification), message: '请选择学历' },
+      { field: 'gender', refuse: (r) => isEmpty(r.gender), message: '请选择性别' },
+      { field: 'workMajor', refuse: (r) => isEmpty(r.workMajor), message: '请选择从事专业' },
+      { field: 'major', refuse: (r) => isEmpty(r.major), message: '请选择专业' },
+      { field: 'technicalTitle', refuse: (r) => isEmpty(r.technicalTitle), message: '请选择技术职称' },
+      { field: 'post', refuse: (r) => isEmpty(r.post), message: '请选择职务' },
+      { field: 'qualification', refuse: (r) => isEmpty(r.qualification), message: '请选择学历' },
       { field: 'birthday', refuse: (r) => !r.birthday, message: '请选择出生日期' },
       { field: 'age', refuse: (r) => !Number(r.age), message: '请输入年龄' },
       { field: 'phone', refuse: (r) => !util.isPoneAvailable(String(r.phone ?? '')), message: '手机号码有误，请重填' },
     ],
   })
 
-/** Only what is known replaces anything. */
-function known(facts: Partial<Edited> | undefined): Partial<Edited> {
+/** Drops unknown values, so that they don't overwrite what is in the form. */
+function onlyKnown(facts: Partial<Edited> | undefined): Partial<Edited> {
   return Object.fromEntries(Object.entries(facts ?? {}).filter(([, value]) => value !== undefined))
 }
 
-/** The profile as it goes into the sign-up: everything that was received, with what was changed. */
+/** The profile as the sign-up sends it: all fields that the server gave, with the user's changes. */
 export function signupBody(r: Edited): Edited {
   const years = Number(r.positionYears)
   return {
     ...r,
     gender: Number(r.gender),
-    positionYears: absent(r.positionYears) || Number.isNaN(years) ? r.positionYears : Math.min(99, Math.max(0, years)),
+    positionYears: isEmpty(r.positionYears) || Number.isNaN(years) ? r.positionYears : Math.min(99, Math.max(0, years)),
     personalAvatar: r.headimg || r.personalAvatar,
-    idType: absent(r.idType) ? '1' : r.idType,
+    idType: isEmpty(r.idType) ? '1' : r.idType,
   }
 }
 

@@ -1,4 +1,4 @@
-/* The last code received, for when the next request fails. It is shown for the fee that it was made for and no other. */
+/* Stores the last payment code on the phone, for when the next request fails. It is only shown for the same fee. */
 import { storage } from '@/platform/storage'
 
 interface Fee {

@@ -1,4 +1,4 @@
-/* Three kinds of clock-in behind one page: what each reads, when it may be made, and what it sends. */
+/* The three kinds of clock-in (theory class, practical course, examiner): their data, checks and requests. */
 import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/training/assumedTraining'
 import { serverTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
@@ -9,32 +9,31 @@ import type { ApiResult } from '@/common/types'
 import { NoRecord, recordIn } from '@/components/useRecord'
 import type { Fix } from '@/platform/types'
 
-/** Metres from the site. */
-const FURTHEST = 4000
+const MAX_METRES = 4000
 
 type Site = Pick<ClockInRecord, 'name' | 'address' | 'longitude' | 'latitude' | 'startTime' | 'endTime'>
 type Answer = Promise<ApiResult | undefined>
 
 export interface ClockIn {
   site: Site
-  /** Clock-ins to make, with the time of those that were made. */
+  /** All clock-ins of the record, in order. `time` is empty until they are made. */
   steps: { name: string; time: string }[]
   send(at: Fix): Answer
 }
 
-/** What stands against a clock-in before anybody is located. */
+/** Reason to refuse a clock-in before the phone is located. `undefined`: none. */
 export function tooEarlyOrDone({ site, steps }: ClockIn, now = new Date()): string | undefined {
   if (steps.every((step) => step.time)) return '您已签到，请勿重复签到'
   const start = serverTime(site.startTime)
   return start && now < start ? '未到签到时间，请稍后再签到' : undefined
 }
 
-/** What stands against clocking in from there. Whoever cannot be placed is refused. */
+/** Reason to refuse a clock-in from a position. An unknown position is refused, too. */
 export function tooFar(site: Site, at: Fix | undefined): string | undefined {
   if (!at) return '未能获取您的位置，请打开定位后重试'
   const metres = metresBetween(site, at)
   if (metres === undefined) return '签到地点缺少坐标，无法签到'
-  return metres > FURTHEST ? '请在4km范围内打卡!' : undefined
+  return metres > MAX_METRES ? '请在4km范围内打卡!' : undefined
 }
 
 const ofClass = (
@@ -64,7 +63,7 @@ const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
 const made = <T extends object>(found: T | NoRecord | undefined, make: (record: T) => ClockIn) =>
   found instanceof NoRecord ? found : found && make(found)
 
-/** Nothing: no answer. */
+/** The data of a clock-in. `undefined`: no response. */
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
   const as = session.training()
   if (kind === 'examiner') return made(recordIn(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)

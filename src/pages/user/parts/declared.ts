@@ -1,4 +1,4 @@
-/* What a change and a write-off of a hazard point ask for, by themselves. Names are kept, not codes. */
+/* Form tables for a change and a write-off of a hazard point, as pages of their own. They store names, not codes. */
 import { dictionary } from '@/common/script/dictionary'
 import { byName, names } from '@/core/options'
 import { hazardKinds } from '@/hazard/kinds'
@@ -91,7 +91,7 @@ export const writeOff = form(
   ],
 )
 
-/** Nothing is filed from here: a declaration belongs to the patrol of its point. */
+/** Store that refuses every save: a declaration can only be saved with the patrol of its point. */
 export const unfiled: FormStore = {
   keptAs: '',
   open: async () => ({ record: {}, isNew: true }),

@@ -1,4 +1,4 @@
-/* An examiner's own profile. What the examiner may examine is shown here and decided elsewhere. */
+/* Profile form of an examiner. The fields about what they may examine are read-only. */
 import { mainHome } from '@/common/script/mainHome'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
@@ -92,7 +92,7 @@ export const askAboutExaminer = [
   },
 ]
 
-/** The record as the server keeps it: identity cards only, and the title with its name. */
+/** The profile as the server takes it: the document is always an identity card, and the title has its name, too. */
 export function examinerBody(record: kpyInfo, { options }: Saving): kpyInfo {
   const kept = { ...record }
   delete kept.regionText

@@ -1,4 +1,4 @@
-/* Reports are written with letters by one form and with digits by another. */
+/* Names for the codes of disaster reports. Some forms store letters, others digits. */
 import { dictionary } from '@/common/script/dictionary'
 import { levelColours } from '@/hazard/levels'
 

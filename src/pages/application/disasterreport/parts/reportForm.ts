@@ -1,4 +1,4 @@
-/* A new report of a disaster or of a danger. */
+/* Form and store for a new report of a disaster or a danger. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult } from '@/common/script/request'
@@ -16,7 +16,7 @@ import { date, long, own, pick, region, shown, star, text } from '@/record/form/
 import type { FormTable } from '@/record/form/table'
 import { sources } from './codes'
 
-/** What a report keeps of a hazard point. */
+/** Fields that a report copies from a hazard point. */
 export const fromPoint = (point: Row): Row => ({
   DISASTRENAME: point.DISASTERNAME ?? '',
   DISASTERCODE: point.UNIFIEDCODE ?? '',
@@ -100,7 +100,7 @@ const TEXTS = [
   ...['DISASTERCODE', 'XZQH', 'XZQHNAME', 'ALARMLEVEL', 'ALARMSOURCE', 'RECEIVEUNIT', 'RECEIVEPERSON', 'ALARMDETAIL'],
 ]
 
-/** The report as it is sent. */
+/** The report as the server takes it. */
 export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTIME: string): Row {
   const number = (value: unknown) => {
     const n = Number(value || 0)
@@ -109,7 +109,7 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
   return { ...record, ...Object.fromEntries(NUMBERS.map((field) => [field, number(record[field])])), ALARMTIME }
 }
 
-/** `data`: the hazard point that it is about, as text. */
+/** `data`: the hazard point that the report is about, as JSON. */
 export const reportStore = (data?: string): FormStore => {
   const point = parseResult(data)
   const { userName = '', phone = '' } = session.user()
@@ -130,7 +130,7 @@ export const reportStore = (data?: string): FormStore => {
       const reply = await hazardApi.saveDisaster(hazardToken(), reportBody(record, at))
       return answered(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
-    /** Among the reports of that title. */
+    /** Searches among the reports with the same title. */
     find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
       return keyInPages(

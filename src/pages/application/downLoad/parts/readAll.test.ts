@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readAll } from './readAll'
 
-/** A server with 450 rows; `meanwhile` changes them before a page is sent. */
+/** A server with 450 rows. `meanwhile` changes them before each page is sent. */
 function server(meanwhile: (rows: number[], call: number) => void = () => {}, most = Infinity) {
   let rows = Array.from({ length: 450 }, (_, at) => at)
   let calls = 0
@@ -17,20 +17,17 @@ const moveUp = (rows: number[], call: number) => call === 2 && rows.unshift(...r
 const dropFirst = (rows: number[], call: number) => call === 2 && rows.shift()
 
 it.each([
-  ['that stay as they are', server()],
-  ['of which one moves up while they are read', server(moveUp)],
-  ['of which one goes while they are read', server(dropFirst)],
-  ['in pages that the server makes shorter', server(undefined, 50)],
-  [
-    'that the server does not count',
-    async (...asked: [number, number]) => ({ ...(await server()(...asked)), total: 0 }),
-  ],
-])('brings all rows %s', async (_, load) => {
+  ['that do not change', server()],
+  ['if one moves up in the list meanwhile', server(moveUp)],
+  ['if one is deleted meanwhile', server(dropFirst)],
+  ['if the server sends shorter pages than requested', server(undefined, 50)],
+  ['if the server sends no total', async (...asked: [number, number]) => ({ ...(await server()(...asked)), total: 0 })],
+])('readAll returns all rows %s', async (_, load) => {
   const rows = await readAll(load, String)
   expect(rows?.sort((a, b) => a - b)).toEqual(Array.from({ length: 450 }, (_, at) => at))
 })
 
-it('hands out no part when a page does not come', async () => {
+it('readAll returns nothing if one page could not be loaded', async () => {
   const load = server()
   expect(await readAll(async (page, size) => (page === 3 ? undefined : load(page, size)), String)).toBeUndefined()
 })

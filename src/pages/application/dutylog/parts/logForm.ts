@@ -1,4 +1,4 @@
-/* A new duty log. */
+/* Form and store for a new duty log. */
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
@@ -9,7 +9,7 @@ import { date, multiline, opens, star, text, type FormTable } from '@/record/for
 
 const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
 
-/** The picker leaves its answer under the name of the field; nobody chosen changes nothing. */
+/** Row that opens a list to choose from. An empty choice changes nothing. */
 const chosen = (label: string, field: string, route: Route, name: string, more: (rows: Row[]) => Row = () => ({})) =>
   opens(label, field, {
     ...star,
@@ -21,7 +21,7 @@ const chosen = (label: string, field: string, route: Route, name: string, more: 
 const person = (label: string, field: string, more?: (rows: Row[]) => Row) =>
   chosen(label, field, 'pages/application/dutylog/dutyPeople', 'NAME', more)
 
-/** The last one who has a telephone. */
+/** The number of the last chosen person who has a telephone. */
 const telephone = (rows: Row[]): Row => {
   const last = rows.findLast(({ TEL }) => TEL)
   return last ? { DUTYTEL: last.TEL } : {}

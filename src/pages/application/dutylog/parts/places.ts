@@ -1,2 +1,2 @@
-/** Where a log looks for what was chosen in a list. */
+/** The fields of a duty log that are chosen from a list. Each list returns its choice under the field's name. */
 export const PLACES = ['DUTYNAME', 'PERSONJJ', 'PERSONJB', 'RBJS_text']

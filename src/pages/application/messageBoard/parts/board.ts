@@ -1,4 +1,4 @@
-/* Questions and answers of the message board: their forms, and how they are sent. */
+/* Forms and stores for the questions and answers of the message board. */
 import { author, feedbackApi } from '@/common/hazard/feedbackApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { HazardResult, SaveResult } from '@/common/types'
@@ -40,7 +40,7 @@ export const answer: FormTable = {
   saving,
 }
 
-/** The record has a key of this phone. */
+/** Store for a new record, whose key the phone generates. */
 const store = (
   keptAs: string,
   blank: () => Row,

@@ -28,9 +28,9 @@ export const notice: FormTable = {
   saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'noticeAddSuccess' },
 }
 
-const SIGNS: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
-/** What was typed as one paragraph of formatted text, none of it taken for markup. */
-export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => SIGNS[sign]!)}</p>`
+const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
+/** The typed text as one HTML paragraph, with special characters escaped. */
+export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
 export const noticeStore: FormStore = {
   keptAs: 'notice:new',
@@ -53,7 +53,8 @@ export const noticeStore: FormStore = {
       async (page, size) =>
         (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: CATEGORY })).data,
       (row) => holds(row, { F_FullHead, F_CreateDate }),
-      // Released when it was sent, or when it says itself.
+      // The server sorts by release time: the time of the save or the date that the user entered. Search from the
+      // earlier one.
       { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },
     ),
 }

@@ -3,7 +3,7 @@ import { warningResultApi, type WarningResult } from '@/common/hazard/warningRes
 import { hazardToken } from '@/common/script/hazardToken'
 import type { RecordStore } from '@/record/store'
 
-/** One warning result; the server hands it over as text. */
+/** Reads one warning, which the server returns as JSON text. `read` adapts it for the view. */
 export const warningStore = (GUID: string, read = (warning: WarningResult) => warning): RecordStore => ({
   async open() {
     const reply = await warningResultApi.getdetail(hazardToken(), GUID)

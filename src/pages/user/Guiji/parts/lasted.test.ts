@@ -6,4 +6,4 @@ test.each([
   ['2024-03-05 08:00:00', '2024-03-05 08:00:59', '00:00:59'],
   ['2024-03-05 08:00:00', '2024-03-06 09:00:00', '25:00:00'],
   ['2024-03-05 08:00:00', '', ''],
-])('from %s to %s it took "%s"', (from, to, text) => expect(lasted(from, to)).toBe(text))
+])('the duration from %s to %s is "%s"', (from, to, text) => expect(lasted(from, to)).toBe(text))

@@ -1,6 +1,6 @@
 import { localDate } from '@/core/dates'
 
-/** 01:30:05; '' while one of the ends is not known. */
+/** A duration such as "01:30:05". '': start or end is unknown. */
 export function lasted(from: unknown, to: unknown): string {
   const [start, end] = [localDate(from), localDate(to)]
   if (!start || !end) return ''

@@ -1,12 +1,12 @@
 import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
 import { sources } from '../codes'
 
-/** A report without a place is stored at 0, 0. */
-const picked: Settings = {
+/** Hides the position of a report without one, which is stored as 0, 0. */
+const ifPositioned: Settings = {
   when: { fields: ['LONGITUDE', 'LATITUDE'], is: (...degrees) => degrees.some((one) => Number(one) !== 0) },
 }
 
-/** Kind and size are names already: their codes come in two forms. */
+/** View of a disaster report. Expects the names of kind and size, not their codes, which exist in two formats. */
 export const report: ViewTable = {
   none: '没有查到这条灾险情',
   sections: [
@@ -16,8 +16,8 @@ export const report: ViewTable = {
         plain('灾险情名称', 'DANGECASETITLE'),
         plain('灾险情类型', 'ISZAIQINGORXIANQING'),
         plain('发生地点', 'HAPPENPLACE'),
-        plain('经度', 'LONGITUDE', picked),
-        plain('纬度', 'LATITUDE', picked),
+        plain('经度', 'LONGITUDE', ifPositioned),
+        plain('纬度', 'LATITUDE', ifPositioned),
         plain('灾害点名称', 'DISASTRENAME'),
         plain('灾害点类型', 'DISASTRETYPE'),
         plain('灾害点编号', 'DISASTERCODE'),
