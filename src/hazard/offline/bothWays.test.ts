@@ -1,10 +1,10 @@
 /*
- * What is saved with a network is on the server at once; what is saved on the phone gets there with the next upload. Here
- * each edit is made both ways, through the app's own forms, stores and upload, and the stand-in has to end up with the
- * same, files included, and the phone too. Nobody writes down what a save leaves: one way tells it of the other. What both
- * do wrong this can't see.
+ * Compares the two ways in which an edit reaches the server: saved online at once, or saved on the phone and uploaded
+ * later. Each edit is made both ways through the app's own forms, stores and upload. Afterwards the stand-in and the
+ * phone have to hold the same data, files included. No expected result is written down, so a fault of both ways stays
+ * unseen.
  *
- * A new table or form that goes up from the phone is one more of `edits`.
+ * A new table or form with offline saves needs one more entry in `edits`.
  */
 import 'fake-indexeddb/auto'
 import { afterAll, expect, test, vi } from 'vitest'
@@ -64,12 +64,12 @@ mapSettings.domain = server.origin
 apiRequest.initRequest()
 afterAll(() => server.close())
 
-// ---- both ways
+// ---- Both ways
 type Tables = { [table: string]: Row[] }
 const onServer = (): Tables => structuredClone(Object.fromEntries(server.store['tables']))
 const seed = onServer()
 
-async function beginAnew() {
+async function reset() {
   server.store.clear()
   for (const [table, rows] of Object.entries(structuredClone(seed))) server.store.rows(table).push(...rows)
   for (const { name, DTO } of Object.values(tableDefinitions))
@@ -82,18 +82,18 @@ async function beginAnew() {
 }
 
 interface Edit {
-  /** What the server has before. */
+  /** Prepares the data on the server. */
   there?(store: typeof server.store): unknown
-  /** What the phone takes along. */
+  /** What the phone downloads before the edit. */
   takes(): ReturnType<typeof downloadApi.getTaskDataSet>
   does(online: boolean): Promise<unknown>
-  /** What it makes with a network is not on the phone. */
+  /** The online save creates no local copy, so the phone's tables are not compared. */
   isElsewhere?: boolean
 }
-/** Tables of the phone that have sent something. */
+/** Local tables that have uploaded something. */
 const compared = new Set<string>()
-async function endOf({ there, takes, does, isElsewhere }: Edit, online: boolean): Promise<Tables> {
-  await beginAnew()
+async function resultOf({ there, takes, does, isElsewhere }: Edit, online: boolean): Promise<Tables> {
+  await reset()
   there?.(server.store)
   for (const row of plan((await takes())?.Result ?? {})) await storeRow(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
@@ -114,27 +114,30 @@ async function endOf({ there, takes, does, isElsewhere }: Edit, online: boolean)
   return end
 }
 
-/** Only the phone notes who has made or changed a record, when and how, and that it has gone up. */
-const NOTED = /^((CREATOR|UPDATE)(USERID|TIME)|UPDATEUSER|MODIFYTYPE|DATASTATUS)$/
-/** Each way makes its own times and keys of new records. The seed's keys look otherwise, and are compared. */
-const MADE = /^([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\d{4}-\d\d-\d\d[ T][\d:]+)$/
+/** Fields that only the phone sets: who created or changed a record, when and how. */
+const PHONE_FIELDS = /^((CREATOR|UPDATE)(USERID|TIME)|UPDATEUSER|MODIFYTYPE|DATASTATUS)$/
+/**
+ * New records get keys and times of their own each time: these are not compared. The keys of the seed look different
+ * and are compared.
+ */
+const GENERATED = /^([\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}|\d{4}-\d\d-\d\d[ T][\d:]+)$/
 function differences(online: Tables, phone: Tables): string[] {
-  const text = (value: unknown) => String(value ?? '').replace(MADE, 'made')
+  const text = (value: unknown) => String(value ?? '').replace(GENERATED, 'made')
   return Object.keys({ ...online, ...phone }).flatMap((table) => {
     const [a = [], b = []] = [online[table], phone[table]]
     return (a.length > b.length ? a : b).flatMap((_, at) =>
       Object.keys({ ...a[at], ...b[at] })
-        .filter((field) => !NOTED.test(field) && text(a[at]?.[field]) !== text(b[at]?.[field]))
+        .filter((field) => !PHONE_FIELDS.test(field) && text(a[at]?.[field]) !== text(b[at]?.[field]))
         .map((field) => `${table}.${field}: with a network “${a[at]?.[field]}”, from the phone “${b[at]?.[field]}”`),
     )
   })
 }
 
-// ---- what is edited
+// ---- Edits
 const says = { toast() {}, dialog: async () => 'cancel', loading: () => () => {} } as unknown as Messages
 const photo = { name: '后缘.png', ext: 'png', fileKey: 'photo' }
 
-/** Fills in a form, takes a photo where it has a place for one, which the server has by then, and saves. */
+/** Fills in a form and saves it. If the form has a place for photos, adds one that is already on the media server. */
 async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createForm>): Promise<void> {
   server.store.rows('mediaFile').push({ guid: photo.fileKey, name: photo.name, node: '', path: '', at: 0 })
   const form = createForm(table, store)
@@ -179,14 +182,14 @@ for (const before of ['0', ...answers])
         takes: takesTask,
         async does(online) {
           await patrol({ ISYHDCHANGE: after }, online)
-          // Both ways could lose it.
+          // The comparison would not notice if both ways lost the declaration.
           if (online && declares === 'a new point')
             expect(server.store.find('XC_RECORD', 'GUID', 'patrol')).toMatchObject({ DECLAREGUID: 'declared' })
         },
       }
 
 const forms = await Promise.all(hazardKinds.map(surveyTableOf))
-/** One that is not under approval. */
+/** A point that is not under approval. */
 const pointOf = ({ kind }: SurveyTable) =>
   seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
 function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
@@ -228,7 +231,7 @@ edits['a check'] = {
     fillIn({ ISTG: '通过', OPTION: '属实' }, checkForm, checkStore({ GUID, sjlyid, type, DISASTERNAME: '' }, online)),
 }
 
-/** On the first layer of the landslip. */
+/** Draws a range on the first layer of the landslip. */
 async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(landslip).UNIFIEDCODE): Promise<void> {
   const { DISASTERNAME, DISASTERTYPE } = pointOf(landslip)
   const rowData = { UNIFIEDCODE, DISASTERNAME, DISASTERTYPE }
@@ -240,7 +243,7 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   expect(saved).toMatchObject({ BOUNDARY })
   if (online) await renewRanges(asRows(of, layer!, [saved]))
 }
-const drawn: Edit['there'] = (store) => {
+const hasRange: Edit['there'] = (store) => {
   const { UNIFIEDCODE: code, DISASTERNAME: DESCRIBE, DISASTERTYPE: SUBTYPE } = pointOf(landslip)
   const of = { SUBCODE: code, SJLY: '3', SJLYID: code }
   store
@@ -249,25 +252,25 @@ const drawn: Edit['there'] = (store) => {
 }
 const { takes } = survey(landslip, {})
 edits['a range'] = { takes, does: (online) => draw(online, '[1]') }
-edits['a range that is drawn on'] = { there: drawn, takes, does: (online) => draw(online, '[1,2]') }
+edits['a range that is drawn on'] = { there: hasRange, takes, does: (online) => draw(online, '[1,2]') }
 edits['a range that is drawn on after its point has got another code'] = {
-  there: drawn,
+  there: hasRange,
   takes,
   async does(online) {
     await survey(landslip, { UNIFIEDCODE: 'new' }).does(online)
     if (online) await moveRanges()
     await draw(online, '[1,2]', 'new')
-    // What the server has of it follows the point so slowly that the upload could overtake it.
+    // Delay the server's move of the range to the new code, so that the upload could overtake it.
     if (!online) server.fail('sjlyid=new', { times: 1, delay: 300 })
     if (!online) server.fail('SaveFormSH', { times: 1, delay: 900 })
   },
 }
 
 test.each(Object.entries(edits))('%s', async (_, edit) => {
-  expect(differences(await endOf(edit, true), await endOf(edit, false))).toEqual([])
+  expect(differences(await resultOf(edit, true), await resultOf(edit, false))).toEqual([])
 })
 
-test('all that goes up from the phone is compared', () => {
+test('every table that is uploaded from the phone is compared', () => {
   const tables = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
   const names = Object.values(tables).flatMap((found) => [found].flat().map(({ table }) => table))
   expect([...compared].sort()).toEqual(names.sort())

@@ -1,10 +1,10 @@
 /*
- * One record lies on the phone and on the server. Its person writes here and there, uploads on a bad line, goes on while
- * that is under way, begins a second upload; a colleague writes too. Here that crosses by itself. Nobody's word may get
- * lost, and on a good line everything gets through, without a question about somebody else where nobody else was. His
- * photos get to the record, each once, whatever becomes of its saves, the network and the app.
+ * Random tests of one record that is both on the phone and on the server. The user edits it in both places, uploads on
+ * a bad connection, edits during an upload and starts a second one, while a colleague edits too. No input may get lost,
+ * and with a good connection everything is uploaded without a question about changes that nobody else made. Photos
+ * reach the record exactly once, whatever happens to its saves, the network and the app.
  *
- * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
+ * CHANCE=<seed> runs other cases, CHANCE_RUNS=<n> more of them. A failure prints its steps: add them to `known`.
  */
 import fc from 'fast-check'
 import { beforeAll, expect, test, vi } from 'vitest'
@@ -16,40 +16,43 @@ import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
 import type { Question } from './upload'
 
-// ---- the server and the line to it
-/** A call of an action fails: it or its answer is lost, or the phone closes the app, before or after it has arrived. */
+// ---- Server and connection
+/**
+ * A failing call: the request or its response is lost, the server refuses, or the phone closes the app before or after
+ * the request has arrived.
+ */
 interface Fault {
   call: number
   ends: 'request lost' | 'answer lost' | 'refused' | 'closed before' | 'closed after'
 }
 const world = vi.hoisted(() => ({
   rows: [] as Row[],
-  /** It gives its own keys; otherwise it keeps a record under that of the phone. */
+  /** The server creates its own keys. Otherwise it keeps the phone's key of a record. */
   ownKeys: false,
-  /** Given so far, none twice: the app remembers what was deleted by its key. */
+  /** Number of keys so far. No key is used twice, because the app remembers deleted files by their key. */
   keys: 0,
   fault: undefined as Fault | undefined,
-  /** What happens while a call is under way. */
+  /** An action that takes place during a call. */
   during: undefined as { call: number; act(): Promise<void> } | undefined,
   calls: 0,
-  /** The phone closes the app with the write after so many. */
+  /** The phone closes the app at the write after this number of writes. */
   writes: -1,
-  /** There is no room for drafts. */
+  /** The phone has no room for drafts. */
   isFull: false,
   isDown: false,
-  /** A closed app hears nothing and writes nothing more. */
+  /** The app is closed: it gets no response and writes nothing. */
   isClosed: false,
-  /** He works without a network. */
+  /** The user works offline. */
   isOffline: false,
-  /** Photos on the media server by their key, and those of records. */
+  /** Photos on the media server by their key, and their bindings to records. */
   photos: {} as { [key: string]: string },
   bound: {} as { [binding: string]: string },
-  /** What outlives the app beside its tables. */
+  /** The key-value store, which outlives the app. */
   kept: new Map<string, string>(),
   files: new Set<string>(),
-  /** They hear that another app comes to the front. */
+  /** Listeners for the moment when another app comes to the front. */
   hidden: new Set<() => void>(),
-  /** What he has been asked, and told. */
+  /** Questions and messages that the user has seen. */
   asked: [] as string[],
   told: [] as string[],
 }))
@@ -77,7 +80,7 @@ const call = vi.hoisted(
 const there = () => world.rows[0]
 const by = (name: string, key: unknown) => world.rows.find((row) => row[name] === key)
 const taken = (resultdata: unknown) => ({ type: 1, resultdata })
-/** `name`: of the field with the server's key. */
+/** Saves a record on the server. `name`: the field with the server's key. */
 function put(name: string, key: string, sent: Row) {
   const old = key ? by(name, key) : world.ownKeys ? undefined : by('GUID', sent.GUID)
   const given = old?.[name] ?? (name === 'GUID' && !world.ownKeys ? sent.GUID : `k${++world.keys}`)
@@ -130,18 +133,18 @@ vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
   hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: call((_, code) => taken(by('UNIFIEDCODE', code))) },
 }))
 
-// ---- photos, and what else lies on the phone
-/** The server takes none. */
+// ---- Photos, and other things on the phone
+/** Videos are too large for the server. */
 const isFilm = vi.hoisted(() => (name: string) => name.startsWith('film'))
-/** The phone has written what it was told to. */
-const written = vi.hoisted(() => async () => {
+/** Waits until the phone has written everything. */
+const allWritten = vi.hoisted(() => async () => {
   for (let turns = 3; turns; turns--) await new Promise((over) => setImmediate(over))
 })
 const mediaCall = vi.hoisted(() => <A extends unknown[]>(act: (...a: A) => unknown) => {
   const asked = call(act, true)
   return async (...a: A): Promise<Row | undefined> => {
-    // No network is quicker.
-    await written()
+    // No real network is faster than a write.
+    await allWritten()
     return (await asked(...a)) as Row | undefined
   }
 })
@@ -231,7 +234,7 @@ vi.mock('@/platform/pages', async (original) => ({
 vi.mock('@/common/script/typed', () => ({ whenHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/cutOff', () => ({
   isCutOff: () => false,
-  // A closed app waits for ever for him to read it.
+  // The dialog of a closed app is never answered.
   tellsAnywhere: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))
 
@@ -255,14 +258,14 @@ const { patrolStore } = await import('@/hazard/review/patrolStore')
 const { openedByPage } = await import('@/hazard/survey/opening')
 const { surveyStore } = await import('@/hazard/survey/store')
 
-// ---- the record
+// ---- The record
 interface Kind {
   table: string
-  /** Its set in a download. */
+  /** Name of its set in a download. */
   set: string
   key: string
   fields: string[]
-  /** Finds it on the phone, and stands in it from the beginning. */
+  /** Column and value that find the record on the phone. The record has them from the beginning. */
   of: [column: string, value: string]
   store(online: boolean, isNew: boolean): FormStore
   takeAlong?(record: Row): Promise<boolean>
@@ -275,7 +278,7 @@ const survey: Kind = {
   table: landslip.localTable,
   set: landslip.name,
   key: 'F_DCXMID',
-  // The phone has no column for the last one.
+  // The phone has no column for the last field.
   fields: ['TEAM', 'SURVEYHEADER', 'WHXMS'],
   of: ['UNIFIEDCODE', CODE],
   store: (online, isNew) =>
@@ -296,13 +299,13 @@ const patrol: Kind = {
     patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '1', declareGuid: () => '' }, online),
 }
 
-// ---- what happens
+// ---- Steps
 type Place = 'phone' | 'server'
 type Stays = 'mine' | 'theirs' | 'later'
 type Write = { does: 'writes'; field: number; value: string }
 type Step =
   | { does: 'opens'; at: Place }
-  /** The network is gone, and the form that is open goes on on the phone. */
+  /** The network is lost, and the open form continues on the phone. */
   | { does: 'goes on there' }
   | (Write & { at: Place; fault?: Fault })
   | { does: 'uploads'; stays: Stays; fault?: Fault; during?: { call: number; act: Write | { does: 'uploads' } } }
@@ -328,17 +331,17 @@ const step = fc.oneof(
   { weight: 2, arbitrary: does('colleague writes', { field: fc.nat(2), value: fc.constantFrom('x', 'y') }) },
 ) as fc.Arbitrary<Step>
 
-/** What may stand in a field. */
+/** The values that a field may have. */
 interface Word {
-  /** As the server had it when nothing waited. */
+  /** Value on the server when nothing was pending. */
   base: string
-  /** He was told that it is saved, and it still waits on the phone. */
+  /** Value that was saved on the phone and is pending. */
   his?: string
-  /** He has not seen it yet. */
+  /** Value of a colleague that the user has not seen yet. */
   theirs?: string
-  /** Sent with a network, and never answered. */
+  /** Values that were sent online and got no response. */
   tried: string[]
-  /** Somebody else has written here at some time. */
+  /** A colleague has changed this field at some time. */
   shared?: true
 }
 const valueOf = (row: Row | undefined, field: string) => String(row?.[field] ?? '')
@@ -350,7 +353,9 @@ async function begin(ownKeys: boolean) {
   Object.assign(world, { photos: {}, bound: {}, kept: new Map(), files: new Set(), asked: [], told: [] })
   for (const one of [survey.table, patrol.table, ...TABLES]) await database.run({ sql: `delete from ${one}` })
 }
-/** He acts on a line that fails as told; then it is back, and the app too. `ends`: what was open has closed with it. */
+/**
+ * Runs an action with a fault, then repairs the connection and opens the app again. `ends` runs if the app was closed.
+ */
 async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () => unknown): Promise<T> {
   Object.assign(world, { fault, calls: 0 })
   const outcome = await run()
@@ -358,7 +363,7 @@ async function act<T>(fault: Fault | undefined, run: () => Promise<T>, ends: () 
   Object.assign(world, goodLine())
   return outcome
 }
-/** What `answer` throws is thrown in the end. */
+/** Runs an upload. An error in `answer` is thrown only after its end. */
 async function send(answer: (question: Question) => void) {
   const { now, run } = createUpload()
   const wrong: unknown[] = []
@@ -401,9 +406,9 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     await download()
   }
 
-  // ---- his forms
+  // ---- Forms
   let form: { form: Form; at: Place; shown: Row } | undefined
-  /** What was typed and not saved, as it lies on the phone. */
+  /** Unsaved input, as it is stored on the phone. */
   let draft: { typed: string; isNew: boolean } | undefined
   function keep() {
     if (world.isClosed || !form) return
@@ -413,7 +418,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   async function open(at: Place): Promise<typeof form> {
     const local = await localRecords.find(table, ...kind.of)
     const isNew = draft?.isNew ?? !(local || there())
-    // What waits on the phone is taken up there.
+    // A record with a pending upload is edited on the phone.
     const isHere = local && (at === 'phone' || (await countWaiting()) > 0)
     const place = isNew && !local ? at : isHere || !there() ? 'phone' : 'server'
     const made = createForm({ sections: rowsOf(fields), checks: [] }, kind.store(place === 'server', isNew))
@@ -453,7 +458,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
       const value = values[field]!
       if (at === 'server') {
         const now = valueOf(there(), field)
-        // Somebody may have changed what had arrived unanswered.
+        // A colleague may have changed the value of a save that had arrived without a response.
         expect(word.tried.length ? [value, word.theirs] : [value], `${field} is called saved`).toContain(now)
         Object.assign(word, { base: now, his: undefined, theirs: undefined })
       } else {
@@ -465,7 +470,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     form = draft = undefined
   }
 
-  // ---- his uploads
+  // ---- Uploads
   const upload = (stays: Stays) =>
     send((question) => {
       if ('yes' in question) throw new Error(question.text)
@@ -474,7 +479,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         for (const [field, mine, theirs] of JSON.parse(id) as string[][]) {
           const word = words[field!]!
           expect(word.theirs, nobody(field!)).toBeDefined()
-          // What he has written since he was not asked about.
+          // The question was not about what the user has typed since.
           const his = word.his !== mine ? word.his : stays === 'mine' ? mine : theirs
           Object.assign(word, { his, theirs: undefined })
         }
@@ -519,7 +524,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         let second: Promise<unknown> | undefined
         async function meanwhile(does: Write | { does: 'uploads' }) {
           if (does.does === 'uploads') second = upload(stays)
-          // What is saved with a network has calls of its own.
+          // A save online would make calls of its own, and mix up the numbers of the calls.
           else if (form?.at !== 'server' && !draft && (await localRecords.find(table, ...kind.of)))
             await write('phone', fields[does.field]!, does.value)
           await new Promise((go) => setTimeout(go))
@@ -547,7 +552,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     await check()
   }
 
-  // ---- the network is back, and everything is taken up again
+  // ---- The connection is good again, and everything is finished
   if (draft) {
     form = await open('server')
     await save(form!)
@@ -557,20 +562,26 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   await check()
 }
 
-// ---- his photos
+// ---- Photos
 type PhotoStep =
   | { does: 'photographs'; what?: 'film'; fault?: Fault }
   | { does: 'writes'; value: string }
-  /** `goesOn`: on the phone, when nobody answers; `writes`: so many, and the phone closes the app. */
+  /**
+   * `goesOn`: the user continues offline if there is no response; `writes`: the phone closes the app after this number
+   * of writes.
+   */
   | { does: 'saves'; fault?: Fault; goesOn: boolean; writes?: number }
-  /** It goes or comes under the open form. */
+  /** The network is lost or comes back while the form is open. */
   | { does: 'network'; isThere: boolean }
   | { does: 'leaves' | 'downloads' }
-  /** The last one that the form shows and no record has yet. */
+  /** Deletes the last photo in the form that no record has yet. */
   | { does: 'deletes a photo' }
-  /** The phone has no room for drafts any more: not by chance, since what is not written may well be gone. */
+  /**
+   * The phone has no more room for drafts. Random tests leave this step out, because input that can't be stored may get
+   * lost.
+   */
   | { does: 'fills up' }
-  /** The phone closes the app, and it starts anew. `dies`: it hears nothing of that before. */
+  /** The phone closes the app, and the user opens it again. `dies`: the app is not told before. */
   | { does: 'starts'; fault?: Fault; dies?: boolean }
   | { does: 'uploads'; fault?: Fault }
 const film = fc.constantFrom(undefined, undefined, undefined, 'film')
@@ -586,14 +597,14 @@ const photoStep = fc.oneof(
   { weight: 2, arbitrary: does('uploads', { fault }) },
 ) as fc.Arbitrary<PhotoStep>
 
-/** Whatever was begun has ended: nothing here waits for a clock. */
+/** Waits until everything that was started has ended. Nothing in these tests waits for a clock. */
 async function settled() {
-  for (let before = -1; before !== world.calls; await written()) {
+  for (let before = -1; before !== world.calls; await allWritten()) {
     before = world.calls
-    await written()
+    await allWritten()
   }
 }
-/** Components live here as in the app, and draw nothing. */
+/** Renders components as in the app, but draws nothing. */
 const { createApp } = createRenderer<Row, Row>({
   insert: () => undefined,
   remove: () => undefined,
@@ -602,10 +613,10 @@ const { createApp } = createRenderer<Row, Row>({
   nextSibling: () => null,
 } as never)
 let photograph: (photo: LocalFile) => unknown
-/** Names of those that no record has yet. */
+/** Names of the photos that no record has yet. */
 let waitingPhotos: () => string[]
 let deletePhoto: (name: string) => Promise<unknown>
-/** The files of a form, as its section has them. */
+/** The files of a form, as in its files section. */
 const Files = {
   setup() {
     const { mediaKey, onPhone, filesChanged, withFiles } = useForm()
@@ -642,7 +653,7 @@ const Files = {
   },
 }
 
-/** No two have the same place on the phone. */
+/** Number of photos so far, for a different path each time. */
 let shots = 0
 async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly PhotoStep[]) {
   await begin(ownKeys)
@@ -662,7 +673,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   let hasDeleted = false
   async function open() {
     if (app) return
-    // What waits on the phone is taken up there.
+    // A record with a pending upload is edited on the phone.
     world.isOffline ||= await isUnsent('tbl_xc_record', 't')
     const store = (online: boolean) => ({
       ...patrol.store(online, false),
@@ -707,7 +718,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     world.told.push(...end.troubles)
     return end
   }
-  /** What waits for a better network goes up by itself. */
+  /** Starts the app, which uploads the photos that are still waiting. */
   async function start() {
     if (world.isOffline) return
     world.asked = []
@@ -727,7 +738,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
       await settled()
     }
     await act(fault, runs, leave)
-    // What he has deleted is told to the server once more with the save.
+    // Not checked after a deletion: the save repeats the deletion on the server, and may ask about that.
     if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is given up').toContain('附件保留在手机上')
   }
 
@@ -754,7 +765,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
         await settled()
         break
       case 'leaves':
-        // Whoever would lose something stays.
+        // The user stays if leaving would lose something.
         if (app && !form!.unsaved()) await leave()
         break
       case 'downloads':
@@ -764,7 +775,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
         world.isFull = true
         break
       case 'deletes a photo': {
-        // What an upload has sent stays there, as the question before says.
+        // A photo that an upload has sent stays on the server, so the user does not delete it here.
         const isSent = (name: string) => Object.values(world.bound).some((at) => String(at).startsWith(`${name} of`))
         const last = app && waitingPhotos().findLast((name) => !isSent(name))
         if (!last) break
@@ -783,7 +794,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     }
   }
 
-  // ---- the network is back, the app starts, and everything is taken up again
+  // ---- The connection is good again, the app starts, and everything is finished
   await close()
   world.isOffline = false
   world.isFull = false
@@ -813,9 +824,9 @@ beforeAll(async () => {
   await countWaiting()
 })
 
-/** Whether the server gives its own keys, whether it had the record, and what happened. */
+/** Each case: whether the server creates its own keys, whether it has the record at the start, and the steps. */
 const known: [boolean, boolean, Step[]][] = [
-  // A form that was opened before an upload does not take back what a colleague wrote.
+  // A form that was opened before an upload must not undo the change of a colleague.
   [
     false,
     true,
@@ -827,7 +838,7 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'phone', field: 0, value: 'b' },
     ],
   ],
-  // And it can be saved, though its record has another key by now.
+  // A form that was opened before an upload can still be saved, although its record has another key by then.
   [
     true,
     false,
@@ -838,7 +849,7 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'phone', field: 0, value: 'b' },
     ],
   ],
-  // A new record that had arrived unanswered keeps what others have written into it.
+  // A new record that arrived without a response keeps what colleagues have written into it.
   [
     false,
     false,
@@ -848,7 +859,7 @@ const known: [boolean, boolean, Step[]][] = [
       { does: 'writes', at: 'server', field: 0, value: 'b' },
     ],
   ],
-  // What was in sight when the network went stays in sight.
+  // The values in an open form stay the same when the network is lost.
   [
     false,
     true,
@@ -858,7 +869,7 @@ const known: [boolean, boolean, Step[]][] = [
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 100)
 test.each(Object.entries({ survey, patrol }))(
-  'whatever crosses, a %s of the phone gets through with the words of everybody',
+  'whatever happens at the same time, a %s from the phone is uploaded without losing the input of anybody',
   async (_, kind) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 8 })
     await fc.assert(
@@ -872,7 +883,7 @@ test.each(Object.entries({ survey, patrol }))(
 )
 
 const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
-  // A photo waits for a better network, and the next save gets through.
+  // A photo waits for a better connection, and the next save succeeds.
   [
     false,
     false,
@@ -883,7 +894,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // A new record has arrived unanswered, and what he adds without a network lies under the key that it had here.
+  // A new record arrived without a response, and a photo that is added offline is stored under its local key.
   [
     false,
     false,
@@ -893,7 +904,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'photographs' },
     ],
   ],
-  // The same, and by then the phone has the record under the server's key.
+  // As before, and by then the phone has downloaded the record under the server's key.
   [
     true,
     false,
@@ -908,7 +919,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // All that is left of a draft has arrived, and its photo lies on the phone under the key of the record.
+  // The rest of a draft has arrived, and its photo is stored on the phone under the key of the record.
   [
     false,
     true,
@@ -918,7 +929,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'photographs' },
     ],
   ],
-  // All that was left for the server is a film that it does not take.
+  // Only a video that the server refuses is still pending.
   [
     false,
     false,
@@ -929,7 +940,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'starts', fault: { call: 2, ends: 'request lost' } },
     ],
   ],
-  // One that he has deleted is not back.
+  // A deleted photo must not come back.
   [
     false,
     false,
@@ -940,7 +951,7 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // The phone has no room for a draft that says where the photo is by now.
+  // The phone has no room for a draft with the new place of the photo.
   [
     false,
     false,
@@ -961,14 +972,14 @@ const knownPhotos: [boolean, boolean, PhotoStep[]][] = [
       { does: 'saves', goesOn: false },
     ],
   ],
-  // The save is through, and the phone closes the app before its photo is.
+  // The save has succeeded, and the phone closes the app before the photo is uploaded.
   ...[0, 1, 2, 3, 4].map((writes): (typeof knownPhotos)[number] => [
     false,
     false,
     [{ does: 'photographs' }, { does: 'saves', goesOn: false, writes }],
   ]),
 ]
-test('whatever crosses, each photo gets to its record, once', async () => {
+test('whatever happens at the same time, each photo reaches its record exactly once', async () => {
   const steps = fc.array(photoStep, { minLength: 2, maxLength: 12, size: 'max' })
   await fc.assert(
     fc.asyncProperty(fc.boolean(), fc.boolean(), steps, (ownKeys, isKnown, steps) =>

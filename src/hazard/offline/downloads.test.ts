@@ -21,7 +21,7 @@ const rows = async (sql: string): Promise<Row[]> => {
 const item = (id: string) => itemOf({ id, title: id, DISASTRETYPE: '滑坡' })
 const settled = () => new Promise((done) => setTimeout(done, 20))
 
-/** Downloads of the given sets; questions wait for their answer. */
+/** Download manager for the given sets. `questions` holds its open questions until the test answers them. */
 function manager(sets: Record<string, Record<string, Row[]> | undefined>) {
   const questions: { name: string; loses: boolean; answer(may: boolean): Promise<unknown> }[] = []
   const fetched: string[] = []
@@ -49,7 +49,7 @@ beforeEach(async () => {
 
 const slide = { guid: 'g1', unifiedcode: 'c1', disasterunitname: '后山', county: '510181', F_DCXMID: 'p1', OWN: [1] }
 
-it('puts every set into its table, with what the table has no column for', async () => {
+it('every set is stored in its table, with the fields that the table has no column for', async () => {
   const { add, list } = manager({
     c1: { 滑坡: [slide], 基本信息: [{ GUID: 'b1', COUNTY: '510181' }], 别的: [{ a: 1 }] },
   })
@@ -63,7 +63,7 @@ it('puts every set into its table, with what the table has no column for', async
   expect(await rows('select COUNTY from tbl_hazardbasicinfo_history')).toEqual([{ COUNTY: '510181' }])
 })
 
-it('fetches the last entry first, an entry again only when it is queued again, and goes on after a failure', async () => {
+it('the last entry is fetched first, none is fetched twice unless it is queued again, and a failure stops only its entry', async () => {
   const { add, start, list, fetched } = manager({ a: {}, c: {} })
   add(['a', 'b', 'c'].map(item))
   await settled()
@@ -76,7 +76,7 @@ it('fetches the last entry first, an entry again only when it is queued again, a
   expect(list.map(({ id }) => id)).toEqual(['a', 'c', 'b'])
 })
 
-it('overwrites only what the person gives up, and waits for no answer', async () => {
+it('a download overwrites only rows that the user gives up, and continues while a question is open', async () => {
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的' }
   await localRecords.save('tbl_landslip_history', own)
   const sets = {
@@ -95,7 +95,7 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect(list[0]).toMatchObject({ status: '3', size: 2 })
   expect(await localRecords.find('tbl_landslip_history', 'UNIFIEDCODE', 'c1')).toMatchObject(own)
 
-  // Nothing of it was wanted: the entry goes.
+  // The user has refused all rows of the entry, so it disappears from the list.
   add([item('only')])
   await settled()
   await questions[1].answer(false)
@@ -107,14 +107,14 @@ it('overwrites only what the person gives up, and waits for no answer', async ()
   expect(await rows("select GUID, DISASTERUNITNAME from tbl_landslip_history where UNIFIEDCODE = 'c1'")).toEqual([
     { GUID: 'g1', DISASTERUNITNAME: '后山' },
   ])
-  // The same once more has nothing to ask, also with the time at which the server has stored it.
+  // The same rows again need no question, even with a new time stamp from the server.
   sets.only.滑坡[0] = { ...slide, updatetime: '2026-03-16 08:00:00' }
   add([item('only')])
   await settled()
   expect([questions.length, list[0].status]).toEqual([3, '3'])
 })
 
-it('asks nothing where only the time is written in another way', async () => {
+it('a time that is only written in another way needs no question', async () => {
   const task = { GUID: 't1', TASKTIME: '2024-03-05T08:09:10', XCDATE: '2024-03-05T00:00:00' }
   const now = { ...task, TASKTIME: '2024-03-05 08:09:10', XCDATE: '2024-03-05' }
   const { add, questions } = manager({ before: { 任务下达: [task] }, now: { 任务下达: [now] } })
@@ -125,7 +125,7 @@ it('asks nothing where only the time is written in another way', async () => {
   expect(questions).toEqual([])
 })
 
-it('asks about a record without a name by the name of its task', async () => {
+it('a question about a record without a name uses the name of its task', async () => {
   await localRecords.save('tbl_xc_record', { GUID: 'x1', XCPEOPLE: '何敏' })
   const { add, questions } = manager({ 青龙嘴: { 巡查记录表: [{ GUID: 'x1', XCPEOPLE: '陈志强' }] } })
   add([item('青龙嘴')])
@@ -133,7 +133,7 @@ it('asks about a record without a name by the name of its task', async () => {
   expect(questions).toMatchObject([{ name: '青龙嘴', loses: true }])
 })
 
-it('takes the fields without a column as seriously as the others', async () => {
+it('fields without a column are stored and compared like the others', async () => {
   const table = 'tbl_landslip_history'
   const own = { GUID: 'own', UNIFIEDCODE: 'c1', DISASTERUNITNAME: '自己填的', FD: '1' }
   await localRecords.save(table, own)
@@ -145,7 +145,7 @@ it('takes the fields without a column as seriously as the others', async () => {
   const { add, questions } = manager(sets)
   add([item('c1')])
   await settled()
-  // Another row of the same point, under the same key on the phone.
+  // Overwrites the listed row of the point, which has the same GUID on the phone as its survey.
   await questions[0].answer(true)
   expect(await localRecords.find(table, 'UNIFIEDCODE', 'c1')).toMatchObject(own)
   expect(await rows("select guid from local_extra where tbl = 'author'")).toEqual([{ guid: 'own' }])
@@ -160,7 +160,7 @@ it('takes the fields without a column as seriously as the others', async () => {
   expect(await localRecords.find(table, 'UNIFIEDCODE', 'c1')).toMatchObject({ FD: '1' })
 })
 
-it('knows which rows were not touched since', async () => {
+it('downloaded rows count as changed only after the user has changed them', async () => {
   const sets: Record<string, Record<string, Row[]>> = {
     c1: { 滑坡: [{ ...slide }, { ...slide, guid: 'g2', unifiedcode: 'c2' }] },
   }
@@ -172,14 +172,14 @@ it('knows which rows were not touched since', async () => {
   const table = 'tbl_landslip_history'
   expect(await rows(`select GUID from ${table} t where ${isUntouched(table)}`)).toEqual([{ GUID: 'g1' }])
 
-  // The server has another version by now: only over one of the two something gets lost.
+  // The server has a newer version of both rows. Only one of them has local changes to lose.
   sets.c1.滑坡.forEach((row) => (row.location = '别处'))
   add([item('c1')])
   await settled()
   expect(questions.map(({ loses }) => loses)).toEqual([false, true])
 })
 
-it('puts new tasks before those of earlier months, as they are listed without a network', async () => {
+it('new tasks are listed before those of earlier months, as in the offline list', async () => {
   const month = (GUID: string) => ({ 任务下达: [{ GUID, DISASTERNAME: '后山' }] })
   const { add } = manager({ 一月: month('1'), 二月: month('2'), 三月: month('3') })
   for (const id of ['一月', '二月', '三月', '一月']) {
@@ -191,7 +191,7 @@ it('puts new tasks before those of earlier months, as they are listed without a 
   expect(listed.map(({ GUID }) => GUID)).toEqual(['3', '2', '1'])
 })
 
-it('stops all of it where a row finds no room, whatever is on its way or asked by then', async () => {
+it('a full phone stops the whole queue, including downloads in progress and open questions', async () => {
   const sets: Record<string, Row[]> = {
     asks: ['there1', 'there2'].map((guid) => ({ guid })),
     full: ['big1', 'big2'].map((guid) => ({ guid })),

@@ -10,7 +10,7 @@ vi.mock('@/common/script/dictionary', () => ({
 const words = await surveyWords(kindOf('滑坡')!)
 const { name, show, ifNew } = words
 
-it('calls and shows the fields of a record as its form does', () => {
+it('survey fields have the names and values that their form shows', () => {
   expect(['TEAM', 'DISASTERLEVEL', 'SURFACELENGTH2', 'SJLY'].map(name)).toEqual([
     '组',
     '灾情等级',
@@ -24,7 +24,7 @@ it('calls and shows the fields of a record as its form does', () => {
   expect(ifNew).toContainEqual(expect.arrayContaining(['SURFACETYPE2', 'SURFACELENGTH2']))
 })
 
-it('asks in the order of the form, and tells rows of one name by what they stand under', () => {
+it('conflicts are sorted as in the form, and fields of the same name are told apart by their section', () => {
   const clashes = [['EDITOR'], ['SLIPBEDLITHOLOGY'], ['LANDSLIPLITHOLOGY'], ['TEAM']]
   const choices = choicesOf(clashes, { TEAM: '1' }, { TEAM: '2' }, {}, words)
   expect(choices.map(({ section, name }) => [section, name])).toEqual([

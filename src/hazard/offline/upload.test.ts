@@ -5,20 +5,20 @@ import type { Row } from '@/platform/types'
 import type { Stays } from '@/record/choices'
 import type { Saving } from '@/record/form/store'
 
-const who = vi.hoisted(() => ({ id: '12', name: '何敏' }))
-/** What the server has; its answers to saves can be lost. */
-const there = vi.hoisted(() => ({
+const currentUser = vi.hoisted(() => ({ id: '12', name: '何敏' }))
+/** State of the simulated server. `lost`: it stores what is saved, but its responses don't arrive. */
+const server = vi.hoisted(() => ({
   patrol: null as Row | null,
   check: null as Row | null,
   AUDITSTATUS: '',
   ranges: [] as Row[],
   files: [] as string[],
   lost: false,
-  /** Name of a file that the media server does not take. */
+  /** Name of a file that the media server refuses. */
   refused: '',
 }))
-const answer = (Result: unknown) => ({ Success: true, Result })
-const savedAs = (key: unknown) => (there.lost ? undefined : answer({ type: 1, message: '', resultdata: key }))
+const reply = (Result: unknown) => ({ Success: true, Result })
+const saveReply = (key: unknown) => (server.lost ? undefined : reply({ type: 1, message: '', resultdata: key }))
 
 vi.stubGlobal('localStorage', { getItem: () => null, setItem: () => undefined, removeItem: () => undefined })
 vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
@@ -36,55 +36,59 @@ vi.mock('@/components/m-video/mediaServer', () => ({
   bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
     if (name === 'film') return { tooLarge: true }
-    if (name === there.refused) return { refused: true }
-    return there.lost && name === 'unheard' ? {} : { key: name }
+    if (name === server.refused) return { refused: true }
+    return server.lost && name === 'unheard' ? {} : { key: name }
   },
 }))
 vi.mock('@/common/script/constructionentry', () => ({
   constructionentry: {
     getMediaNodelist: async () => ({ fileNodeDTOs: [{ nodeID: 'n' }] }),
-    getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => ({ success: there.files.push(...bindings) }),
+    getAddBusinessInfoAll: async (_: unknown, bindings: string[]) => ({ success: server.files.push(...bindings) }),
   },
 }))
 vi.mock('@/common/script/session', () => ({
-  session: { userId: () => who.id, user: () => ({ RealName: who.name }), hazard: () => ({ token: 't' }) },
+  session: {
+    userId: () => currentUser.id,
+    user: () => ({ RealName: currentUser.name }),
+    hazard: () => ({ token: 't' }),
+  },
 }))
 vi.mock('@/common/script/user', () => ({
   user: {
-    WorkProgressCount: async () => answer({}),
-    getHCDataSet: async () => answer({ 滑坡: there.check ? [] : [{ GUID: 'check' }] }),
-    GetDetail: async () => answer(there.patrol),
-    GetEntityByTASKGUID: async () => answer(there.patrol),
+    WorkProgressCount: async () => reply({}),
+    getHCDataSet: async () => reply({ 滑坡: server.check ? [] : [{ GUID: 'check' }] }),
+    GetDetail: async () => reply(server.patrol),
+    GetEntityByTASKGUID: async () => reply(server.patrol),
     SaveEntityXC: async (key: string, _: string, record: Row) => {
-      there.patrol = record
-      return savedAs(key || record.GUID)
+      server.patrol = record
+      return saveReply(key || record.GUID)
     },
   },
 }))
 vi.mock('@/common/hazard/hcApi', () => ({
-  hcApi: { checkComit: async (_: string, result: Row) => savedAs((there.check = result) && 'check') },
+  hcApi: { checkComit: async (_: string, result: Row) => saveReply((server.check = result) && 'check') },
 }))
 vi.mock('@/common/hazard/screenApi', () => ({
-  screenApi: { GetFormData: async (_: string, GUID: string) => answer({ GUID, AUDITSTATUS: there.AUDITSTATUS }) },
+  screenApi: { GetFormData: async (_: string, GUID: string) => reply({ GUID, AUDITSTATUS: server.AUDITSTATUS }) },
 }))
 vi.mock('@/common/hazard/hazardBasicInfoApi', () => ({
-  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => answer({}) },
+  hazardBasicInfoApi: { GetEntityByUNIFIEDCODE: async () => reply({}) },
 }))
 vi.mock('@/common/hazard/hazardApi', () => ({
-  hazardApi: { getBuzinesGuid: async () => answer({ type: 1 }) },
+  hazardApi: { getBuzinesGuid: async () => reply({ type: 1 }) },
 }))
 const layer = async (_: string, __: string, source: string) =>
-  answer({ resultdata: there.ranges.filter(({ SUBCODE }) => SUBCODE === source).map((range) => ({ ...range })) })
+  reply({ resultdata: server.ranges.filter(({ SUBCODE }) => SUBCODE === source).map((range) => ({ ...range })) })
 vi.mock('@/common/hazard/rangeApi', () => ({
   rangeApi: {
     GetHistoryLayer: layer,
     GetLayer: layer,
     SaveFormSH: async (_: string, key: string, range: Row) => {
-      const old = there.ranges.find(({ GUID }) => GUID === key)
+      const old = server.ranges.find(({ GUID }) => GUID === key)
       if (old) Object.assign(old, range)
-      // Some servers say so too when there is nothing to change.
-      else if (!key) there.ranges.push({ ...range, GUID: 'given' })
-      return savedAs(key || 'given')
+      // Some servers also report success when there is nothing to change.
+      else if (!key) server.ranges.push({ ...range, GUID: 'given' })
+      return saveReply(key || 'given')
     },
   },
 }))
@@ -114,7 +118,7 @@ const PATROLS = 'tbl_xc_record'
 const RANGES = 'tbl_spatialinfo_history'
 
 beforeEach(async () => {
-  Object.assign(there, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false, refused: '' })
+  Object.assign(server, { patrol: null, check: null, AUDITSTATUS: '', ranges: [], files: [], lost: false, refused: '' })
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     await database.run({ sql: `drop table if exists ${name}` })
     await database.run({ sql: creationOf(name, DTO, true) })
@@ -124,7 +128,7 @@ beforeEach(async () => {
   await kept.clear('')
 })
 
-/** Runs an upload to its end; questions are told and answered one after the other. */
+/** Runs an upload to its end, answers its questions in turn, and returns them with the result. */
 async function upload(...answers: ((question: Question) => void)[]) {
   const { now, run } = createUpload()
   const asked: unknown[] = []
@@ -142,9 +146,9 @@ const choose =
   (question: Question) =>
     'choices' in question && question.answer(stays)
 
-it('lays a patrol over the one that a colleague has filed for the task, and asks where they differ', async () => {
+it('a patrol is merged into the one that a colleague has saved for the task, and the user chooses where they differ', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCLEVEL: 'A', XCINFO: '有裂缝', NOTE: '雨后再看' })
-  there.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
+  server.patrol = { GUID: 'his', TASKGUID: 't', XCLEVEL: 'B', XCINFO: '无变化', DEALWAY: '已告知' }
   const { asked, ...end } = await upload(choose('theirs', 'mine'))
   expect(asked).toMatchObject([
     {
@@ -156,126 +160,132 @@ it('lays a patrol over the one that a colleague has filed for the task, and asks
   ])
   expect(end).toMatchObject({ state: 'done', sent: 1, troubles: [] })
   const whole = { GUID: 'his', XCLEVEL: 'B', XCINFO: '有裂缝', DEALWAY: '已告知', NOTE: '雨后再看' }
-  expect(there.patrol).toMatchObject(whole)
+  expect(server.patrol).toMatchObject(whole)
   expect(await localRecords.find(PATROLS, 'TASKGUID', 't')).toMatchObject({ ...whole, ISUPLOAD: '2' })
 
-  // A later change here goes alone, whatever happened there.
-  there.patrol.DEALWAY = '已撤离'
+  // A later change on the phone is sent without a question, whatever has changed on the server.
+  server.patrol.DEALWAY = '已撤离'
   const now = (await localRecords.find(PATROLS, 'TASKGUID', 't'))!
   await localRecords.save(PATROLS, { ...now, NOTE: '看过了' }, now)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
+  expect(server.patrol).toMatchObject({ ...whole, DEALWAY: '已撤离', NOTE: '看过了' })
 })
 
 it.each([
   ['mine', { ISYHDCHANGE: 2, DECLAREGUID: '' }],
   ['theirs', { ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }],
-] as const)('a patrol keeps what was declared with its answer only: %s', async (stays, sent) => {
+] as const)('the declaration of a patrol stays only with the answer that it belongs to: %s', async (stays, sent) => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
-  there.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+  server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
   const { asked } = await upload(choose(stays))
   expect(asked).toMatchObject([
     { choices: [{ name: '隐患点情况是否发生变化', mine: '变更隐患点信息', theirs: '核销隐患点' }] },
   ])
-  expect(there.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
+  expect(server.patrol).toMatchObject({ ...sent, XCINFO: '有裂缝' })
 })
 
-it('asks nobody about the key of a declaration that a colleague has filed with the same answer', async () => {
+it('the user is not asked about the key of a declaration that a colleague has saved with the same answer', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: '' })
-  there.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
+  server.patrol = { GUID: 'his', TASKGUID: 't', ISYHDCHANGE: 2, DECLAREGUID: 'change' }
   expect(await upload()).toMatchObject({ asked: [], state: 'done', sent: 1, troubles: [] })
-  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: 'change' })
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', ISYHDCHANGE: 2, DECLAREGUID: 'change' })
 })
 
 it.each([
   ['通过', { sent: 1, troubles: [] }],
   ['不通过', { sent: 0, troubles: [expect.stringMatching(/“通过”（属实）已经送达.*“核查”中删除。$/)] }],
-])('a check that had arrived unheard and went on on the phone, as “%s”, is no other person’s', async (ISTG, end) => {
-  const storeAt = (online: boolean) =>
-    checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
-  const form = createForm(checkForm, storeAt(true))
-  await form.load('check')
-  Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
-  there.lost = true
-  expect(await form.save()).toMatchObject({ silence: 'sent' })
-  there.lost = false
-  await form.moveTo(storeAt(false))
-  form.record.ISTG = ISTG
-  expect(await form.save()).toMatchObject({ ok: true })
-  expect(await upload()).toMatchObject(end)
-  expect(there.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
-})
+])(
+  'a check that arrived without a response and was saved again offline, as “%s”, is recognised as the user’s own',
+  async (ISTG, end) => {
+    const storeAt = (online: boolean) =>
+      checkStore({ GUID: 'check', sjlyid: 's', type: '3', DISASTERNAME: '青龙嘴' }, online)
+    const form = createForm(checkForm, storeAt(true))
+    await form.load('check')
+    Object.assign(form.record, { ISTG: '通过', OPTION: '属实' })
+    server.lost = true
+    expect(await form.save()).toMatchObject({ silence: 'sent' })
+    server.lost = false
+    await form.moveTo(storeAt(false))
+    form.record.ISTG = ISTG
+    expect(await form.save()).toMatchObject({ ok: true })
+    expect(await upload()).toMatchObject(end)
+    expect(server.check).toMatchObject({ ISTG: '1', OPTION: '属实' })
+  },
+)
 
-it('leaves a patrol that is under approval as it is until it is refused there, and says what to do once it is agreed to', async () => {
+it('a patrol under approval is uploaded only after a refusal, and once it is approved the user is told to delete it', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 1 })
-  const his = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
-  Object.assign(there, { patrol: his, AUDITSTATUS: '3' })
+  const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '没有变化', ISYHDCHANGE: 3, DECLAREGUID: 'write-off' }
+  Object.assign(server, { patrol: colleaguePatrol, AUDITSTATUS: '3' })
   const running = await upload()
   expect(running).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('正在审批')] })
   expect(running.troubles.join()).not.toContain('删除')
-  there.AUDITSTATUS = '1'
+  server.AUDITSTATUS = '1'
   expect(await upload()).toMatchObject({ sent: 0, asked: [], troubles: [expect.stringContaining('“巡排查”中删除')] })
-  expect(there.patrol).toBe(his)
-  there.AUDITSTATUS = '2'
+  expect(server.patrol).toBe(colleaguePatrol)
+  server.AUDITSTATUS = '2'
   expect(await upload(choose('mine'))).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.patrol).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID: '' })
+  expect(server.patrol).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID: '' })
 })
 
-const words = { fields: { XCINFO: '裂缝加宽' }, at: '2026-03-17 19:00:00' }
-const done = { TASKGUID: 't', XCINFO: '无变化', ISYHDCHANGE: 1 }
+const draft = { fields: { XCINFO: '裂缝加宽' }, at: '2026-03-17 19:00:00' }
+const unchangedPatrol = { TASKGUID: 't', XCINFO: '无变化', ISYHDCHANGE: 1 }
 it.each([
-  ['over it', '12:patrol:t', words, null, ['请先在“巡排查”中打开并保存，再上传']],
-  ['into a record that was begun before it', '12:patrol:t:new:y', words, null, ['请先在“巡排查”中打开并保存，再上传']],
-  ['and set aside by a save', '12:patrol:t', { ...words, saved: { ...words, photos: [] } }, null, []],
-  ['into the survey, which waits for its declaration', '12:survey:LANDSLIP:history:t', words, null, []],
-  ['by somebody else', '77:patrol:t', words, null, []],
-  ['while a colleague has finished the task, which opens no more', '12:patrol:t', words, { ...done, GUID: 'his' }, []],
-])('a patrol waits for what was typed %s only where its person can save that', async (_, at, draft, his, reasons) => {
-  await kept.set(`draft:${at}`, draft)
-  there.patrol = his
-  await localRecords.save(PATROLS, { ...done, GUID: 'x' })
-  if (!his) await localRecords.save(PATROLS, { ...done, GUID: 'x2', TASKGUID: 't2' })
-  const { sent, troubles } = await upload()
-  expect(troubles).toEqual(reasons.map((reason) => expect.stringContaining(reason)))
-  expect(sent).toBe(his ? 1 : 2 - reasons.length)
-  expect(there.patrol).toMatchObject({ XCINFO: '无变化' })
-})
+  ['in the patrol form', '12:patrol:t', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
+  ['in a new record for the same task', '12:patrol:t:new:y', draft, null, ['请先在“巡排查”中打开并保存，再上传']],
+  ['in a draft whose input was saved offline', '12:patrol:t', { ...draft, saved: { ...draft, photos: [] } }, null, []],
+  ['in the survey, which goes with the declaration', '12:survey:LANDSLIP:history:t', draft, null, []],
+  ['by a colleague', '77:patrol:t', draft, null, []],
+  ['for a task that a colleague has finished', '12:patrol:t', draft, { ...unchangedPatrol, GUID: 'his' }, []],
+])(
+  'the upload of a patrol waits only for unsaved input that its author can still save: %s',
+  async (_, at, draft, colleaguePatrol, reasons) => {
+    await kept.set(`draft:${at}`, draft)
+    server.patrol = colleaguePatrol
+    await localRecords.save(PATROLS, { ...unchangedPatrol, GUID: 'x' })
+    if (!colleaguePatrol) await localRecords.save(PATROLS, { ...unchangedPatrol, GUID: 'x2', TASKGUID: 't2' })
+    const { sent, troubles } = await upload()
+    expect(troubles).toEqual(reasons.map((reason) => expect.stringContaining(reason)))
+    expect(sent).toBe(colleaguePatrol ? 1 : 2 - reasons.length)
+    expect(server.patrol).toMatchObject({ XCINFO: '无变化' })
+  },
+)
 
-it('whoever uploads for a colleague leaves what that one has still to save, a patrol as well as a check', async () => {
-  Object.assign(who, { id: '77', name: '周伟' })
-  await localRecords.save(PATROLS, { ...done, GUID: 'x' })
+it('an upload for a colleague leaves out a patrol and a check for which the colleague has unsaved input', async () => {
+  Object.assign(currentUser, { id: '77', name: '周伟' })
+  await localRecords.save(PATROLS, { ...unchangedPatrol, GUID: 'x' })
   await localRecords.save('tbl_hc', { GUID: 'check', HCZT: '2', HCYJ: '属实' })
-  for (const at of ['patrol:t', 'check:check']) await kept.set(`draft:77:${at}`, words)
-  Object.assign(who, { id: '12', name: '何敏' })
+  for (const at of ['patrol:t', 'check:check']) await kept.set(`draft:77:${at}`, draft)
+  Object.assign(currentUser, { id: '12', name: '何敏' })
   const { sent, troubles } = await upload((question) => 'yes' in question && question.answer(true))
   expect(sent).toBe(0)
   expect(troubles.toSorted()).toEqual([
     expect.stringContaining('请周伟先在“巡排查”中'),
     expect.stringContaining('请周伟先在“核查”中'),
   ])
-  expect(there).toMatchObject({ patrol: null, check: null })
+  expect(server).toMatchObject({ patrol: null, check: null })
 })
 
-it('asks before it sends what somebody else has written, who keeps it whoever adds to it', async () => {
-  Object.assign(who, { id: '77', name: '周伟' })
+it('the upload asks before it sends the work of a colleague, who stays its author when the user adds to it', async () => {
+  Object.assign(currentUser, { id: '77', name: '周伟' })
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
-  Object.assign(who, { id: '12', name: '何敏' })
-  const his = (await localRecords.find(PATROLS, 'GUID', 'x'))!
-  await localRecords.save(PATROLS, { ...his, NOTE: '看过了' }, his)
+  Object.assign(currentUser, { id: '12', name: '何敏' })
+  const colleaguePatrol = (await localRecords.find(PATROLS, 'GUID', 'x'))!
+  await localRecords.save(PATROLS, { ...colleaguePatrol, NOTE: '看过了' }, colleaguePatrol)
 
   const say = (yes: boolean) => (question: Question) => 'yes' in question && question.answer(yes)
   expect(await upload(say(false))).toMatchObject({ sent: 0, asked: [{ text: expect.stringContaining('周伟') }] })
-  expect(there.patrol).toBeNull()
+  expect(server.patrol).toBeNull()
   expect(await findWaiting()).toEqual(new Map([['t', { author: '周伟' }]]))
   expect(await upload(say(true))).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝', NOTE: '看过了' })
   expect((await findWaiting()).size).toBe(0)
 })
 
-it('has the choices again that were made before, unless a value has changed since', async () => {
+it('answers to conflicts are remembered until the next upload, unless a value has changed since', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't', DISASTERNAME: '白果滑坡', ISUPLOAD: '2' }))
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', NOTE: '雨后再看', DEALWAY: '已告知' })
-  there.patrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
+  server.patrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化', NOTE: '正常', DEALWAY: '无' }
   const later = (question: Question) => {
     if (!('choices' in question)) return
     question.keep(Object.fromEntries(question.choices.map(({ id }) => [id, 'mine'])))
@@ -284,7 +294,7 @@ it('has the choices again that were made before, unless a value has changed sinc
   const { asked } = await upload(later)
   expect(asked).toMatchObject([{ title: '白果滑坡 巡查记录', chosen: {} }])
 
-  there.patrol.NOTE = '已处理'
+  server.patrol.NOTE = '已处理'
   await database.run({ sql: `update ${PATROLS} set DEALWAY = '已撤离'` })
   let known: unknown
   await upload((question) => {
@@ -300,16 +310,16 @@ it('has the choices again that were made before, unless a value has changed sinc
   expect(await database.run({ sql: "select * from local_extra where tbl = 'chosen'" })).toMatchObject({ rows: [] })
 })
 
-it('puts off what is not answered, and leaves everything as it is', async () => {
+it('a conflict that the user puts off changes neither the server nor the phone', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝' })
-  const his = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }
-  there.patrol = his
+  const colleaguePatrol = { GUID: 'his', TASKGUID: 't', XCINFO: '无变化' }
+  server.patrol = colleaguePatrol
   expect(await upload((question) => 'choices' in question && question.answer(undefined))).toMatchObject({ sent: 0 })
-  expect(there.patrol).toBe(his)
+  expect(server.patrol).toBe(colleaguePatrol)
   expect(await localRecords.find(PATROLS, 'GUID', 'x')).toMatchObject({ XCINFO: '有裂缝', ISUPLOAD: '1' })
 })
 
-it('a change that is taken back after its upload got no answer stays taken back', async () => {
+it('a change that the user takes back after an upload without a response stays taken back', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
   const change = async (XCINFO: string) => {
@@ -317,33 +327,33 @@ it('a change that is taken back after its upload got no answer stays taken back'
     await localRecords.save(PATROLS, { ...now, XCINFO }, now)
   }
   await change('有裂缝')
-  there.lost = true
+  server.lost = true
   expect(await upload()).toMatchObject({ sent: 0 })
-  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝' })
-  there.lost = false
-  there.patrol!.NOTE = '雨后再看'
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝' })
+  server.lost = false
+  server.patrol!.NOTE = '雨后再看'
   await change('无变化')
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
-  expect(there.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
+  expect(server.patrol).toMatchObject({ XCINFO: '无变化', NOTE: '雨后再看' })
 })
 
-it('what a form had sent in vain before it went on on the phone is no word of a colleague', async () => {
+it('a change that a form sent online without a response, and then saved offline, is not taken for a colleague’s', async () => {
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化', NOTE: '' })
   await upload()
-  Object.assign(there.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
+  Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
   const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open(''))!
   const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as Saving
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
-  expect(there.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
+  expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
 })
 
-it('a patrol that was saved with a network is on the phone where its task is, and never goes over one that waits', async () => {
+it('a patrol that was saved online is copied to the phone if its task is there, and overwrites no pending patrol', async () => {
   const task = (GUID: string) => insertion('tbl_task_assignment', { GUID, STATUS: '待巡查', ISUPLOAD: '2' })
   await database.batch([task('t1'), task('t2')])
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't2', XCINFO: '有裂缝' })
-  // The same patrol, corrected here since.
+  // The same patrol, corrected on the phone since.
   await localRecords.save(PATROLS, { GUID: 'on t4', TASKGUID: 't4', XCINFO: '裂缝加宽' })
   for (const TASKGUID of ['t1', 't2', 't3', 't4'])
     await renewPatrol({ GUID: `on ${TASKGUID}`, TASKGUID, XCINFO: '无变化', ISYHDCHANGE: 1 })
@@ -358,7 +368,7 @@ it('a patrol that was saved with a network is on the phone where its task is, an
   expect([...(await findWaiting()).keys()]).toEqual(['t2', 't4'])
 })
 
-it('a survey that was saved with a network is on the phone as well, and never goes over one that waits', async () => {
+it('a survey that was saved online updates the local copy, but no copy with pending changes', async () => {
   const landslip = kindOf('滑坡')!
   const point = { GUID: 'g', UNIFIEDCODE: '510181010001', VILLAGE: '老村' }
   for (const row of plan({ 滑坡: [point] })) await storeRow(async () => false)(row)
@@ -371,7 +381,7 @@ it('a survey that was saved with a network is on the phone as well, and never go
   expect((await rowNow()).VILLAGE).toBe('新村二组')
 })
 
-it('all ranges on the phone follow a point that has another code on the server, and only what was drawn waits', async () => {
+it('all ranges of a point follow its new code on the server, and only drawn ranges stay pending', async () => {
   const range = { SPATIALNAME: '威胁范围', SUBCODE: 'c', SJLYID: 'k', ISUPLOAD: '1' }
   for (const GUID of ['came', 'drawn']) await database.run(insertion(RANGES, { ...range, GUID }))
   expect(await countWaiting()).toBe(2)
@@ -382,69 +392,69 @@ it('all ranges on the phone follow a point that has another code on the server, 
   expect(await countWaiting()).toBe(1)
 })
 
-it('stores a range once when its answer is lost, and asks when it was redrawn there', async () => {
+it('a range whose upload got no response is stored once, and the user is asked if a colleague has redrawn it', async () => {
   const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', LAYERID: 'l', SPATIALNAME: '威胁范围' }
   await database.run(insertion(RANGES, { ...range, BOUNDARY: '[1]', ISUPLOAD: '1' }))
-  there.lost = true
+  server.lost = true
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
-  there.lost = false
-  // It may have been drawn on since.
+  server.lost = false
+  // The user may have continued drawing since.
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,1]'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1,1]', SUBCODE: 'c' }])
+  expect(server.ranges).toMatchObject([{ GUID: 'given', BOUNDARY: '[1,1]', SUBCODE: 'c' }])
 
-  there.ranges[0]!.BOUNDARY = '[1,2]'
+  server.ranges[0]!.BOUNDARY = '[1,2]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[3]', ISUPLOAD = '3'` })
   const { asked } = await upload(choose('theirs'))
   expect(asked).toMatchObject([{ choices: [{ name: '画的范围', mine: '1 个图形', theirs: '2 个图形' }] }])
-  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
+  expect(server.ranges).toMatchObject([{ BOUNDARY: '[1,2]' }])
   expect(await localRecords.find(RANGES, 'GUID', 'given')).toMatchObject({ BOUNDARY: '[1,2]', SUBCODE: 'c' })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 
-  // What both have drawn since can stay; what one of them has deleted does not come back by that.
-  there.ranges[0]!.BOUNDARY = '[1,2,7]'
+  // Shapes that both have added can all stay. A shape that one of them has deleted must not come back.
+  server.ranges[0]!.BOUNDARY = '[1,2,7]'
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8]', ISUPLOAD = '3'` })
   await upload(choose('both'))
-  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,7]' }])
+  expect(server.ranges).toMatchObject([{ BOUNDARY: '[1,8,7]' }])
 
-  // Deleted there, and drawn on here: nothing of it is lost.
-  there.ranges = []
+  // The range was deleted on the server while the user continued drawing: all shapes are kept.
+  server.ranges = []
   await database.run({ sql: `update ${RANGES} set BOUNDARY = '[1,8,9]', ISUPLOAD = '3'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1,8,9]' }])
+  expect(server.ranges).toMatchObject([{ BOUNDARY: '[1,8,9]' }])
   expect(await upload()).toMatchObject({ sent: 0, troubles: [] })
 })
 
-it('takes a range along to the new code of its point', async () => {
+it('a range follows its point to a new code', async () => {
   const range = { GUID: 'r', SPATIALID: 'r', SUBCODE: 'c', SJLY: '3', SJLYID: 'c', LAYERID: 'l', BOUNDARY: '[1]' }
   await database.run(insertion(RANGES, { ...range, ISUPLOAD: '1' }))
   await upload()
   await database.run({ sql: `update ${RANGES} set SUBCODE = 'n', SJLYID = 'n', BOUNDARY = '[2]', ISUPLOAD = '3'` })
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
+  expect(server.ranges).toMatchObject([{ GUID: 'given', SUBCODE: 'n', SJLYID: 'n', BOUNDARY: '[2]' }])
 })
 
-it('knows which survey is nowhere else', async () => {
+it('a survey that exists only on the phone is recognised, with its author', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   const table = 'tbl_landslip_history'
   expect(await unsentPoint(point)).toBeUndefined()
   await localRecords.save(table, point)
   expect(await unsentPoint(point)).toEqual({ author: undefined })
-  Object.assign(who, { id: '77', name: '周伟' })
+  Object.assign(currentUser, { id: '77', name: '周伟' })
   expect(await unsentPoint(point)).toEqual({ author: '何敏' })
 
-  // Once it is on the server, only what somebody else has changed is.
+  // Once the survey is on the server, only changes of a colleague count.
   await database.batch([markDownloaded(table, 'u'), { sql: 'delete from local_extra' }])
   expect(await unsentPoint(point)).toBeUndefined()
   await localRecords.save(table, { ...point, TEAM: '1' }, point)
   expect(await unsentPoint(point)).toBeUndefined()
-  Object.assign(who, { id: '12', name: '何敏' })
+  Object.assign(currentUser, { id: '12', name: '何敏' })
   expect(await unsentPoint(point)).toEqual({ author: '周伟' })
   await database.run({ sql: `update ${table} set ISUPLOAD = '2'` })
   expect(await unsentPoint(point)).toBeUndefined()
 })
 
-it('a point that was deleted on the server goes from the phone, but not with what was never sent', async () => {
+it('a point that was deleted on the server is deleted from the phone, but not if it was never uploaded', async () => {
   const point = { GUID: 'u', UNIFIEDCODE: 'c', DISASTERTYPE: '滑坡' }
   await localRecords.save('tbl_landslip_history', point)
   await forgetPoint(point)
@@ -454,7 +464,7 @@ it('a point that was deleted on the server goes from the phone, but not with wha
   expect(await localRecords.find('tbl_landslip_history', 'GUID', 'u')).toBeUndefined()
 })
 
-it('a patrol is one thing that waits, and its task goes with it', async () => {
+it('a patrol and its task count as one pending upload and are uploaded together', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't', STATUS: '待巡查', ISUPLOAD: '1' }))
   const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open('x'))!
@@ -465,33 +475,33 @@ it('a patrol is one thing that waits, and its task goes with it', async () => {
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })
 })
 
-it('a new survey waits with its photos until the key is found that the server has not named, and goes there once', async () => {
+it('a new survey whose save returned no key stays pending with its photos until its key is found, and is created once', async () => {
   const made: Row[] = []
   const silent = { Success: true, Result: { type: 1, message: '', resultdata: '' } }
   vi.spyOn(hazardFormApi, 'SaveDCXMDataFormDC').mockImplementation(async (_, key, record) => {
     if (key) Object.assign(made[0]!, record)
     else made.push({ ...record, F_DCXMID: 'k' })
-    there.lost = !key
+    server.lost = !key
     return silent
   })
-  vi.spyOn(hazardFormApi, 'GetDZJson').mockImplementation(async () => answer(made[0]) as never)
+  vi.spyOn(hazardFormApi, 'GetDZJson').mockImplementation(async () => reply(made[0]) as never)
   vi.spyOn(hazardBasicInfoApi, 'GetEntityByUNIFIEDCODE').mockImplementation(async () =>
-    there.lost ? undefined : (answer({ resultdata: made.length ? { SJLY: '3', SJLYID: 'k' } : null }) as never),
+    server.lost ? undefined : (reply({ resultdata: made.length ? { SJLY: '3', SJLYID: 'k' } : null }) as never),
   )
   onTestFinished(() => void vi.restoreAllMocks())
   await countWaiting()
   await localRecords.save('tbl_landslip_history', { GUID: 'u', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' })
   await database.run(mediaRow(CATEGORIES[1]!, 'u', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有应答'] })
-  expect(there.files).toEqual([])
-  there.lost = false
+  expect(server.files).toEqual([])
+  server.lost = false
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.files).toEqual(['1 of k'])
+  expect(server.files).toEqual(['1 of k'])
   expect(made).toHaveLength(1)
 })
 
-it('photos that are taken in a form from before the upload belong to the record under its new key', async () => {
-  there.patrol = { GUID: 'his', TASKGUID: 't' }
+it('photos that are added in a form from before the upload belong to the record under its new key', async () => {
+  server.patrol = { GUID: 'his', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
   await upload()
   await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: 'p', ext: 'jpg', fileName: 'p.jpg' }))
@@ -499,7 +509,7 @@ it('photos that are taken in a form from before the upload belong to the record 
   expect((await localMedia('his')).map(({ path }) => path)).toEqual(['p'])
 })
 
-it('what can never go up stays with its record and says why, and holds up no other file and no range', async () => {
+it('files that can never be uploaded are named, and stop no other file and no range', async () => {
   await countWaiting()
   const photo = (owner: string, path: string) =>
     mediaRow(CATEGORIES[1]!, owner, SURVEY, { path, ext: 'jpg', fileName: path })
@@ -511,17 +521,17 @@ it('what can never go up stays with its record and says why, and holds up no oth
     ...['film', 'gone', '1', 'unheard', '2'].map((name) => photo('u', name)),
     ...['film', '3'].map((name) => photo('x', name)),
   ])
-  // The server has its own key for this one.
-  there.patrol = { GUID: 'hers', TASKGUID: 't' }
+  // The server has stored this patrol under another key.
+  server.patrol = { GUID: 'hers', TASKGUID: 't' }
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '无变化' })
 
   const reasons = ['文件超过服务器允许的大小：film', '文件超过服务器允许的大小：film；文件已不在手机上：gone']
-  there.lost = true
+  server.lost = true
   expect((await upload()).troubles).toContain('服务器没有应答')
-  there.lost = false
+  server.lost = false
   expect(await upload()).toMatchObject({ state: 'done', troubles: reasons })
-  expect(there.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
-  expect(there.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
+  expect(server.files.sort()).toEqual(['1 of c', '2 of c', '3 of hers', 'unheard of c'])
+  expect(server.ranges).toMatchObject([{ BOUNDARY: '[1]' }])
   // Files that can never be uploaded keep no record pending: its patrol could not be submitted.
   expect((await findWaiting()).size).toBe(0)
 })
@@ -541,42 +551,42 @@ it('a photo stays pending while the phone can read no files, and no longer once 
   expect(await upload()).toMatchObject({ troubles: [] })
 })
 
-it('a photo that the server refuses holds up no other, and goes next time, whatever has become of its record', async () => {
+it('a photo that the server refuses stops no other, and is sent with the next upload even under an approval', async () => {
   await countWaiting()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   for (const name of ['1', '2'])
     await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: name, ext: 'jpg', fileName: name }))
-  there.refused = '1'
+  server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
-  expect(there.files).toEqual(['2 of x'])
-  there.AUDITSTATUS = '3'
-  there.refused = ''
+  expect(server.files).toEqual(['2 of x'])
+  server.AUDITSTATUS = '3'
+  server.refused = ''
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.files).toEqual(['2 of x', '1 of x'])
+  expect(server.files).toEqual(['2 of x', '1 of x'])
 })
 
-it('a word that comes when the record is under approval stays on the phone; the photo of what was sent before goes', async () => {
+it('a change to a patrol under approval stays on the phone, while the photo of the earlier save is uploaded', async () => {
   await countWaiting()
   await localRecords.save(PATROLS, { GUID: 'x', TASKGUID: 't', XCINFO: '有裂缝', DECLAREGUID: 'change' })
   await database.run(mediaRow(CATEGORIES[1]!, 'x', SURVEY, { path: '1', ext: 'jpg', fileName: '1' }))
-  there.refused = '1'
+  server.refused = '1'
   expect(await upload()).toMatchObject({ sent: 1, troubles: ['服务器没有接收文件：1'] })
   const now = (await localRecords.find(PATROLS, 'GUID', 'x'))!
   await localRecords.save(PATROLS, { ...now, XCINFO: '裂缝加宽' }, now)
-  there.AUDITSTATUS = '3'
+  server.AUDITSTATUS = '3'
   const held = expect.stringContaining('正在审批')
   expect(await upload()).toMatchObject({ sent: 0, troubles: ['服务器没有接收文件：1', held] })
-  there.refused = ''
+  server.refused = ''
   expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
   expect(await upload()).toMatchObject({ sent: 0, troubles: [held] })
-  expect(there.files).toEqual(['1 of x'])
-  expect(there.patrol).toMatchObject({ XCINFO: '有裂缝' })
-  there.AUDITSTATUS = '2'
+  expect(server.files).toEqual(['1 of x'])
+  expect(server.patrol).toMatchObject({ XCINFO: '有裂缝' })
+  server.AUDITSTATUS = '2'
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
-  expect(there.patrol).toMatchObject({ XCINFO: '裂缝加宽' })
+  expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽' })
 })
 
-it('keeps nothing back of a task that was deleted', async () => {
+it('deleting a task deletes its pending patrol', async () => {
   await database.run(insertion('tbl_task_assignment', { GUID: 't1', ISUPLOAD: '3' }))
   for (const [GUID, TASKGUID] of [
     ['x1', 't1'],
@@ -587,7 +597,7 @@ it('keeps nothing back of a task that was deleted', async () => {
   expect([...(await findWaiting()).keys()]).toEqual(['t2'])
 })
 
-it('counts what is to go, not what was only downloaded', async () => {
+it('rows that were only downloaded do not count as pending', async () => {
   for (const GUID of ['r1', 'r2', 'r3']) await database.run(insertion(RANGES, { GUID, SUBCODE: GUID, ISUPLOAD: '1' }))
   expect(await countWaiting()).toBe(3)
   for (const GUID of ['r1', 'r2']) await database.run(markDownloaded(RANGES, GUID))
@@ -597,7 +607,7 @@ it('counts what is to go, not what was only downloaded', async () => {
   expect(await countWaiting()).toBe(2)
 })
 
-it('does not go through all photos for each record to count what waits', async () => {
+it('counting pending uploads reads the media table once, not once for each record', async () => {
   await countWaiting()
   const ran = vi.spyOn(database, 'batch')
   await countWaiting()
