@@ -14,7 +14,7 @@ export interface MapPage {
   rowList: () => InstanceType<typeof MapList> | null
   /** Brings the list into view, and this position on the map. */
   reveal: (at: [number, number]) => void
-  /** What the page shows: the map alone, the map with the list of its layer, or the surroundings of a case. */
+  /** Content of the page: the map alone, the map with the list of its layer, or the surroundings of a case. */
   mode: Ref<'map' | 'list' | 'around'>
   /** The row that is marked on the map and in the list. */
   selected: ShallowRef<Row | undefined>

@@ -42,7 +42,7 @@ export function rangeDraft(
     () => (state === 'answered' ? undefined : joined(earlier, state === 'dropped' ? undefined : fresh())),
     failed,
   )
-  /** Nothing may be written before the earlier draft was read. */
+  /** Writes only after the earlier draft was read. */
   const writer = () => (state === 'answered' ? mainWriter : state === 'unread' ? undefined : besideWriter)
 
   return {

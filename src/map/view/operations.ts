@@ -204,7 +204,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     },
     removeLayer: (layer: BaseLayer) => void map.removeLayer(layer),
 
-    /** A tag with the corners of an area, or a point; a tap hands its values back. */
+    /** Marks an area by its corners, or a point. A tap on it calls `backFun` of its `values`, like a tap on a marker. */
     addTagging(type: string, coordinates: Coordinate | Coordinate[], values?: MapMarker['values']) {
       const geometry = geometryOf(type, coordinates)
       if (!geometry) return
