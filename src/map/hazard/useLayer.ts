@@ -66,7 +66,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
 
   // ---- the map
 
-  const at = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
+  const positionOfRow = (row: Row) => positionOf(row[layer.value.fields.longitude], row[layer.value.fields.latitude])
   /** Markers of the rows in the list. They are drawn again after the map has shown something else. */
   const args = shallowRef<MapMarker[]>([])
 
@@ -95,7 +95,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
       levels().shows(shownExtent)
     }
     const markers = rows.flatMap((row): MapMarker[] => {
-      const lonlat = at(row)
+      const lonlat = positionOfRow(row)
       return lonlat
         ? [{ icon: layer.value.markerIcon(row), lonlat, name: '', values: { backFun: () => onMarkerTap(row) } }]
         : []
@@ -128,10 +128,10 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   }
 
   function onMarkerTap(row: Row) {
-    map().setMarkWave(at(row)!)
+    map().setMarkWave(positionOfRow(row)!)
     selected.value = row
     if (mode.value === 'map') mode.value = 'list'
-    reveal(at(row)!)
+    reveal(positionOfRow(row)!)
     rowList()?.scrollTo(list.rows.indexOf(row))
   }
 
@@ -196,5 +196,18 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     else void list.reload()
   }
 
-  return { isActive, layer, extent, currentTab, xzqhWord, newest, list, at, args, zoomEvent, getListData, choose }
+  return {
+    isActive,
+    layer,
+    extent,
+    currentTab,
+    xzqhWord,
+    newest,
+    list,
+    at: positionOfRow,
+    args,
+    zoomEvent,
+    getListData,
+    choose,
+  }
 }
