@@ -185,7 +185,7 @@ export function useAttachments(
   /** Files that were added here, in upload order. Reloading the groups doesn't change this list. */
   let added: Attachment[] = []
   const removed: string[] = []
-  let generation = 0
+  let loadCount = 0
   /** Uploads run one after the other: on a weak network each file then arrives, instead of none. */
   let uploads: Promise<unknown> = Promise.resolve()
   const bound = new Set<Attachment>()
@@ -200,13 +200,13 @@ export function useAttachments(
   let latestLoad: Promise<void>
   const load = (owner: string) => (latestLoad = readGroups(owner))
   async function readGroups(owner: string): Promise<void> {
-    const thisLoad = ++generation
+    const thisLoad = ++loadCount
     shownOwner = owner
     const reply = await constructionentry.getMediaNodelist(credentials(), {
       nodeMark: systemConfig.nisjbrhc,
       belongID: owner,
     })
-    if (thisLoad !== generation) return latestLoad
+    if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
     for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''

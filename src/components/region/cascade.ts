@@ -21,11 +21,11 @@ export interface Cascade {
 
 /**
  * Choices from the province down to the town. Each level offers the children of the choice above it; responses to an
- * earlier choice are dropped. With `first` each level chooses an option as soon as it is loaded, as wheels always show
- * one: the division that contains `home` (the code of a division), else the first.
+ * earlier choice are dropped. With `autoChoose` each level chooses an option as soon as it is loaded, as wheels always show
+ * one: the division that contains `homeCode` (the code of a division), else the first.
  */
-export function createCascade(source: () => Divisions, depth: number, first = false, home = ''): Cascade {
-  const containsHome = ({ code }: Division) => home !== '' && home.startsWith(code.replace(/(00)+$/, ''))
+export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
+  const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))
   const levels = Array.from({ length: depth }, () =>
     shallowReactive<Level>({ options: [], chosen: undefined, state: 'idle' }),
   )
@@ -44,8 +44,8 @@ export function createCascade(source: () => Divisions, depth: number, first = fa
       .catch(() => undefined)
     if (request.signal.aborted) return
     Object.assign(levels[level], { options: options ?? [], state: options ? 'idle' : 'failed' })
-    if (first && options?.length)
-      await choose(level, options.find(({ code }) => code === home) ?? options.find(containsHome) ?? options[0])
+    if (autoChoose && options?.length)
+      await choose(level, options.find(({ code }) => code === homeCode) ?? options.find(containsHome) ?? options[0])
   }
 
   async function choose(level: number, division: Division | undefined) {
