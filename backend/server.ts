@@ -1,4 +1,5 @@
-/* One origin for the built client, both back-ends, the media server, tiles and messaging. */
+/* The stand-in server: serves the built client, both back-ends, the media server, map tiles and messaging from one
+   origin. */
 import { randomUUID } from 'node:crypto'
 import { readdirSync, readFileSync } from 'node:fs'
 import { createServer as listen, type IncomingMessage, type ServerResponse } from 'node:http'
@@ -15,15 +16,15 @@ import { WebSocketServer } from 'ws'
 import type { Account, Answer, Call, Failure, Family, Handler, Server, SocketHandler, Upload } from './types'
 
 export interface Options {
-  /** Folder of the built client; without it only the services answer. */
+  /** Folder of the built client. Without it the server only answers calls. */
   dist?: string
-  /** Serves the client from its sources instead. */
+  /** Serves the client from its sources instead of from `dist`. */
   client?: (req: IncomingMessage, res: ServerResponse, next: () => void) => void
-  /** 0 takes a free port. */
+  /** 0: any free port. */
   port?: number
-  /** Reachable from other machines only when asked for. */
+  /** Address to listen on. By default other machines can't connect. */
   host?: string
-  /** Keeps the calls for tests to look at. */
+  /** Records all calls for tests. */
   record?: boolean
 }
 
@@ -38,15 +39,15 @@ export interface Seen {
 
 export interface StandIn extends Server {
   origin: string
-  /** Makes calls whose path and query contain the text fail, or answer late, until the next reset. */
+  /** Until the next reset, lets calls fail or answer late if `part` occurs in their path or query. */
   fail(part: string, failure: Failure): void
-  /** Keeps the next such call waiting until the result is called: what is done meanwhile may take its time. */
+  /** Lets the next such call wait until the returned function is called. */
   hold(part: string, failure?: Failure): () => void
-  /** Calls received since the last reset, oldest first; only with `record`. */
+  /** Calls since the last reset, oldest first. They are recorded only with `record`. */
   calls(part: string): Seen[]
   /** Largest upload in bytes. */
   maxUpload: number
-  /** Back to the seed: records, accounts, sessions, failures. */
+  /** Restores the initial records and accounts, and removes all sessions and failures. */
   reset(): void
   close(): Promise<void>
 }
@@ -54,13 +55,16 @@ export interface StandIn extends Server {
 interface Route {
   method: string
   pattern: RegExp
-  /** Lower is more literal. */
+  /** Patterns with a lower rank are more literal and are tried first. */
   rank: number
   handler: Handler
 }
 
 const families = new URL('./families/', import.meta.url)
-/** The policy that nginx sends with the app: here it is tried. */
+/**
+ * The content security policy that nginx sends with the app. The stand-in sends it, too, so that tests notice what it
+ * forbids.
+ */
 const policy = /Content-Security-Policy "(script-src [^"]+)"/.exec(
   readFileSync(new URL('../deploy/nginx.conf', import.meta.url), 'utf8'),
 )![1]!
@@ -78,12 +82,12 @@ function compile(pattern: string): Pick<Route, 'pattern' | 'rank'> {
   return { pattern: new RegExp(`^${source}$`, 'i'), rank: wild < 0 ? params : 1000 - wild }
 }
 
-/** JSON or form fields by what the text is, not by what the header says: callers mix them up. */
+/** Parses JSON or form fields by the text itself, not by the declared type: callers mix them up. */
 export function parseBody(raw: string, type: string): unknown {
   if (!raw) return {}
   try {
     const value: unknown = JSON.parse(raw)
-    // Some callers send a JSON text as a JSON value.
+    // Some callers send a record as JSON text within a JSON string.
     return typeof value === 'string' && /^\s*[{[]/.test(value) ? JSON.parse(value) : value
   } catch {
     if (!type.includes('urlencoded')) return raw
@@ -96,7 +100,7 @@ export function parseBody(raw: string, type: string): unknown {
   }
 }
 
-/** Path and decoded query in lower case, as `fail` and `calls` match it. */
+/** Path and decoded query in lower case, in which `fail` and `calls` search. */
 const fullAddress = (path: string, query: Iterable<[string, string]>) =>
   `${path}?${[...query].map((pair) => pair.join('=')).join('&')}`.toLowerCase()
 
@@ -218,7 +222,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
   routes.sort((a, b) => a.rank - b.rank)
   server.reset()
 
-  function whoAsks(header: Call['header']): Pick<Call, 'account' | 'hazard'> {
+  function callerOf(header: Call['header']): Pick<Call, 'account' | 'hazard'> {
     const bearer = header('blade-auth') || header('token')
     const byHazard = sessions.byHazardToken(header('authorization'))
     const account: Account | undefined = byHazard ?? (bearer ? sessions.byBearer(bearer) : undefined)
@@ -240,10 +244,10 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     const hit = failures.find((f) => f.left > 0 && address.includes(f.part))
     if (hit) {
       hit.left--
-      const { status, json, text: words, silent, delay } = hit.failure
+      const { status, json, text: message, silent, delay } = hit.failure
       await (typeof delay === 'number' ? wait(delay) : delay)
       if (silent) return 'silent'
-      if (words !== undefined) return { status, headers: text, raw: words }
+      if (message !== undefined) return { status, headers: text, raw: message }
       if (json !== undefined || status) return { status, json: json ?? { code: status, success: false, msg: '' } }
     }
 
@@ -267,7 +271,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
         header,
         body: form.body,
         uploads: form.uploads,
-        ...whoAsks(header),
+        ...callerOf(header),
         origin: `${header('x-forwarded-proto') || 'http'}://${header('x-forwarded-host') || header('host')}`,
       })
     }
@@ -286,7 +290,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       })
     : undefined
   const client = options.client ?? built
-  // Tests would only pay for it.
+  // Tests don't need compression, which takes time.
   const compress = compression({ filter: (req, res) => !options.record && compression.filter(req, res) })
 
   async function serve(req: IncomingMessage, res: ServerResponse) {
@@ -298,7 +302,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       res.setHeader('access-control-max-age', '600')
       return res.writeHead(204).end()
     }
-    // Joined addresses arrive with two slashes before the path.
+    // Addresses that the client joins may have two slashes before the path.
     const url = new URL(`http://here/${(req.url ?? '').replace(/^\/+/, '')}`)
     let reply: Answer | 'static' | 'silent'
     try {
@@ -313,7 +317,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
       }
     }
     if (reply === 'silent') {
-      // Not a reset: the browser would quietly send the request again on a connection that worked before.
+      // Don't reset the connection: on one that has worked before, the browser would repeat the request by itself.
       req.socket.end('no answer\r\n\r\n')
       return
     }

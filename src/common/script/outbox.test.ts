@@ -4,13 +4,13 @@ import type { Row } from '@/platform/types'
 import { post, sendOutbox, waitingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
-/** What lies in the folder of a photo that is gone; nothing: the phone shows no files right now. */
+/** File names in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
 const phone = vi.hoisted(() => ({ files: undefined as string[] | undefined }))
-const told = vi.hoisted(() => vi.fn())
-/** What lies with each record on the server, by its address. */
-const there = vi.hoisted(() => ({}) as Record<string, string>)
-const unanswered = vi.hoisted(() => new Set(['unheard', 'unsent', 'unlisted', 'video', 'late', 'later']))
-/** Too large to be read: that would freeze the page. */
+const dialog = vi.hoisted(() => vi.fn())
+/** Content of the files on the server, by file name. */
+const onServer = vi.hoisted(() => ({}) as Record<string, string>)
+const unanswered = vi.hoisted(() => new Set(['unconfirmed', 'unsent', 'unlisted', 'video', 'late', 'later']))
+/** A file that is too large to be read, because that would freeze the page. */
 const VIDEO = { size: 30_000_000 }
 const web = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -23,11 +23,14 @@ vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: '/' } 
 vi.mock('@/platform/http', () => ({
   http: {
     request: async ({ data }: Row) => ({
-      data: { Result: data.guid === 'd' ? [null] : Object.keys(there).map((path) => `${path};key;jpg`) },
+      data: { Result: data.guid === 'd' ? [null] : Object.keys(onServer).map((path) => `${path};key;jpg`) },
     }),
   },
 }))
-/** The media server hangs: each request ends with its timeout, and `waited` counts the milliseconds until then. */
+/**
+ * `isHanging`: the media server doesn't answer, and each request ends with its timeout. `waited`: milliseconds until
+ * then.
+ */
 const media = { isHanging: false, waited: 0 }
 vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
   const stop = new AbortController()
@@ -37,11 +40,11 @@ vi.spyOn(AbortSignal, 'timeout').mockImplementation((ms) => {
 vi.stubGlobal('fetch', async (address: string, { signal }: { signal: AbortSignal & { hang(): void } }) => {
   if (media.isHanging) signal.hang()
   signal.throwIfAborted()
-  const stored = there[address.slice(1)]!
+  const stored = onServer[address.slice(1)]!
   return stored.endsWith('video') ? { headers: new Headers({ 'content-length': '30000000' }) } : new Response(stored)
 })
 vi.mock('@/platform/messages', () => ({
-  messages: { toast: () => {}, dialog: ({ text }: Row) => told(text) },
+  messages: { toast: () => {}, dialog: ({ text }: Row) => dialog(text) },
 }))
 vi.mock('@/platform/files', () => ({
   files: {
@@ -51,7 +54,7 @@ vi.mock('@/platform/files', () => ({
     async upload(_: string, { name, path }: Row, { Guid }: Row) {
       if (name === 'gone') return undefined
       sent.push(`${name} of ${Guid}`)
-      if (name !== 'unsent') there[`${name}.jpg`] = path
+      if (name !== 'unsent') onServer[`${name}.jpg`] = path
       if (unanswered.delete(name)) return undefined
       return { statusCode: 200, data: {} }
     },
@@ -62,7 +65,7 @@ const photo = (name: string) => ({ path: `_doc/waiting/${name}`, name, ext: 'jpg
 const of = (owner: string, ...names: string[]) =>
   names.map((name) => ({ file: photo(name), owner, moduleId: '', typeCode: '' }))
 
-test('the photos of a saved record go up, also when they have taken the last room of the phone', async () => {
+test('photos of a saved record are uploaded, even if they have filled up the phone', async () => {
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
@@ -72,29 +75,29 @@ test('the photos of a saved record go up, also when they have taken the last roo
   await vi.waitFor(async () => expect(await waitingFiles()).toBe(0))
 })
 
-test('a photo that is gone is told once; a phone that shows no files, or a weak line, has lost none', async () => {
+test('the user is told once about a photo that is gone, and no photo counts as gone while the phone lists no files or the connection is weak', async () => {
   await post(of('b', 'gone', '3'))
   await vi.waitFor(() => expect(sent).toContain('3 of b'))
   phone.files = ['gone']
   await sendOutbox()
-  expect([await waitingFiles(), told.mock.calls]).toEqual([1, []])
+  expect([await waitingFiles(), dialog.mock.calls]).toEqual([1, []])
   phone.files = []
   await sendOutbox()
   await sendOutbox()
-  expect([await waitingFiles(), told.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
+  expect([await waitingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })
 
-test('a photo whose answer was lost is there once, and one that has not arrived goes again', async () => {
-  phone.files = ['unheard', 'unsent']
-  await post(of('c', 'unheard', 'unsent'))
-  await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unheard of c', 'unsent of c']))
+test('a photo whose upload got no response is on the server once, and one that has not arrived is sent again', async () => {
+  phone.files = ['unconfirmed', 'unsent']
+  await post(of('c', 'unconfirmed', 'unsent'))
+  await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
   await sendOutbox()
   await sendOutbox()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
   expect(await waitingFiles()).toBe(0)
 })
 
-test('a list that nobody can read holds up no photo', async () => {
+test("a photo is sent even if the server's list of files can't be read", async () => {
   phone.files = ['unlisted']
   await post(of('d', 'unlisted', '4'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('4 of d'))

@@ -1,6 +1,6 @@
 /*
- * Photos and recordings of saved records on their way to the server. They lie on the phone until they have arrived,
- * whatever becomes of the page, the network and the app.
+ * Uploads photos and recordings of saved records. Each file stays on the phone until it is on the server, even if the
+ * page is left, the network is lost or the app is closed.
  */
 import { storedAddress } from './displayAddress'
 import { hazardToken } from './hazardToken'
@@ -14,7 +14,7 @@ import { isLost, tellLost } from './lostFiles'
 import { session } from './session'
 import { untilDone } from './untilDone'
 
-/** A file with a place of its own on the phone. */
+/** A file that is stored on the phone. */
 export interface KeptFile {
   path: string
   name: string
@@ -22,15 +22,15 @@ export interface KeptFile {
 }
 export interface Parcel {
   file: KeptFile
-  /** Key of the record that it belongs to. */
+  /** Key of the record to which the file belongs. */
   owner: string
   moduleId: string
   typeCode: string
-  /** It was on its way before, and nobody has heard what became of it. */
+  /** Whether an earlier upload got no response, so that the file may already be on the server. */
   tried?: true
 }
 
-const place = () => `outbox:${session.userId()}:`
+const keyPrefix = () => `outbox:${session.userId()}:`
 const addressOf = (call: string) => `${systemConfig.baseUrl}/api/TBL_YJZH_DANGECASEINFOApi/${call}`
 const header = () => ({ Authorization: hazardToken() })
 
@@ -52,18 +52,21 @@ async function isSameFile(address: string, file: Blob, signal: AbortSignal): Pro
   const own = new Uint8Array(await file.arrayBuffer())
   return stored.every((byte, at) => byte === own[at])
 }
-/** Whether the record has the file on the server already. A file that can't be compared counts as missing and is sent. */
-async function isThere({ file, owner }: Parcel, signal: AbortSignal): Promise<boolean> {
-  const here = await files.read(file.path)
-  if (!here) return false
+/**
+ * Whether the record has the file on the server already. A file that can't be compared counts as missing and is sent.
+ */
+async function isUploaded({ file, owner }: Parcel, signal: AbortSignal): Promise<boolean> {
+  const content = await files.read(file.path)
+  if (!content) return false
   const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
   const reply = await http.request({ ...list, quiet: true, timeout: SEARCH_TIMEOUT_MS })
   const listed: string[] = reply?.data?.Result ?? []
-  for (const stored of listed) if (await isSameFile(storedAddress(stored), here, signal).catch(() => false)) return true
+  for (const stored of listed)
+    if (await isSameFile(storedAddress(stored), content, signal).catch(() => false)) return true
   return false
 }
 
-/** 'refused': the server will never take it; 'lost': it is nowhere any more. */
+/** 'refused': the server will never accept the file. 'lost': it is neither on the server nor on the phone. */
 async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const local = { ...file, type: '', size: 0 }
@@ -73,12 +76,12 @@ async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }
 
-/** Sends what waits, one after the other; tries again later what did not go. */
+/** Uploads all pending files, one after the other, and retries the failed ones later. */
 const outbox = untilDone(async (tries) => {
   if (session.mode !== 'online') return 'done'
-  const mine = place()
-  const keys = await kept.keys(mine)
-  let left = 0
+  const prefix = keyPrefix()
+  const keys = await kept.keys(prefix)
+  let failedCount = 0
   const lost: KeptFile[] = []
   // After one search that timed out, the other photos are sent without a search: each would take as long.
   let isHanging = false
@@ -86,34 +89,34 @@ const outbox = untilDone(async (tries) => {
     const parcel = await kept.get<Parcel>(key)
     const signal = AbortSignal.timeout(SEARCH_TIMEOUT_MS)
     // A search that fails must not keep the photo from being sent.
-    const arrived = parcel?.tried && !isHanging && (await isThere(parcel, signal).catch(() => false))
+    const arrived = parcel?.tried && !isHanging && (await isUploaded(parcel, signal).catch(() => false))
     isHanging ||= signal.aborted
-    if (!parcel || mine !== place()) continue
+    if (!parcel || prefix !== keyPrefix()) continue
     if (!parcel.tried) await kept.setShort(key, { ...parcel, tried: true })
     const outcome = arrived ? 'sent' : await send(parcel)
     if (outcome === 'failed') {
-      left++
+      failedCount++
       continue
     }
-    // Another window of the app may have sent it.
+    // Another window of the app may have sent the file.
     if (outcome === 'lost' && (await kept.get(key))) lost.push(parcel.file)
     if (outcome === 'refused') messages.toast(`文件超过服务器允许的大小：${parcel.file.name}`)
     await kept.remove(key)
     await files.remove(parcel.file.path)
   }
   tellLost(messages, lost)
-  if (left && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
-  return left ? 'left' : 'done'
+  if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
+  return failedCount ? 'left' : 'done'
 })
 export const sendOutbox = outbox.now
 
-/** Files of the person that are still here. */
-export const waitingFiles = async () => (await kept.keys(place())).length
+/** Number of this user's files that are still pending. */
+export const waitingFiles = async () => (await kept.keys(keyPrefix())).length
 
-/** Takes files over for a record that was saved. Resolves when they are safe on the phone. */
+/** Takes the files of a saved record and starts their upload. Resolves when they are stored on the phone. */
 export async function post(parcels: Parcel[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of parcels.entries())
-    await kept.setShort(`${place()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
+    await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)
   void outbox.next()
 }
