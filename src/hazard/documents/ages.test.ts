@@ -8,7 +8,7 @@ test.each<[string, object, object]>([
   ['a newborn', { AGE12: 0, AGE2: '1990-01-01' }, { AGE12: 0 }],
 ])('ages of a card with %s', (_, card, ages) => expect(agesOf(card, 2024)).toMatchObject(ages))
 
-test('a save works all birth dates out of the ages, each of its own member', () => {
+test('a save calculates the birth date of each household member from the age', () => {
   const card = { AGE11: '30', AGE18: 2, AGE12: '', AGE2: '1950-01-01', AGE13: '三岁', AGE3: '2021-01-01' }
   expect(birthDatesOf(card, { AGE11: '29', AGE1: '1995-05-06' }, 2024)).toMatchObject({
     AGE1: '1994-01-01',
@@ -19,9 +19,9 @@ test('a save works all birth dates out of the ages, each of its own member', () 
 })
 
 test.each([
-  ['stays while nobody changes the age that follows from it', '53', { AGE1: '1971-05-06', AGE11: '' }],
-  ['gives way to a typed age', '54', { AGE1: '1970-01-01' }],
-  ['goes with the age', '', { AGE1: '' }],
+  ['stays if the user does not change the calculated age', '53', { AGE1: '1971-05-06', AGE11: '' }],
+  ['is replaced when the user types an age', '54', { AGE1: '1970-01-01' }],
+  ['is deleted with the age', '', { AGE1: '' }],
 ])('a birth date that came without an age %s', (_, age, saved) => {
   const came = { AGE1: '1971-05-06', AGE11: '' }
   expect(birthDatesOf({ ...came, AGE11: age }, came, 2024)).toMatchObject(saved)

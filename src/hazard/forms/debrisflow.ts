@@ -33,7 +33,7 @@ const history = group('灾害史', 5, (n) => [
   integer('桥梁(座)', `DISHISTORYDESBRIDGE${n}`),
   decimal('直接损失(万元)', `DISHISTORYDIRECTLOSS${n}`),
 ])
-/** Given by the surveyor; nothing here adds them up. */
+/** The surveyor enters the scores and their total: the form does not add them up. */
 const scores = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
 const present = letters('有 无')
 

@@ -10,19 +10,19 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (_, fo
   const rows = allRows(form)
   const all: FormRow[] = rows.flatMap((row) => (row.kind === 'group' ? withFolded(row.rows(1)) : [row]))
 
-  test('every dictionary is one of the server', () => {
+  test('every dictionary of the form exists on the server', () => {
     const named = all.flatMap((row) => ('from' in row && 'dict' in row.from ? [row.from.dict] : []))
     expect(named.filter((name) => !dictionaries[name])).toEqual([])
   })
 
-  test('what is checked can be filled in', () => {
+  test('every field that is checked, or filled by a message, is in the form', () => {
     const fields = rows.flatMap(fieldsOf)
     expect(form.checks.filter(({ field }) => field && !fields.includes(field))).toEqual([])
     const heard = Object.values(form.hears ?? {})
     expect(heard.filter((field) => !fields.includes(field))).toEqual([])
   })
 
-  test('a slip in a field name would be a field that the phone has no column for', () => {
+  test('every field has a column on the phone or is listed in `beside`', () => {
     const columns = definitionOf(form.kind.localTable)!.DTO
     const strange = rows.flatMap(fieldsOf).filter((field) => !(field in columns) && !form.beside?.includes(field))
     expect(strange).toEqual([])

@@ -1,4 +1,4 @@
-/* The survey form of a hazard kind, fetched when it is needed: for `SurveyForm` within another page. */
+/* Loads the survey form of a hazard kind on demand. */
 import type { HazardKind } from '../kinds'
 import type { SurveyTable } from './table'
 

@@ -6,7 +6,7 @@ const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
 
 test.each<[string, Record<string, string>, boolean, Opening]>([
   [
-    'out of the list: read and saved as a record of its project',
+    'a record from the list is read from its project and saved there',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
@@ -16,7 +16,7 @@ test.each<[string, Record<string, string>, boolean, Opening]>([
     },
   ],
   [
-    'from a patrol: read there, saved to the project',
+    'a record of a patrol is saved to the project',
     { sjly: '2', sjlyid: 's', UNIFIEDCODE: P },
     true,
     {
@@ -26,7 +26,7 @@ test.each<[string, Record<string, string>, boolean, Opening]>([
     },
   ],
   [
-    'with an empty project type it goes back to where it came from',
+    'with an empty project type a record is saved to its own source',
     { sjly: '2', sjlyid: 's', UNIFIEDCODE: P, projectType: '' },
     true,
     {
@@ -35,30 +35,30 @@ test.each<[string, Record<string, string>, boolean, Opening]>([
       preset: {},
     },
   ],
-  ['a tile without a project', {}, true, { save: { sjly: '3', UNIFIEDCODE: '' }, preset: {} }],
+  ['a new point from a hub entry has no project yet', {}, true, { save: { sjly: '3', UNIFIEDCODE: '' }, preset: {} }],
   [
-    'a new point of a project, with or without a network',
+    'a new point gets its project, also offline',
     { PROJECTID: 'p', PROJECTNAME: '项目' },
     false,
     { save: { sjly: '3', UNIFIEDCODE: '' }, preset: project },
   ],
   [
-    'an empty project type alone: the record of the point itself',
+    'a new point with an empty project type belongs to no project',
     { projectType: '', PROJECTID: 'p' },
     true,
     { save: { sjly: '', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
-    'without a network the code finds the row, which keeps its source',
+    'offline a record is found by its code and keeps its source',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P },
     false,
     { read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('page: %s', (_, query, online, opening) => expect(openedByPage(query, online)).toEqual(opening))
+])('a form that is a page: %s', (_, query, online, opening) => expect(openedByPage(query, online)).toEqual(opening))
 
 test.each<[string, HostSettings, boolean, Opening]>([
   [
-    'a declaration decides, whatever the source says',
+    'the survey of a declaration is opened, whatever source is given',
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
     true,
     {
@@ -68,13 +68,13 @@ test.each<[string, HostSettings, boolean, Opening]>([
     },
   ],
   [
-    'a patrol reads the record of the point and saves its own',
+    'a patrol reads the record of the point and saves one of its own',
     { UNIFIEDCODE: P, origin: 'st' },
     true,
     { read: { sjly: '', sjlyid: '', UNIFIEDCODE: P }, save: { sjly: '2', sjlyid: '', UNIFIEDCODE: P }, preset: {} },
   ],
   [
-    'a check on site goes back to where it came from',
+    'a check on site saves to the record that it has read',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     true,
     {
@@ -84,20 +84,20 @@ test.each<[string, HostSettings, boolean, Opening]>([
     },
   ],
   [
-    'a new point found on a patrol',
+    'a new point from a patrol is saved as a record of the patrol',
     { origin: 'st' },
     true,
     { read: undefined, save: { sjly: '2', UNIFIEDCODE: '' }, preset: {} },
   ],
   [
-    'without a network the row on the phone',
+    'offline the local copy is read and changed',
     { UNIFIEDCODE: P, SJLY: '3', SJLYID: 's' },
     false,
     { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('embedded: %s', (_, host, online, opening) => expect(openedByHost(host, online)).toEqual(opening))
+])('a form in a host page: %s', (_, host, online, opening) => expect(openedByHost(host, online)).toEqual(opening))
 
-test('what was typed into a new survey of the phone is found again once that has gone up', () => {
+test('a draft of a survey that was created on the phone is found again after the upload', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }
   const [typed] = surveyNames(survey, { UNIFIEDCODE: P })
   expect(surveyNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)

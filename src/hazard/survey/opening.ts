@@ -1,42 +1,49 @@
 import type { Query, Row } from '@/platform/types'
 import type { RecordSource } from '../records'
 
-/** What the page around an embedded form tells it. */
+/** Settings that the host page of an embedded form passes on. */
 export interface HostSettings {
   UNIFIEDCODE?: string
   SJLY?: string
   SJLYID?: string
   /** Not empty: the form belongs to a patrol. */
   origin?: string
-  /** The declaration whose record this is. */
+  /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
 }
 
 export interface Opening {
-  /** Nothing: a new record. */
+  /** The record to read. `undefined`: a new record. */
   read?: RecordSource
-  /** Where it will be saved, which is another question than where it came from. */
+  /** The record to save to. It can differ from the one that was read. */
   save: RecordSource
-  /** What the opener knows of a new record. */
+  /** Fields of a new record that the opening page knows. */
   preset: Row
 }
 
-const given = (row: Row): Row => Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
+const withoutUndefined = (row: Row): Row =>
+  Object.fromEntries(Object.entries(row).filter(([, value]) => value !== undefined))
 
-/** A page: a record out of a list, or a new point, of a project unless the opener says otherwise. */
+/**
+ * For a form that is a page: edits a record from a list, or creates a point. A new point belongs to a project unless
+ * `projectType` is empty.
+ */
 export function openedByPage(q: Query, online: boolean): Opening {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
-  const edits = online ? !!sjly : !!UNIFIEDCODE
+  const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const ofProject = q.projectType !== ''
-  const preset = ofProject ? given({ F_PROJECTID: q.PROJECTID, F_PROJECTNAME: q.PROJECTNAME }) : {}
-  if (!edits) return { save: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
+  const preset = ofProject ? withoutUndefined({ F_PROJECTID: q.PROJECTID, F_PROJECTNAME: q.PROJECTNAME }) : {}
+  if (!isExisting) return { save: { sjly: ofProject ? '3' : '', UNIFIEDCODE: '' }, preset }
   const source = { sjly, sjlyid, UNIFIEDCODE }
-  // On the phone a record keeps the source that it was downloaded with.
+  // A record on the phone keeps the source with which it was downloaded.
   if (!online) return { read: source, save: { UNIFIEDCODE }, preset }
   return { read: source, save: { ...source, sjly: ofProject ? '3' : sjly }, preset }
 }
 
-/** Within another page. What a patrol says of a point is another record, for its approval to decide on. */
+/**
+ * For a form in a host page. A patrol does not change the record of the point: it saves a record of its own, which
+ * needs approval.
+ */
 export function openedByHost(host: HostSettings, online: boolean): Opening {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   if (DECLAREID) {
@@ -50,13 +57,14 @@ export function openedByHost(host: HostSettings, online: boolean): Opening {
 }
 
 /**
- * What a survey record is called wherever it lies: by its point, and by what it came from, since a point has a record of
- * each. Then what it was called before.
+ * Names for the drafts of a survey, the same online and offline. They consist of the point's code and the source of the
+ * record, because a point has one record for each source. The second name is the one that the record had before its
+ * upload.
  */
 export function surveyNames(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
   const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
-  // A new one of the phone has no source until it has gone up.
-  const unsent = id ? [`${code}:${source}:`] : []
-  return [`${code}:${source}:${id}`, ...unsent]
+  // A record that was created on the phone has no source key until it is uploaded.
+  const withoutSource = id ? [`${code}:${source}:`] : []
+  return [`${code}:${source}:${id}`, ...withoutSource]
 }

@@ -14,7 +14,7 @@ const fields = {
 }
 const code = { ...fields, town: [] }
 
-test('a new point gets code, region and place', () => {
+test('a new code sets the region and the address of a new point', () => {
   expect(withCode({}, code)).toEqual({
     ...fields,
     DISTRICTCODE: '510181',
@@ -25,23 +25,29 @@ test('a new point gets code, region and place', () => {
 })
 
 test.each([
-  ['another county takes town and place with it', '510182', '四川省成都市彭州市龙门山镇', '四川省成都市都江堰市', ''],
   [
-    'the same county keeps what was written behind it',
+    'another county clears the town and the rest of the address',
+    '510182',
+    '四川省成都市彭州市龙门山镇',
+    '四川省成都市都江堰市',
+    '',
+  ],
+  [
+    'the same county keeps the rest of the address',
     '510181',
     '四川省成都市都江堰市龙池镇三组',
     '四川省成都市都江堰市龙池镇三组',
     undefined,
   ],
   [
-    'the region goes before a place that never named it',
+    'the region is put before an address that did not name it',
     '510181',
     '三组屋后',
     '四川省成都市都江堰市三组屋后',
     undefined,
   ],
-  ['so it does when the place was typed before the code', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
-])('%s', (_, COUNTYCODE, LOCATION, place, town) => {
+  ['an address that was typed before the first code is kept', '', '三组屋后', '四川省成都市都江堰市三组屋后', ''],
+])('a new code: %s', (_, COUNTYCODE, LOCATION, place, town) => {
   const changed = withCode({ COUNTYCODE, LOCATION, TOWNNAME: '龙池镇' }, code)
   expect([changed.LOCATION, changed.TOWNNAME]).toEqual([place, town])
 })
@@ -53,16 +59,16 @@ test.each([
   ['灌口街道三组，灌口街道小学后', '灌口街道', '龙池镇三组，灌口街道小学后'],
   ['四川省都江堰市三组', '都江堰', '四川省都江堰市三组龙池镇'],
   [null, null, '龙池镇'],
-  // It names the town already: written on the hill, or corrected by hand.
+  // The address contains the town already, typed by hand.
   ['四川省都江堰市龙池镇南岳村', '', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
-  // Another one that begins alike, or lies behind, does not count.
+  // A name that only begins alike, or that comes after the previous town, does not count.
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
-])('a town after %j, where %j was chosen before', (LOCATION, TOWNNAME, place) =>
+])('a new town is written into the address %j, where the previous town was %j', (LOCATION, TOWNNAME, place) =>
   expect(withTown({ COUNTYNAME: '都江堰市', LOCATION, TOWNNAME }, { key: '1', value: '龙池镇' })).toEqual({
     TOWN: '1',
     TOWNNAME: '龙池镇',
@@ -70,7 +76,7 @@ test.each([
   }),
 )
 
-test('code, region and place are those of one county, whoever chose them', () => {
+test('code, region and address are not mixed when two users choose different counties', () => {
   const together = { always: PLACES }
   const came: Row = {
     ...withCode({}, code),
@@ -85,7 +91,7 @@ test('code, region and place are those of one county, whoever chose them', () =>
   expect(overTheirs(moved, came, inTown, together)).toEqual(moved)
   expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
 
-  // Within one county each keeps his own.
+  // Within one county both changes are kept.
   const recoded = { ...came, UNIFIEDCODE: '510181010010' }
   expect(overTheirs(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
 })

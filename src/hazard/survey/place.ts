@@ -1,4 +1,4 @@
-/* Where a point lies is told by several fields at once. */
+/* Fields that together describe where a point is. */
 import { sameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
@@ -11,43 +11,47 @@ const REGION = [
   ...['PROVINCE', 'PROVINCENAME', 'CITY', 'CITYNAME'],
   ...['COUNTY', 'COUNTYCODE', 'COUNTYNAME', 'DISTRICTCODE', 'TOWN', 'TOWNNAME'],
 ]
-/** One place, told in several fields: two people's halves would make a third place. */
+/**
+ * Fields that describe one place. A conflict in them is decided as a whole: a mixture of two places would be a third
+ * one.
+ */
 export const PLACES: Unit[] = [
   ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ['X', 'Y', 'FD', 'ZBX'],
-  // Code and place begin with the county; a declaration shows its place as `place`.
+  // The code and the address begin with the county, so they change with it. A declaration has its address in `place`.
   (own, theirs) =>
     sameCode(countyOf(own), countyOf(theirs)) ? REGION : [...REGION, 'UNIFIEDCODE', 'LOCATION', 'place'],
 ]
 
-/** The place names the town; another choice takes the place of the last. */
+/** Sets the town. In the address, its name replaces that of the previous town. */
 export function withTown(record: Row, { key, value }: Option): Row {
-  const [place, before, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
-  // The county may be called like it.
-  const from = place.includes(county) ? place.indexOf(county) + county.length : 0
-  const at = before ? place.indexOf(before, from) : -1
-  const named = place.indexOf(value, from)
-  // It may name the new one already, where the last one stands or before it.
-  const isNamed = named >= 0 && (at < 0 || named < at || (named === at && value.startsWith(before)))
-  const rest = at < 0 ? [place, ''] : [place.slice(0, at), place.slice(at + before.length)]
-  return { TOWN: key, TOWNNAME: value, LOCATION: isNamed ? place : rest.join(value) }
+  const [address, oldTown, county] = [text(record.LOCATION), text(record.TOWNNAME), text(record.COUNTYNAME)]
+  // Search behind the county, whose name can contain the same word.
+  const start = address.includes(county) ? address.indexOf(county) + county.length : 0
+  const townAt = oldTown ? address.indexOf(oldTown, start) : -1
+  const newTownAt = address.indexOf(value, start)
+  // The address may contain the new name already, at the position of the previous one or before it.
+  const hasNewTown =
+    newTownAt >= 0 && (townAt < 0 || newTownAt < townAt || (newTownAt === townAt && value.startsWith(oldTown)))
+  const rest = townAt < 0 ? [address, ''] : [address.slice(0, townAt), address.slice(townAt + oldTown.length)]
+  return { TOWN: key, TOWNNAME: value, LOCATION: hasNewTown ? address : rest.join(value) }
 }
 
 const CODE = ['UNIFIEDCODE', 'PROVINCE', 'CITY', 'COUNTY', 'PROVINCENAME', 'CITYNAME', 'COUNTYNAME']
 
-/** A new unified code brings its region. */
+/** Sets a new unified code, with the region that it stands for. */
 export function withCode(record: Row, code: Row): Row {
   const names = [code.PROVINCENAME, code.CITYNAME, code.COUNTYNAME].map(text)
-  const [before, place, county] = [countyOf(record), text(record.LOCATION), names[2]!]
-  const moved = !sameCode(code.COUNTY, before)
-  const at = place.indexOf(county)
-  const detail = at < 0 ? place : place.slice(at + county.length)
+  const [oldCounty, address, county] = [countyOf(record), text(record.LOCATION), names[2]!]
+  const isOtherCounty = !sameCode(code.COUNTY, oldCounty)
+  const countyAt = address.indexOf(county)
+  const restOfAddress = countyAt < 0 ? address : address.slice(countyAt + county.length)
   return {
     ...Object.fromEntries(CODE.map((field) => [field, text(code[field])])),
     DISTRICTCODE: text(code.COUNTY),
-    // A town belongs to its county.
-    ...(moved && { TOWN: '', TOWNNAME: '' }),
-    // What was written of the place still holds, also when it is older than the first code.
-    LOCATION: names.join('') + (before && moved ? '' : detail),
+    // The old town belongs to the previous county.
+    ...(isOtherCounty && { TOWN: '', TOWNNAME: '' }),
+    // The rest of the address stays, unless the county has changed. It may have been typed before there was any code.
+    LOCATION: names.join('') + (oldCounty && isOtherCounty ? '' : restOfAddress),
   }
 }

@@ -1,7 +1,8 @@
 /*
- * The survey of a patrol while there is no network. Its words wait in the draft of the declaration, which is filled in
- * later, with one; its photos lie on the phone under a key of their own, which that draft names. The phone's own record
- * of the point knows nothing of them: it is shown with these words over it.
+ * The survey of a patrol while the phone is offline. It belongs to the declaration of the patrol, which can only be
+ * saved online. Until then its input is kept as a draft for that declaration, and its photos are stored on the phone
+ * under a key of their own, which the draft names. The phone's copy of the point stays unchanged; the form shows it
+ * with the draft applied.
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
@@ -10,60 +11,60 @@ import type { Typed } from '@/record/form/laidOver'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
 
-interface Around {
+interface Settings {
   page: Page
   form: RecordForm
-  /** '': it belongs to no patrol. */
+  /** Key under which the phone stores the photos; '' for a survey outside a patrol. */
   photos: string
-  /** It was opened on the phone. */
+  /** The form was opened offline, or edits a record that is always saved on the phone. */
   begunHere: boolean
-  /** Where the declaration has its survey. */
+  /** Store of the declaration's survey. */
   declared: () => FormStore
-  /** Opens the form again. */
+  /** Asks the host page to create the form again. */
   anew: () => void
 }
-export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Around) {
-  const isHere = () => !!photos && form.onPhone() && !form.opened.value.isNew
-  const offer = async (typed: Typed = { fields: {} }, saved = false): Promise<boolean> =>
-    isHere() && !!(await form.offerTo(declared(), typed, saved))
+export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Settings) {
+  const isOfflineSurvey = () => !!photos && form.onPhone() && !form.opened.value.isNew
+  const saveDraft = async (typed: Typed = { fields: {} }, saved = false): Promise<boolean> =>
+    isOfflineSurvey() && !!(await form.offerTo(declared(), typed, saved))
 
   return {
-    /** The phone's record, as the patrol has it. */
+    /** The phone's copy of the point, with the patrol's draft applied. */
     async opened(found?: OpenedForm): Promise<OpenedForm | undefined> {
       if (!photos || !found?.record || found.isNew) return found
-      // A form that comes here since the network went brings them along.
-      const left = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
-      const record = Object.assign({ ...found.record }, ...left.map(({ fields }) => fields))
-      return { ...found, key: photos, record, stays: left.length > 0 }
+      // A form that has switched to the phone because the network was lost already shows the input.
+      const drafts = form.state.value === 'ready' ? [] : await form.leftFor(declared(), photos)
+      const record = Object.assign({ ...found.record }, ...drafts.map(({ fields }) => fields))
+      return { ...found, key: photos, record, stays: drafts.length > 0 }
     },
-    photographed: () => void offer(),
-    /** As a part of the patrol. */
+    photographed: () => void saveDraft(),
+    /** Saves the survey as a part of the patrol. */
     save: (): Promise<Outcome> =>
       form.Savedata((own) => ({
         ...own,
         async save(record, saving) {
-          if (!isHere()) return own.save(record, saving)
-          if (await offer(form.typedSoFar(), true)) return { ok: true, keys: [] }
-          // Without room for it there, it waits with the point.
+          if (!isOfflineSurvey()) return own.save(record, saving)
+          if (await saveDraft(form.typedSoFar(), true)) return { ok: true, keys: [] }
+          // If the phone has no room for the draft, the survey is saved in the phone's copy of the point.
           await moveLocalMedia(photos, String(record.GUID))
           return own.save(record, saving)
         },
       })),
-    /** With a network again, it goes on as the survey of the declaration before that is saved. */
+    /** Runs online, before the declaration is saved: moves the input into the declaration's survey and opens that. */
     async toDeclaration(): Promise<void> {
-      if (!isHere() || !(begunHere || form.opened.value.stays)) return
+      if (!isOfflineSurvey() || !(begunHere || form.opened.value.stays)) return
       await form.allCame()
-      if (!(await offer(form.typedSoFar()))) return
+      if (!(await saveDraft(form.typedSoFar()))) return
       await form.end()
       goesOn(page)
       anew()
     },
     async forget(all?: boolean): Promise<void> {
       await form.forget(all)
-      // It brought along what had been taken up with a network.
-      if (isHere() && !begunHere && form.opened.value.stays) await form.forgetFor(declared())
-      // Its photos may have been all that there was.
-      await offer()
+      // A form that has switched to the phone took a restored online draft along: that is discarded too.
+      if (isOfflineSurvey() && !begunHere && form.opened.value.stays) await form.forgetFor(declared())
+      // The photos may have been the only content of the draft.
+      await saveDraft()
     },
   }
 }

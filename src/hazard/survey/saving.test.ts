@@ -12,11 +12,11 @@ const came = {
   GAP: null,
 }
 
-test('what a form does not know goes back as it came', () => {
+test('fields that the form does not know are sent back unchanged', () => {
   expect(recordToSave(came, { UNIFIEDCODE: 'c' })).toEqual(came)
 })
 
-test('a survey without a date is of today, here', () => {
+test("a survey without a date gets today's local date", () => {
   expect(recordToSave({ FILLTABLEDATE: '' }, {})).toEqual({ FILLTABLEDATE: '2024-07-16' })
 })
 
@@ -24,7 +24,7 @@ test.each([
   ['of a project', '3', { SJLY: '3', SJLYID: 's', COUNTY: '510181', COUNTYCODE: '510181', MODIFYTYPE: 'U' }, 'x'],
   ['of a patrol', '2', { SJLY: '2', SJLYID: 's', COUNTY: '510181', GUID: 'z' }, 'z'],
   ['of the point', '4', { COUNTY: '510181' }, 'c'],
-] as const)('a record %s', (_, sjly, more, key) => {
+] as const)('a survey %s is sent with its source, and changes the record with the right key', (_, sjly, more, key) => {
   const record = { ...came, COUNTY: '510181' }
   const save = { sjly, sjlyid: 's', UNIFIEDCODE: 'c' }
   const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
@@ -34,6 +34,6 @@ test.each([
   expect(keyToSave(family, { sjly }, undefined)).toBe('')
 })
 
-test('a new record of a project has no source id, not an empty one', () => {
+test('a new record of a project is sent without a source id, not with an empty one', () => {
   expect(recordToSave({ FILLTABLEDATE: 'd', SJLYID: '' }, { sjly: '3' })).toEqual({ FILLTABLEDATE: 'd', SJLY: '3' })
 })

@@ -2,26 +2,26 @@ import { dayText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { familyOf, keyOf, type Family, type RecordSource } from '../records'
 
-/** What the page around an embedded form decides at the moment of saving. */
+/** Values that the host page of an embedded form provides at the moment of saving. */
 export interface HostKeys {
-  /** Key of the history record that it made for this one. */
+  /** Key of the survey record that the server has already created for the declaration. */
   ZhdGuid?: string
-  /** How the point was changed. */
+  /** Kind of change to the point. */
   MODIFYTYPE?: string
-  /** The declaration that it goes with: the survey is found by it. */
+  /** Key of the declaration that the survey belongs to. */
   DECLAREID?: string
-  /** The patrol that it belongs to: what is typed lies under its name. */
+  /** Draft key of the patrol that the survey belongs to. */
   patrol?: string
 }
 
-/** The whole record as it is saved; fields that no row shows go along as they came. */
+/** The record as it is sent to the server. Fields that the form does not show are sent back unchanged. */
 export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {}): Row {
   const body: Row = JSON.parse(JSON.stringify(record))
   body.FILLTABLEDATE ||= dayText()
   const family = familyOf(save.sjly)
   if (family === 'base') return body
   body.SJLY = save.sjly
-  // A new record has no source yet, and an empty one is none.
+  // A new record has no source yet: the field is left out, not sent empty.
   if (save.sjlyid !== undefined) body.SJLYID = save.sjlyid
   else if (!body.SJLYID) delete body.SJLYID
   if (family === 'history') {
@@ -34,7 +34,7 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
   return body
 }
 
-/** Which record a save on the server changes; '' makes a new one. `loaded`: the record as it came. */
+/** Key of the server record that a save changes; '' creates a new record. `loaded`: the record as it was read. */
 export function keyToSave(family: Family, save: RecordSource, loaded: Row | undefined, host: HostKeys = {}): string {
   if (family === 'base') return save.UNIFIEDCODE ?? ''
   return (family === 'history' && host.ZhdGuid) || String(loaded?.[keyOf(family)] ?? '')

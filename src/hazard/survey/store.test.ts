@@ -16,15 +16,15 @@ vi.mock('../records', async (original) => ({
   saveOnServer: vi.fn(),
 }))
 
-test('a code of the wrong county that has arrived unheard can be taken back', async () => {
+test('a code of the wrong county that was saved without a response can be corrected', async () => {
   const region = (COUNTY: string, COUNTYNAME: string) => ({ UNIFIEDCODE: `${COUNTY}010901`, COUNTY, COUNTYNAME })
   const right = region('510181', '都江堰市')
   const place = { COUNTYCODE: '510181', DISTRICTCODE: '510181', LOCATION: '都江堰市' }
-  let there: Row = { ...right, ...place, F_DCXMID: 'k', SJLY: '3', SJLYID: 'k' }
+  let onServer: Row = { ...right, ...place, F_DCXMID: 'k', SJLY: '3', SJLYID: 'k' }
   let isLost = true
-  vi.mocked(readServerRecord).mockImplementation(async () => ({ record: { ...there } as never, mediaKey: 'k' }))
+  vi.mocked(readServerRecord).mockImplementation(async () => ({ record: { ...onServer } as never, mediaKey: 'k' }))
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
-    there = body
+    onServer = body
     return isLost ? answered(undefined) : { ok: true, keys: ['k'] }
   })
   const opening = openedByPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
@@ -35,13 +35,13 @@ test('a code of the wrong county that has arrived unheard can be taken back', as
   isLost = false
   Object.assign(form.record, withCode(form.record, right))
   expect(await form.save()).toMatchObject({ ok: true })
-  expect(there).toMatchObject({ ...right, ...place })
+  expect(onServer).toMatchObject({ ...right, ...place })
 })
 
 test.each([
   ['', 'k'],
-  [', also where the server has not named it', ''],
-])('what the office adds to a new survey stays when its form is still open and saved again%s', async (_, named) => {
+  [', also if the server returned no key', ''],
+])('changes of a colleague to a new survey survive a second save from its open form%s', async (_, named) => {
   let there: Row = {}
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     there = { ...body, F_DCXMID: 'k' }
@@ -56,6 +56,6 @@ test.each([
   form.record.VILLAGE = '二村'
   expect(await form.save()).toMatchObject({ ok: true, added: false })
   expect(there).toMatchObject({ VILLAGE: '二村', TEAM: '三组' })
-  // That one, and not a second.
+  // The second save changes the same record and creates no other.
   expect(vi.mocked(saveOnServer).mock.lastCall![2]).toBe('k')
 })

@@ -1,4 +1,4 @@
-/* Where the record of a survey form comes from and goes to. */
+/* Reads and saves the record of a survey form, on the server or on the phone. */
 import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
@@ -25,18 +25,18 @@ import { PLACES } from './place'
 import { keyToSave, recordToSave, type HostKeys } from './saving'
 import type { SurveyTable } from './table'
 
-const NOT_HERE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
+const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
 const text = (value: unknown) => String(value ?? '')
 
-/** Every column of the phone and every field of the form, empty. */
-function blank(form: SurveyTable): Row {
+/** An empty record with all columns of the local table and all fields of the form. */
+function emptyRecord(form: SurveyTable): Row {
   const columns = [...Object.keys(definitionOf(form.kind.localTable)?.DTO ?? {}), ...allRows(form).flatMap(fieldsOf)]
   const empty = Object.fromEntries(columns.map((column) => [column, '']))
-  for (const own of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[own]
+  for (const excluded of ['ISUPLOAD', 'DATASTATUS', 'ZHDADDREASON']) delete empty[excluded]
   return empty
 }
 
-/** `host`: asked at the moment of saving. */
+/** Creates the store of one survey. `host`: values from the host page, read again at each save. */
 export function surveyStore(
   form: SurveyTable,
   { read, save: target, preset }: Opening,
@@ -46,34 +46,35 @@ export function surveyStore(
   const { kind } = form
   const family = familyOf(target.sjly)
   const project = text(preset.F_PROJECTID)
-  const named = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
+  const draftName = host().patrol || target.sjlyid || target.UNIFIEDCODE || `new ${project}`
 
-  /** As it was read: a save may make another record of it. */
-  let came: Row | undefined
-  /** Which the point had when it was last read. */
+  /** The record as it was read, with the code and key that its last save has given it. */
+  let baseVersion: Row | undefined
+  /** Unified code of the point when it was last read. */
   let code = ''
   async function saveOnline(record: Row, { made, sentAs }: Saving): Promise<Outcome> {
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
-    if (family === 'history' && DECLAREID && !ZhdGuid && came?.SJLYID !== DECLAREID) {
-      // The server has made one for the declaration, and that answer does not always name it.
-      const there = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
-      if (!there) return unsent
-      if (there.refused) return refused(there.refused)
-      keys.ZhdGuid = text(there.record?.GUID)
+    if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
+      // The server creates a survey for each new declaration, but its response does not always name it.
+      const surveyOfDeclaration = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
+      if (!surveyOfDeclaration) return unsent
+      if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
+      keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
     }
-    const key = keyToSave(family, target, came, keys) || made
+    const key = keyToSave(family, target, baseVersion, keys) || made
     const body = recordToSave(record, target, keys)
     await sentAs(changes(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
     const named = outcome.keys[0] ? { [keyOf(family)]: outcome.keys[0] } : {}
-    // The code of a report or a patrol has to be approved first.
-    const follow = family === 'history' ? [] : rangesMoved(came ?? {}, record)
-    if (follow.length) void database.batch(follow)
-    // Nobody waits for the disk.
-    void renewSurvey(kind, text(came?.UNIFIEDCODE), { ...body, ...named })
-    came = { ...came, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
+    // A code that was changed in a quick report or a patrol still needs approval: the ranges keep the old one until
+    // then.
+    const moveRanges = family === 'history' ? [] : rangesMoved(baseVersion ?? {}, record)
+    if (moveRanges.length) void database.batch(moveRanges)
+    // Runs in the background: the user need not wait for it.
+    void renewSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
+    baseVersion = { ...baseVersion, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
     return { ...outcome, record: named }
   }
   const find: Find<Row, Found> = async ({ data }) => {
@@ -81,14 +82,14 @@ export function surveyStore(
     return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
-  async function keep(record: Row, { opened, tried }: Saving): Promise<Outcome> {
+  async function saveLocally(record: Row, { opened, tried }: Saving): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
-    // An upload may have brought others' words since it was opened.
-    const there = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
-    const whole = there ? overTheirs(record, loaded, there, { always: PLACES }) : record
-    // The phone has one record of a point, and that keeps its source: the survey of a declaration is another one.
-    const source = there ? { sjly: text(there.SJLY), sjlyid: text(there.SJLYID) } : target
-    const saved = await saveOnPhone(kind.localTable, recordToSave(whole, source), there ?? loaded, tried)
+    // An upload may have brought changes of colleagues to the phone since the form was opened.
+    const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
+    const merged = local ? overTheirs(record, loaded, local, { always: PLACES }) : record
+    // The phone has one survey for each point, which keeps its source. The survey of a declaration is another record.
+    const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
+    const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, tried)
     return saved ? { ok: true, keys: [], record: saved } : refused()
   }
 
@@ -99,40 +100,45 @@ export function surveyStore(
     code = text(found?.record?.UNIFIEDCODE)
     if (found?.refused) return { refused: found.refused }
     if (found?.record) return { record: { ...preset, ...found.record }, key: found.mediaKey }
-    // An empty form would make a second point of it.
-    if (read && !online) return { refused: NOT_HERE }
+    // Show no empty form: it would create the point a second time.
+    if (read && !online) return { refused: NOT_ON_PHONE }
     return {
-      record: { ...blank(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
+      record: { ...emptyRecord(form), ...form.starts, ...preset, UNIFIEDCODE: text(target.UNIFIEDCODE), GUID },
       isNew: true,
     }
   }
-  /** What is typed on the phone within a patrol: under its other name lies what waits for the declaration. */
-  const onHill = host().patrol && `${familyOf('')}:${named}`
+  /**
+   * Draft key of a survey that is filled in offline within a patrol. The draft that waits for the declaration has
+   * another key.
+   */
+  const offlineDraftKey = host().patrol && `${familyOf('')}:${draftName}`
   const begunAs: string[] = []
-  // On the hill it belongs to no project yet.
-  if (project && named === `new ${project}`) begunAs.push(`${family}:new `)
-  if (online && family === 'history' && onHill) begunAs.push(onHill)
+  // A new point that was begun offline has no project yet, so its draft has a key without one.
+  if (project && draftName === `new ${project}`) begunAs.push(`${family}:new `)
+  if (online && family === 'history' && offlineDraftKey) begunAs.push(offlineDraftKey)
   return {
-    keptAs: (!online && onHill) || `${family}:${named}`,
+    keptAs: (!online && offlineDraftKey) || `${family}:${draftName}`,
     begunAs,
     async open(id) {
       const opened = await open(id)
-      came = opened?.isNew ? undefined : opened?.record
+      baseVersion = opened?.isNew ? undefined : opened?.record
       return opened
     },
-    /** Read in one place and saved to another: nobody else can have changed it there. */
+    /**
+     * Returns no record if the form has read one record and saves to another: colleagues can't have changed that one.
+     */
     async again({ record = {} }) {
-      const key = came && keyToSave(family, target, came, host())
+      const key = baseVersion && keyToSave(family, target, baseVersion, host())
       if (!read && online && family !== 'history') {
-        // Its first save has made it, and others have it since.
-        const made = await findMade(kind, record)
-        // Its key may not have been found by then.
-        if (made?.key && !key) came = { ...came, [keyOf(family)]: made.key }
-        return made && (!key || made.key === key ? { record: made.record } : {})
+        // The first save of this form has created the record, and colleagues may have changed it since.
+        const created = await findMade(kind, record)
+        // The first save may have returned no key.
+        if (created?.key && !key) baseVersion = { ...baseVersion, [keyOf(family)]: created.key }
+        return created && (!key || created.key === key ? { record: created.record } : {})
       }
-      const samePlace = read && familyOf(read.sjly) === family && key === text(came?.[keyOf(family)])
-      return samePlace ? open('') : {}
+      const isSameRecord = read && familyOf(read.sjly) === family && key === text(baseVersion?.[keyOf(family)])
+      return isSameRecord ? open('') : {}
     },
-    ...(online ? { save: saveOnline, find } : { save: keep, onPhone: true }),
+    ...(online ? { save: saveOnline, find } : { save: saveLocally, onPhone: true }),
   }
 }

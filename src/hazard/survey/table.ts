@@ -1,4 +1,4 @@
-/* What survey forms have beyond other forms: their own rows, and the traits in which kinds differ. */
+/* Extends the form table for surveys: rows of their own, and settings in which the hazard kinds differ. */
 import { noDegrees } from '@/components/form/doubts'
 import { own, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
@@ -11,13 +11,13 @@ import UnifiedCodeRow from './rows/UnifiedCodeRow.vue'
 
 export interface SurveyTable extends FormTable {
   kind: HazardKind
-  /** Messages of the form around this one, and the field that each fills. */
+  /** Messages from other forms on the same page, each with the field that it fills. */
   hears?: { [message: string]: string }
-  /** A record without a reason opens as one with a reason of its own. */
+  /** An existing record without a reason opens with the text field for another reason. */
   emptyReason?: 'other'
-  /** What a new record holds beside its empty fields. */
+  /** Initial values of a new record. */
   starts?: Row
-  /** Fields that the phone has no column for: they are kept beside the row. */
+  /** Fields that the local table has no column for. The phone stores them in `local_extra`. */
   beside?: string[]
 }
 

@@ -1,4 +1,4 @@
-/* What the rows of a survey form share: fields that belong together, and messages of other forms of the page. */
+/* State that the rows of a survey form share, and messages from other forms on the same page. */
 import { inject, provide, ref, shallowRef, watch, type InjectionKey } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import { hazardDivisions } from '@/common/script/divisions'
@@ -21,36 +21,36 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   const { record, shown, state, opened } = form
   const { flags } = shown
 
-  // ---- the reason is kept as a text; what is no name of the list was written by hand
+  // ---- Reason: stored as text. A text that is not in the list was typed by the user
   const reasons = dictionary.options('XCDYY')
-  const listed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON && value === name)
-  let written = ''
+  const isListed = (name: unknown) => reasons.some(({ key, value }) => key !== OTHER_REASON && value === name)
+  let typedReason = ''
   watch(
     () => record.ZHDADDREASON,
     (reason) => {
       if (!reason) return
-      flags.otherReason = !listed(reason)
-      if (flags.otherReason) written = String(reason)
+      flags.otherReason = !isListed(reason)
+      if (flags.otherReason) typedReason = String(reason)
     },
     { flush: 'sync' },
   )
   watch(state, (now) => {
     if (now !== 'ready') return
     const { ZHDADDREASON: reason } = record
-    flags.otherReason = reason ? !listed(reason) : table.emptyReason === 'other' && !opened.value.isNew
+    flags.otherReason = reason ? !isListed(reason) : table.emptyReason === 'other' && !opened.value.isNew
   })
   function pickReason(code: string) {
     const other = code === OTHER_REASON
-    record.ZHDADDREASON = other ? written : (reasons.find(({ key }) => key === code)?.value ?? '')
+    record.ZHDADDREASON = other ? typedReason : (reasons.find(({ key }) => key === code)?.value ?? '')
     flags.otherReason = other
   }
   function writeReason(reason: string) {
-    record.ZHDADDREASON = written = reason
-    // Also while it reads like a name of the list.
+    record.ZHDADDREASON = typedReason = reason
+    // Even if the typed text equals a name in the list.
     flags.otherReason = true
   }
 
-  // ---- a town belongs to its county, whenever that or the network comes
+  // ---- Town: the list is loaded when the county changes or the phone goes online
   const towns = shallowRef<Option[]>([])
   watch(
     () => (shown.online ? countyOf(record) : ''),
@@ -63,23 +63,24 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   )
   const pickTown = (town: Option) => void Object.assign(record, withTown(record, town))
 
-  // Another form of the page, a declaration beside the survey, is about the same point.
+  // Pass a new code on: a declaration on the same page is about the same point.
   page.bus.answer('getCODE', (code) => page.local.emit('getCODE', code))
   page.local.on('getCODE', (code) => void Object.assign(record, withCode(record, code)))
   const openCodePage = () => void page.push(CODE_PAGE, { type: table.kind.component })
 
   const takePosition = ({ LONGITUDE, LATITUDE }: Row) => void Object.assign(record, { LONGITUDE, LATITUDE })
   const pickingPoint = ref(false)
-  /** The record has come, with all that was left of it: what is said before that would be lost. */
-  const isThere = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
-  const hear = (message: string, take: Parameters<typeof page.local.on>[1]) =>
+  /** Resolves when the record is loaded and its draft is restored: earlier messages would be overwritten by that. */
+  const loaded = new Promise((done) => watch(() => state.value === 'ready', done, { once: true })).then(form.loaded)
+  const onMessage = (message: string, take: Parameters<typeof page.local.on>[1]) =>
     page.local.on(message, async (told) => {
       page.local.emit('surveyHeard', message)
-      await isThere
+      await loaded
       if (told) take(told)
     })
-  hear('setLonlat', takePosition)
-  for (const [message, field] of Object.entries(table.hears ?? {})) hear(message, (told) => void (record[field] = told))
+  onMessage('setLonlat', takePosition)
+  for (const [message, field] of Object.entries(table.hears ?? {}))
+    onMessage(message, (told) => void (record[field] = told))
   page.local.emit('surveyHears')
 
   const survey = { reasons, pickReason, writeReason, towns, pickTown, openCodePage, pickingPoint, takePosition }

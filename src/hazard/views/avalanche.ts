@@ -65,7 +65,7 @@ export const avalanche: SurveyView = {
         ...rockMass,
         heading('控制面结构'),
         ...each(4, (n) => {
-          // Only the first is always there. The phone has no place for the fourth.
+          // The first surface is always shown. A local record has no fields for the fourth.
           const shown = (field: string) => (n === 1 ? {} : n === 4 ? when(`${field}4`, Boolean) : ifSet(`${field}${n}`))
           return [
             named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE'), shown('CTRLSURFTYPE')),

@@ -5,7 +5,7 @@ import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
 import { positionByDigits, region, surveyed, titles } from '../view/surveyRows'
 
-/** A group is left out only when its field was emptied, not when the server never had it. */
+/** Hides a group if its field was emptied, but not if the server did not send the field. */
 const notEmptied = (value: unknown) => value !== ''
 
 const firstCrack = ['FORM', 'DIRE', 'TENDENCY', 'ANGLE', 'LENGTH', 'WIDTH', 'DEPTH', 'NATURE'].map(
@@ -156,7 +156,7 @@ export const collapse: SurveyView = {
         plain('顶板管理方法', 'ROOFFALLCOROOFMANAGEMETHOD'),
         plain('采空区形态', 'ROOFFALLCOGOBFORM'),
         plain('采空区规模(m³)', 'ROOFFALLCOGOBSCALE'),
-        // Typed by hand in this system.
+        // The survey form has a text field here.
         named('重复采动', 'ROOFFALLCOREPEATMINE', dict('HIDDENDANGER'), { unknown: 'itself' }),
         named('诱发动力因素', 'ROOFFALLCOTRIGGERSPOWER', dict('ROOFFALLCOTRIGGERSPOWER')),
       ],

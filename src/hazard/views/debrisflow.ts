@@ -6,14 +6,14 @@ import type { SurveyView } from '../view/survey'
 import { positionByDigits, region, titles } from '../view/surveyRows'
 
 const squeezing = letters('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
-const isThere = letters('有 无')
+const yesNo = letters('有 无')
 const measures = letters('稳拦 排导 避绕 生物工程')
-const watching = letters('雨情 泥位 专人值守')
+const monitoring = letters('雨情 泥位 专人值守')
 
-/** What was ticked; without a tick, or once it was answered with none, the answer itself. */
-const ticked = (label: string, field: string, from: Option[], answer: string, how: Reading = {}) => [
-  named(label, answer, isThere, ifIs(answer, 'B')),
-  named(label, field, from, { ...how, or: { field: answer, from: isThere }, ...when(answer, (code) => code !== 'B') }),
+/** Shows the selected options, or the yes/no answer if nothing is selected or the answer is no. */
+const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: Reading = {}) => [
+  named(label, answer, yesNo, ifIs(answer, 'B')),
+  named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
 ]
 
 export const debrisflow: SurveyView = {
@@ -168,10 +168,12 @@ export const debrisflow: SurveyView = {
     {
       title: '防治措施及建议',
       rows: [
-        // Elsewhere they are typed.
-        ...ticked('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ', { unknown: 'itself' }),
-        // Earlier records hold digits.
-        ...ticked('监测建议', 'MONITORMEASURETYPE', watching, 'MONITORMEASURE', { unknown: dict('MONITORSUGGESTION') }),
+        // Other systems store typed text in this field.
+        ...selectedOrAnswer('防治措施现状', 'CONTROMEASURETYPE', measures, 'CONTROLMEASTATUSQ', { unknown: 'itself' }),
+        // Older records hold digits instead of letters.
+        ...selectedOrAnswer('监测建议', 'MONITORMEASURETYPE', monitoring, 'MONITORMEASURE', {
+          unknown: dict('MONITORSUGGESTION'),
+        }),
         heading('防治建议'),
         named('群测群防', 'MASSMONITORING', dict('MASSMONITORING')),
         named('专业监测', 'PROFESSIONMONITORING', dict('PROFESSIONMONITORING')),

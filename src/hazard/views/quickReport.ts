@@ -1,7 +1,7 @@
 import { plain, text, type ViewTable } from '@/record/view/table'
 import { code } from '../view/risk'
 
-/** The quick report that an item came from. */
+/** Shows the quick report that a record under review is based on. */
 export const quickReport: ViewTable = {
   sections: [
     {

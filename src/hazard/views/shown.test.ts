@@ -27,10 +27,10 @@ const formRows = (rows: FormRow[]): FieldRow[] =>
     return row.kind === 'heading' || row.kind === 'fold' ? [] : [row]
   })
 
-/** Without numbers and units, which forms and views put in different places. */
-const bare = (label: string) => label.replace(/[(（].*?[)）]|\d+|\s/g, '')
-/** What views call by another name than forms. */
-const otherWords: Record<string, string[]> = {
+/** Removes numbers and units, which forms and views put in different places. */
+const plainLabel = (label: string) => label.replace(/[(（].*?[)）]|\d+|\s/g, '')
+/** Labels that are different in views and forms. */
+const otherLabels: Record<string, string[]> = {
   GROUPMONITORINGSTAFF: ['群测人员', '群测群防人员'],
   GROUPMONITORINGSTAFFTEL: ['群测人员电话', '群测群防人员电话'],
   ZHDADDREASON: ['新增原因', '其他新增原因', '新增点原因'],
@@ -45,26 +45,28 @@ const otherWords: Record<string, string[]> = {
   ACTFAULTANGLE: ['产状', '断层倾角'],
   ACTFAULTBREAKAWAY: ['断距', '活动断距'],
   OTHERSITES: ['其它', '其他'],
-  // The one begins with a Greek letter.
+  // The first label begins with a Greek letter.
   HOURMAXIMUMRAINFALL: ['Η时MAX', 'H时MAX'],
 }
 const sameLabel = (field: string, form: string, view: string) =>
-  !form || bare(form) === bare(view) || [form, view].every((label) => otherWords[field]?.includes(bare(label)))
+  !form ||
+  plainLabel(form) === plainLabel(view) ||
+  [form, view].every((label) => otherLabels[field]?.includes(plainLabel(label)))
 
-/** Filled in, and by design nowhere in the view. */
+/** Fields that can be filled in, and that the view leaves out on purpose. */
 const hidden: Record<string, string[]> = { 斜坡: ['VERIFYPEOPLE'] }
 
 describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind, form) => {
   const shown = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf))
 
-  test('what is written into a field is read under its label', () => {
+  test('every value from a form is shown under the label of its field', () => {
     const lost = formRows(allRows(form)).flatMap((row) =>
       writtenBy(row)
         .filter((field) => !hidden[kind]?.includes(field))
         .filter((field) => {
           const options = 'from' in row ? optionsOf(row.from) : [{ key: '7.5', value: '7.5' }]
           const rows = shown.filter((one) => readBy(one).includes(field) && sameLabel(field, row.label, one.label))
-          // A single box has no name but its own; the view says yes.
+          // A single check box has only its label, and the view shows “yes” for it.
           const says = (value: string) => (row.label ? value : '')
           return !options.every(({ key, value }) =>
             rows.some((one) => {
@@ -80,7 +82,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
 })
 
 test.each(['滑坡', '崩塌'])(
-  'what the form of a %s says about monitoring comes before what an older record holds',
+  'the monitoring that the form of a %s stores is shown instead of that of an older record',
   (kind) => {
     const row = viewRows(views.find((view) => view.kind.name === kind)!.sections.flatMap(itemsOf)).find(
       ({ label }) => label === '监测建议',
@@ -95,12 +97,12 @@ test.each([
   [{ MONITORMEASURETYPE: '0,2' }, '定期目视巡查,地面位移监测'],
   [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
   [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
-])('the monitoring of a debris flow is read out of %j', (record, text) => {
+])('the monitoring of a debris flow is shown for %j', (record, text) => {
   const lines = linesOf(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
-test('an eighth sign of deformation is there as soon as anything is known of it', () => {
+test('an eighth sign of deformation is shown if any of its fields is filled in', () => {
   const labels = (record: Row) => linesOf(signs, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')

@@ -1,4 +1,4 @@
-/* Points that were written off, by what justified it. */
+/* Views of points that were written off, one for each kind of justification. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
 import { together, type RecordStore } from '@/record/store'
@@ -6,7 +6,7 @@ import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/vie
 import { recordByKey } from '../recordByKey'
 import { code } from '../view/risk'
 
-const managed = (of: string): ViewItem[] => [
+const works = (of: string): ViewItem[] => [
   heading('完成工程治理'),
   plain('防治工程等级/工程投资', `${of}ZLGCQK`),
   plain('主要防治措施', `${of}ZLGCQK2`),
@@ -31,7 +31,7 @@ const opinion = (of: string): ViewItem[] => [
   plain('复核人', `${of}VERIFYPEOPLE`),
 ]
 
-/** The point, and its write-off with the reason. */
+/** Shows the point and its write-off. `reason`: the rows for the justification. */
 const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
   sections: [
     {
@@ -52,9 +52,9 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
   ],
 })
 export const byRelocation = writeOff(relocated)
-export const byWorks = writeOff(managed)
+export const byWorks = writeOff(works)
 
-/** `GUID`: of the source record that the write-off rests on. */
+/** `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
   together({
     point: recordByKey(async (token, F_OBJECTID) => {
@@ -87,7 +87,7 @@ export const bySurvey: ViewTable = {
     {
       title: '批准核销原因',
       rows: [
-        ...managed(''),
+        ...works(''),
         ...relocated(''),
         heading('确认责任主体'),
         plain('责任主体明确情况', 'ZRZTQK'),

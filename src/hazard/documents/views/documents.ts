@@ -1,9 +1,9 @@
-/* The documents that a hazard point has for the day it moves, and the projects that take the danger away. */
+/* Views of the documents that a hazard point has for an emergency, and of the projects that remove the danger. */
 import { digits, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
 import { each, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
-/** Over the point's basic record as `basic`. */
+/** Shows the prevention plan (`plan`) with the basic record of the point (`basic`). */
 export const preventionPlan: ViewTable = {
   sections: [
     {
@@ -108,11 +108,11 @@ export const workCard: ViewTable = {
   ],
 }
 
-/** Kept with the household's card, and by some servers with the point. */
+/** Some servers store this field in the household card, others in the record of the point. */
 const ofHousehold = (label: string, field: string): ViewRow =>
   plain(label, `household.${field}`, { or: { field: `basic.${field}` } })
 
-/** One household beside the documents of its point. */
+/** Shows the card of one household, with data from the other documents of its point. */
 export const householdCard: ViewTable = {
   sections: [
     {
@@ -181,11 +181,11 @@ export const householdCard: ViewTable = {
 
 const settlements = digits('- 集中安置 分散安置 购房安置 其他安置').slice(1)
 const yesNo: Option[] = digits('否 是')
-/** Old records hold the word in place of its code. */
-const stored = (label: string, field: string, from: Option[]): ViewRow =>
+/** Old records contain the text of the option instead of its code. */
+const optionText = (label: string, field: string, from: Option[]): ViewRow =>
   named(label, field, from, { whole: true, unknown: 'itself' })
 
-/** A household that moves out of the danger. */
+/** Shows the relocation of a household. */
 export const relocation: ViewTable = {
   sections: [
     {
@@ -195,17 +195,17 @@ export const relocation: ViewTable = {
         plain('项目名称', 'XMMC'),
         plain('户主姓名', 'HOUSEHOLDERNAME'),
         plain('单户搬迁人数', 'MOVEDECIMAL'),
-        stored('安置方式', 'RESETTLEMENT', settlements),
+        optionText('安置方式', 'RESETTLEMENT', settlements),
         plain('安置点名称', 'AZDMC'),
         plain('搬迁户口性质', 'MINENATURE'),
         plain('搬迁原因', 'BQYY'),
-        stored('是否存在隐患', 'ISYH', yesNo),
+        optionText('是否存在隐患', 'ISYH', yesNo),
         plain('就户籍地址', 'OLDHJDZ'),
         plain('旧房地址', 'JFDZ'),
         plain('旧房面积(㎡)', 'JFMJ'),
         plain('旧房经度', 'JFJD'),
         plain('旧房纬度', 'JFWD'),
-        stored('旧房是否拆除', 'ISDEMOLITION', yesNo),
+        optionText('旧房是否拆除', 'ISDEMOLITION', yesNo),
         plain('旧房拆除时间', 'DEMOLITIONTIME'),
         plain('旧房拆除说明', 'JFCCSM'),
       ],
@@ -228,9 +228,9 @@ export const relocation: ViewTable = {
         plain('待发金额(万元)', 'DFJR'),
         plain('经手人', 'JSR'),
         plain('建档立卡贫困户', 'JDLK'),
-        stored('是否完成', 'SFWC', yesNo),
-        stored('是否验收', 'SFYS', yesNo),
-        stored('是否公示', 'SFGS', yesNo),
+        optionText('是否完成', 'SFWC', yesNo),
+        optionText('是否验收', 'SFYS', yesNo),
+        optionText('是否公示', 'SFGS', yesNo),
         plain('安置点生活条件改善情况', 'SITUATION'),
         plain('认同情况及原因', 'IDENTITYWHY'),
         plain('后续工作建议', 'HXGZJY'),
@@ -239,7 +239,7 @@ export const relocation: ViewTable = {
   ],
 }
 
-/** Engineering works at the point. */
+/** Shows engineering works at a point. */
 export const works: ViewTable = {
   sections: [
     {

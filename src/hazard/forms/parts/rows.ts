@@ -1,4 +1,4 @@
-/* Rows and checks that the kinds have in common. */
+/* Rows and checks that the survey forms of several kinds share. */
 import {
   attitude,
   date,
@@ -16,13 +16,13 @@ import * as lists from '../../lists'
 import { latitude, longitude, town, unifiedCode } from '../../survey/table'
 
 type DateSettings = Parameters<typeof date>[2]
-/** A day, picked or written by hand. */
+/** A date that the user picks or types. */
 export const day = (label: string, field: string, more?: DateSettings) => date(label, field, { typed: true, ...more })
-/** The time of the picking goes with it. */
+/** A date that also gets the time at which the user picks it. */
 export const moment = (label: string, field: string, more?: DateSettings) =>
   day(label, field, { stamp: 'now', ...more })
 
-/** The code brings the names of its region. */
+/** A new unified code also fills in the names of its region. */
 export const region: FormRow[] = [
   unifiedCode,
   text('省', 'PROVINCENAME'),
@@ -58,14 +58,14 @@ export const surfaces = group('控制面结构', 4, (n) => [
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
-/** The phone has columns for three. */
+/** The local table has columns for three surfaces: these are the fields of the fourth. */
 export const lastSurface = surfaces.rows(4).flatMap(fieldsOf)
 
-/** Fields of every kind that the phone has no column for. */
+/** Fields of every kind that the local table has no column for. */
 export const beside = ['F_PROJECTNAME', 'FD', 'ZBX', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL', 'ZHDADDREASON']
 
 export const check = (field: string, message: string): Check => ({ field, message })
-/** What the point is called and where it lies. */
+/** Name and position of the point. */
 export const placeChecks: Check[] = [
   check('DISASTERUNITNAME', '请输入名称！'),
   check('UNIFIEDCODE', '请输入统一编号！'),
