@@ -745,7 +745,7 @@ test.describe('upload', () => {
     await expect(top(page).getByText('暂无数据')).toBeVisible()
     await insert(page, 'tbl_landslip_history', { ...point, DISASTERUNITNAME: '离线滑坡' })
     await insert(page, 'tbl_hazardbasicinfo_history', { ...point, DISASTERNAME: '离线滑坡', DISASTERTYPE: '滑坡' })
-    const names = ['new.jpg', 'old.jpg', 'torn.jpg', 'film.mp4']
+    const names = ['new.jpg', 'old.jpg', 'torn.jpg', 'video.mp4']
     const sizes = await page.evaluate(async (names) => {
       const canvas = new OffscreenCanvas(4000, 3000)
       const pen = canvas.getContext('2d')!

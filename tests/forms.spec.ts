@@ -26,7 +26,7 @@ const open = (page: Page, route: string, query: Row) =>
 const save = (page: Page) => form(page).getByRole('button', { name: '保存', exact: true }).click()
 const read = (page: Page, kind: string) => page.evaluate((kind) => t.readForm(kind), kind)
 
-/** What the page with the codes answers. */
+/** Returns a code to the form, as the page for codes does. */
 const giveCode = (page: Page, code: Row) =>
   page.evaluate((code) => {
     const { $eventHub } = (document.querySelector('#app') as unknown as { __vue_app__: VueApp }).__vue_app__.config
@@ -34,18 +34,18 @@ const giveCode = (page: Page, code: Row) =>
     $eventHub.emit('getCODE', code)
   }, code)
 
-/** Something in every field of a new point; what its record should hold then. */
+/** Fills in every field of a new hazard point. Returns the record that should result. */
 async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<Row> {
   await expect(row(page, 'UNIFIEDCODE')).toBeVisible()
   await giveCode(page, { UNIFIEDCODE, ...region })
   if (await row(page, 'TOWNNAME').count()) {
-    // Until the county's towns have come, it is written.
+    // The field is a text input until the county's towns are loaded, and then a button.
     await row(page, 'TOWNNAME').locator('button.value').click()
     await page.getByRole('option', { name: '灌口街道' }).click()
   }
   const record: Row = { UNIFIEDCODE }
   const reason = form(page).getByRole('button', { name: '新增原因' })
-  // A slope's form only shows it.
+  // In the form for slopes this field is read-only.
   if (await reason.isEnabled()) {
     await reason.click()
     await page.getByRole('option', { name: '其他', exact: true }).click()
@@ -53,11 +53,11 @@ async function fillAll(page: Page, kind: string, UNIFIEDCODE: string): Promise<R
     record.ZHDADDREASON = '群众报告'
   }
   Object.assign(record, await page.evaluate((kind) => t.fillForm(kind), kind))
-  // Some forms add the time of the picking to the day that they show.
+  // Some forms store the date with the time at which it was picked.
   return { ...record, FILLTABLEDATE: expect.stringContaining(String(record.FILLTABLEDATE)) }
 }
 
-/** The app is thrown away and starts again, with or without a network. */
+/** Restarts the app, online (1) or offline (2). */
 async function restart(page: Page, mode: 1 | 2) {
   await page.evaluate((mode) => localStorage.setItem('app:isOnline', String(mode)), mode)
   await page.reload()
@@ -67,20 +67,20 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
   const route = `pages/application/dataCollection/common/${directory}/${directory}`
   const code = `510181${typeCode}9001`
   const find = (server: StandIn) => server.store.find(`DCXM_${tableCode}`, 'UNIFIEDCODE', code)!
-  const begin = async (page: Page, app: App) => {
+  const openHarness = async (page: Page, app: App) => {
     await app.signIn('field')
     await page.goto('/tests/harness/survey.html')
     await expect(page.getByText('列表')).toBeVisible()
   }
 
-  test(`${name}: every field arrives under its column, and comes back`, async ({ page, app, server }) => {
+  test(`${name}: every field of the form is saved in its column, and read back`, async ({ page, app, server }) => {
     test.slow()
-    await begin(page, app)
+    await openHarness(page, app)
     await open(page, route, { PROJECTID: 'p', PROJECTNAME: '项目' })
     const filled = await fillAll(page, name, code)
     const shown = await read(page, name)
 
-    // The phone closes the app; the draft holds everything.
+    // The phone closes the app, and the draft restores every field.
     await page.waitForTimeout(700)
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -90,18 +90,18 @@ for (const { name, tableCode, directory, typeCode } of kindFacts) {
     const record = find(server)
     expect(record).toMatchObject(filled)
 
-    const came = structuredClone(record)
+    const saved = structuredClone(record)
     await open(page, route, { sjly: '3', sjlyid: record.F_DCXMID, UNIFIEDCODE: code })
     await expect(row(page, 'UNIFIEDCODE')).toContainText(code)
     expect(await read(page, name)).toEqual(shown)
     await save(page)
     await expect(form(page)).toHaveCount(0)
-    expect(server.calls('SaveBySH').at(-1)!.body).toEqual(came)
+    expect(server.calls('SaveBySH').at(-1)!.body).toEqual(saved)
   })
 
-  test(`${name}: without a network as well, and on to the server`, async ({ page, app, server }) => {
+  test(`${name}: every field is saved offline, read back, and later uploaded`, async ({ page, app, server }) => {
     test.slow()
-    await begin(page, app)
+    await openHarness(page, app)
     await restart(page, 2)
     await open(page, route, { PROJECTID: 'p', PROJECTNAME: '项目' })
     const filled = await fillAll(page, name, code)

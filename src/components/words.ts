@@ -19,7 +19,7 @@ export function wordsOf(text: string): string[] {
   return words
 }
 
-/** Split labels. There are few different ones, and lists draw them again and again. */
+/** Cache of split labels: there are few different labels, and lists draw them again and again. */
 const cache = new Map<string, string[]>()
 function cachedWords(text: string) {
   let words = cache.get(text)

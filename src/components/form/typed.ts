@@ -42,7 +42,7 @@ export function typedText(event: Event, keep: (text: string) => string, most = I
   if (isComposing) return input.value
   let text = keep(input.value)
   let beforeCaret = keep(input.value.slice(0, input.selectionStart ?? undefined))
-  // Cut only the characters that were just typed or pasted, never the earlier text.
+  // If the text gets too long, cut only the characters that were just typed or pasted, never the earlier text.
   const excess = Math.min(text.length - most, keep(data ?? '').length)
   if (excess > 0) {
     const afterCaret = text.slice(beforeCaret.length)

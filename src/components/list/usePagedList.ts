@@ -5,8 +5,8 @@ import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 
 /**
- * Creates the paged list of a component. The list loads when the component is mounted, reloads at the events that
- * `source` names, and stops with the component.
+ * Creates the paged list of a component. The list loads when the component is mounted, and reloads at the events that
+ * `source` names, until the component is removed.
  */
 export function usePagedList<T, Q extends object = Record<string, never>>(
   source: ListSource<Q, T>,

@@ -78,7 +78,7 @@ const storageKey = (owner: string) => `${KEY_PREFIX}${session.userId()}:${owner}
 const SAVE_SEPARATOR = ':note:'
 /** Storage keys of the running uploads. */
 const activeKeys = new Set<string>()
-/** One function for each running upload, which stores its list again. */
+/** One function for each running upload, which stores the upload's list of pending files again. */
 const listWriters = new Set<() => void>()
 const readList = async (key: string) => (await kept.get<WaitingFile[]>(key)) ?? []
 const writeList = (key: string, files: WaitingFile[]) => (files.length ? kept.setShort(key, files) : kept.remove(key))
@@ -109,8 +109,8 @@ async function deleteCopies(sent: WaitingFile[], ownKey: string): Promise<void> 
 }
 
 /**
- * Returns the files of a stored list that can still be uploaded. Shows one message about the files that the phone has
- * lost, and removes them from the list.
+ * Returns the files of a stored list that can still be uploaded. Reports files that the phone has lost in one message,
+ * and removes them from the list.
  */
 async function withoutLost(key: string, stored: WaitingFile[], messages: Messages): Promise<WaitingFile[]> {
   const losses = await Promise.all(stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isLost(path))))
@@ -121,7 +121,7 @@ async function withoutLost(key: string, stored: WaitingFile[], messages: Message
   return remaining
 }
 
-/** Merges several stored lists into the first one and returns its files. */
+/** Merges several stored lists of pending files into the first one, and returns the files. */
 async function mergeLists([first = '', ...others]: string[]): Promise<WaitingFile[]> {
   const files = await readList(first)
   if (!others.length) return files

@@ -21,8 +21,8 @@ export interface Cascade {
 
 /**
  * Choices from the province down to the town. Each level offers the children of the choice above it; responses to an
- * earlier choice are dropped. With `autoChoose` each level chooses an option as soon as it is loaded, as wheels always show
- * one: the division that contains `homeCode` (the code of a division), else the first.
+ * earlier choice are dropped. With `autoChoose` each level chooses an option as soon as it is loaded, because wheels
+ * always show one: the division that contains `homeCode` (a division's code), else the first.
  */
 export function createCascade(source: () => Divisions, depth: number, autoChoose = false, homeCode = ''): Cascade {
   const containsHome = ({ code }: Division) => homeCode !== '' && homeCode.startsWith(code.replace(/(00)+$/, ''))
