@@ -1,6 +1,6 @@
 /*
- * `npm run bench`: how fast the app is on a slow phone. Each file beside this one is a measure with its aims; figures are
- * printed, never tested. `npm run bench sign` runs the measures whose file name contains the word.
+ * `npm run bench` measures how fast the app is on a slow phone. Each other file in this folder is one measurement with
+ * its targets. The figures are printed, never tested. `npm run bench sign` runs the files whose name contains "sign".
  */
 import { execFileSync } from 'node:child_process'
 import { readdirSync } from 'node:fs'
@@ -11,25 +11,25 @@ import { createServer, type StandIn } from '../../backend/server'
 
 export interface Bench {
   server: StandIn
-  /** A fresh browser profile with the processor slowed four times. */
+  /** Opens a fresh browser profile, with the processor slowed down four times. */
   open(): Promise<{ page: Page; cdp: CDPSession; context: BrowserContext }>
-  /** Prints a figure beside what we aim for. */
+  /** Prints a figure beside its target. */
   report(what: string, value: number, unit: string, aim?: number): void
 }
 export type Measure = (bench: Bench) => Promise<void>
 
-/** Middle one of several runs: a single one says little. */
+/** Median of several runs, because a single run says little. */
 export async function median(times: number, run: () => Promise<number>): Promise<number> {
   const all: number[] = []
   for (let i = 0; i < times; i++) all.push(await run())
   return all.sort((a, b) => a - b)[Math.floor(times / 2)]
 }
 
-/** Best one of several runs: what others do on the machine only ever adds. */
+/** Shortest of several runs, because other work on the machine can only make a run longer. */
 export async function best(times: number, run: () => Promise<number>): Promise<number> {
-  let least = Infinity
-  for (let i = 0; i < times; i++) least = Math.min(least, await run())
-  return least
+  let shortest = Infinity
+  for (let i = 0; i < times; i++) shortest = Math.min(shortest, await run())
+  return shortest
 }
 
 /** Milliseconds from a tap until an element is painted, measured inside the page. */
@@ -40,7 +40,7 @@ export const tapUntil = (tap: Locator, shown: string) =>
         const look = () => {
           const visible = [...document.querySelectorAll(shown)].some((found) => found.checkVisibility())
           if (!visible) return requestAnimationFrame(look)
-          // The frame that holds it has been drawn when a task after it runs.
+          // The frame with the element has been drawn when a task after that frame runs.
           const drawn = new MessageChannel()
           drawn.port1.onmessage = () => done(performance.now() - start)
           requestAnimationFrame(() => drawn.port2.postMessage(0))
@@ -52,10 +52,10 @@ export const tapUntil = (tap: Locator, shown: string) =>
       }),
     shown,
   )
-/** The same from the back key. */
+/** Milliseconds from a press of the back key until an element is painted. */
 export const backUntil = (page: Page, shown: string) => tapUntil(page.locator('html'), shown)
 
-const late = (seconds: number) =>
+const failAfter = (seconds: number) =>
   new Promise<never>((_, failed) => {
     setTimeout(() => failed(new Error(`No end after ${seconds} seconds.`)), seconds * 1000).unref()
   })
@@ -87,7 +87,7 @@ async function main() {
             serviceWorkers: 'block',
           })
           contexts.push(context)
-          // The script runner names the functions that it hands to the page.
+          // The script runner adds calls of `__name` to the functions that run inside the page.
           await context.addInitScript('globalThis.__name = (f) => f')
           const page = await context.newPage()
           const cdp = await context.newCDPSession(page)
@@ -99,7 +99,7 @@ async function main() {
           console.log(`${what.padEnd(58)} ${figure.padStart(10)}${aim ? `   aim ${aim} ${unit}` : ''}`)
         },
       })
-      await Promise.race([done, late(300)])
+      await Promise.race([done, failAfter(300)])
     } catch (error) {
       console.log(`${name}: could not be measured. ${error instanceof Error ? error.message.split('\n')[0] : error}`)
       process.exitCode = 1

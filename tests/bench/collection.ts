@@ -5,7 +5,7 @@ import { backUntil, median, tapUntil, type Measure } from './bench'
 
 const count = 10_000
 
-/** The list of hazard points on a phone that holds many, without a network. */
+/** Measures the list of hazard points on an offline phone that holds 10,000 of them. */
 const collection: Measure = async ({ server, open, report }) => {
   const { page } = await open()
   const session = { ...(await openSession(server.origin, 'diaocha', demoPassword)), isOnline: 2 }
@@ -38,13 +38,13 @@ const collection: Measure = async ({ server, open, report }) => {
     count,
   )
 
-  const first = () => tapUntil(collect, '[role=listitem]')
-  await first()
+  const openList = () => tapUntil(collect, '[role=listitem]')
+  await openList()
   const time = await median(5, async () => {
     await backUntil(page, '.none')
-    // A second tap within half a second opens nothing.
+    // The app ignores a second tap within half a second.
     await page.waitForTimeout(600)
-    return first()
+    return openList()
   })
   report('collection list: first page out of 10,000 local rows', time, 'ms', 200)
 }

@@ -1,4 +1,4 @@
-/* The database runs in a worker, which the slowing of the page does not reach: a cheap phone takes four times as long. */
+/* Measures the phone database. Its worker is not slowed down like the page: a cheap phone takes four times as long. */
 import type { Database } from '../../src/platform/types'
 import { median, type Measure } from './bench'
 
@@ -23,7 +23,7 @@ const rows: Measure = async ({ server, open, report }) => {
   }, count)
   report('10,000 local rows inserted (worker at full speed)', insert, 'ms')
 
-  const next = await median(5, () =>
+  const pageTime = await median(5, () =>
     page.evaluate(async (count) => {
       const start = performance.now()
       for (let from = 0; from < count; from += 500) {
@@ -36,7 +36,7 @@ const rows: Measure = async ({ server, open, report }) => {
       return (performance.now() - start) / (count / 500)
     }, count),
   )
-  report('one page of ten, sorted (worker at full speed)', next, 'ms')
+  report('one page of ten, sorted (worker at full speed)', pageTime, 'ms')
 }
 
 export default rows

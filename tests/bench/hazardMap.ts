@@ -1,4 +1,5 @@
-/* The hazard map with as many points in sight as a province has: the map under a finger, and the list over the same rows. */
+/* Measures the hazard map with as many visible points as a province has: the moving map, and the list of the same
+   points. */
 import type { Frame } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
@@ -6,13 +7,13 @@ import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
 import type { Measure } from './bench'
 
-type Ground = Window & { map: OlMap }
+type MapWindow = Window & { map: OlMap }
 const POINTS = 10_000
 
-/** Frames a second while something moves for two seconds. */
+/** Frames per second while the map or the list moves for two seconds. */
 const framesOf = (frame: Frame, kind: 'pan' | 'scroll') =>
   frame.evaluate(async (moving) => {
-    const { map } = window as unknown as Ground
+    const { map } = window as unknown as MapWindow
     const view = map.getView()
     const list = document.querySelector('.map-list')!
     const [x, y] = view.getCenter() as [number, number]
@@ -64,10 +65,10 @@ const measure: Measure = async ({ server, open, report }) => {
   await page.goto(`${server.origin}/#/pages/application/hazardMap/hazardMap`)
   const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
   await frame.getByText('隐患点').first().waitFor()
-  await frame.evaluate(() => (window as unknown as Ground).map.getView().setZoom(8))
+  await frame.evaluate(() => (window as unknown as MapWindow).map.getView().setZoom(8))
   await frame.waitForFunction(
     (count) =>
-      (window as unknown as Ground).map
+      (window as unknown as MapWindow).map
         .getLayers()
         .getArray()
         .some((layer) => (layer as VectorLayer).getSource()?.getFeatures?.().length === count),

@@ -1,16 +1,16 @@
-/* The map pages: how soon a map stands, and how smoothly it moves under a finger with much on it. */
+/* Measures how soon a map is drawn, and how smoothly it moves with many polygons or bubbles. */
 import type { Frame, Page } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'
 import type { VectorEditor } from '../../src/map/editor/editor'
 import type { Bench, Measure } from './bench'
 
-type Ground = Window & { map: ReturnType<VectorEditor['getMap']>; mapCtlExt: VectorEditor }
+type MapWindow = Window & { map: ReturnType<VectorEditor['getMap']>; mapCtlExt: VectorEditor }
 
 const POINTS = 5000
 const POLYGONS = 500
 
-/** From the tap on the ranges of a point until their map is drawn: the first time, and again. */
+/** Time from the tap on the ranges of a point until their map is drawn, for the first and for the second opening. */
 async function openRanges({ server, open }: Bench): Promise<[first: number, again: number]> {
   const { page, context } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, '')
@@ -22,14 +22,14 @@ async function openRanges({ server, open }: Bench): Promise<[first: number, agai
   await page.getByText('都江堰市10万调查项目').click()
   const ranges = page.locator('.page:not([inert])').getByRole('listitem').first().getByRole('button', { name: '范围' })
   await ranges.waitFor()
-  // Somebody looks at the list, and the code of the maps is fetched.
+  // Like a user who looks at the list first. Meanwhile the app preloads the code of the maps.
   await page.waitForTimeout(6000)
   const tap = () =>
     ranges.evaluate(async (button: HTMLElement) => {
       const start = performance.now()
       button.click()
       const drawn = () => {
-        const { map } = (document.querySelector('iframe')?.contentWindow ?? {}) as Partial<Ground>
+        const { map } = (document.querySelector('iframe')?.contentWindow ?? {}) as Partial<MapWindow>
         return map?.isRendered()
       }
       while (!drawn()) await new Promise((next) => setTimeout(next, 5))
@@ -58,15 +58,15 @@ async function openMap(page: Page, origin: string, userInfo: object): Promise<Fr
     { preload },
   )
   const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
-  await frame.waitForFunction(() => (window as unknown as Partial<Ground>).map?.isRendered())
+  await frame.waitForFunction(() => (window as unknown as Partial<MapWindow>).map?.isRendered())
   return frame
 }
 
-/** Frames a second while the view moves as a finger would move it. */
-function moving(frame: Frame, by: 'pan' | 'zoom', zoom: number): Promise<number> {
+/** Frames per second while the view moves as a finger would move it. */
+function framesWhileMoving(frame: Frame, by: 'pan' | 'zoom', zoom: number): Promise<number> {
   return frame.evaluate(
     async ([kind, level]) => {
-      const { map } = window as unknown as Ground
+      const { map } = window as unknown as MapWindow
       const view = map.getView()
       view.setCenter([103.6, 31])
       view.setZoom(level)
@@ -94,13 +94,13 @@ const measure: Measure = async (bench) => {
   const times: [number, number][] = []
   for (let i = 0; i < 5; i++) times.push(await openRanges(bench))
   report('tap until the first map is drawn', Math.min(...times.map(([first]) => first)), 'ms', 300)
-  report('the same again', Math.min(...times.map(([, again]) => again)), 'ms', 300)
+  report('tap until the map is drawn again', Math.min(...times.map(([, again]) => again)), 'ms', 300)
 
   const { userInfo } = (await openSession(server.origin, 'diaocha', demoPassword, '')) as { userInfo: object }
   const { page } = await open()
   const frame = await openMap(page, server.origin, userInfo)
   await frame.evaluate((count) => {
-    const { mapCtlExt } = window as unknown as Ground
+    const { mapCtlExt } = window as unknown as MapWindow
     const ring = (x: number, y: number) =>
       Array.from({ length: 13 }, (_, i) => {
         const angle = ((i % 12) / 12) * 2 * Math.PI
@@ -118,11 +118,11 @@ const measure: Measure = async (bench) => {
       true,
     )
   }, POLYGONS)
-  report(`${POLYGONS} drawn polygons, panned`, await moving(frame, 'pan', 7), 'fps', 30)
-  report(`${POLYGONS} drawn polygons, zoomed`, await moving(frame, 'zoom', 7), 'fps', 30)
+  report(`${POLYGONS} drawn polygons, panned`, await framesWhileMoving(frame, 'pan', 7), 'fps', 30)
+  report(`${POLYGONS} drawn polygons, zoomed`, await framesWhileMoving(frame, 'zoom', 7), 'fps', 30)
 
   await frame.evaluate((count) => {
-    const { mapCtlExt } = window as unknown as Ground
+    const { mapCtlExt } = window as unknown as MapWindow
     mapCtlExt.addDrawDataFeatrues([], true)
     const points = Array.from({ length: count }, (_, i) => [
       97 + ((i * 7919) % 1150) / 100,
@@ -138,10 +138,10 @@ const measure: Measure = async (bench) => {
       }
       return [...cells.values()]
     }
-    // County level, the one with the most bubbles.
+    // The county level has the most bubbles.
     mapCtlExt.addMarkerCluster(bubbles(0.6))
   }, POINTS)
-  report(`${POINTS} points as bubbles of counties, panned`, await moving(frame, 'pan', 5), 'fps', 30)
-  report(`${POINTS} points as bubbles of counties, zoomed`, await moving(frame, 'zoom', 5.5), 'fps', 30)
+  report(`${POINTS} points as bubbles of counties, panned`, await framesWhileMoving(frame, 'pan', 5), 'fps', 30)
+  report(`${POINTS} points as bubbles of counties, zoomed`, await framesWhileMoving(frame, 'zoom', 5.5), 'fps', 30)
 }
 export default measure

@@ -1,7 +1,7 @@
 import { backUntil, median, tapUntil, type Measure } from './bench'
 
-const below = 'input[placeholder="请输入用户名或手机号"]'
-const above = 'input[placeholder="请输入手机号"]'
+const lowerPage = 'input[placeholder="请输入用户名或手机号"]'
+const upperPage = 'input[placeholder="请输入手机号"]'
 
 const pages: Measure = async ({ server, open, report }) => {
   const { page } = await open()
@@ -10,15 +10,15 @@ const pages: Measure = async ({ server, open, report }) => {
   await link.waitFor()
 
   const push = async () => {
-    const time = await tapUntil(link, above)
-    // A second tap within half a second opens nothing.
+    const time = await tapUntil(link, upperPage)
+    // The app ignores a second tap within half a second.
     await page.waitForTimeout(600)
     return time
   }
   report('page pushed for the first time', await push(), 'ms')
   const pops: number[] = []
   const again = await median(5, async () => {
-    pops.push(await backUntil(page, below))
+    pops.push(await backUntil(page, lowerPage))
     await page.waitForTimeout(300)
     return push()
   })

@@ -1,4 +1,4 @@
-/* Thirty photos of a phone's camera on one page: a cheap phone closes an app that takes too much memory. */
+/* Measures the memory for thirty camera photos on one page: a cheap phone closes an app that takes too much memory. */
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -10,18 +10,18 @@ import type { Measure } from './bench'
 const PHOTOS = 30
 const AT_ONCE = 6
 
-/** What all processes of the browser hold, pages that they share counted once. Linux tells it. */
+/** Memory of all processes of the browser, with shared pages counted once. Works only on Linux. */
 async function megabytes(page: Page): Promise<number> {
   const cdp = await page.context().browser()!.newBrowserCDPSession()
   const { processInfo } = await cdp.send('SystemInfo.getProcessInfo')
   await cdp.detach()
-  const held = ({ id }: { id: number }) =>
+  const memoryOf = ({ id }: { id: number }) =>
     Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${id}/smaps_rollup`, 'utf8'))?.[1])
-  return processInfo.reduce((sum, one) => sum + held(one), 0) / 1024
+  return processInfo.reduce((sum, one) => sum + memoryOf(one), 0) / 1024
 }
 
 const photos: Measure = async ({ server, open, report }) => {
-  const { page: camera, context: taken } = await open()
+  const { page: camera, context: cameraContext } = await open()
   const photo = await camera.evaluate(() => {
     const canvas = Object.assign(document.createElement('canvas'), { width: 4000, height: 3000 })
     const pen = canvas.getContext('2d')!
@@ -31,13 +31,13 @@ const photos: Measure = async ({ server, open, report }) => {
     }
     return canvas.toDataURL('image/jpeg').split(',')[1]!
   })
-  await taken.close()
+  await cameraContext.close()
   const data = Buffer.from(photo, 'base64')
 
-  // A phone of its own for each: what the first leaves behind would be counted for the second.
-  const phone = async () => {
+  // Each measurement has its own browser profile: memory that the first one leaves occupied would count for the second.
+  const openPhone = async () => {
     const { page, context } = await open()
-    // All of them are in sight.
+    // The window is high enough for all photos.
     await page.setViewportSize({ width: 360, height: 1600 })
     const session = await openSession(server.origin, 'diaocha', demoPassword, '')
     await page.addInitScript((session) => {
@@ -50,13 +50,13 @@ const photos: Measure = async ({ server, open, report }) => {
     await show('offline?id=empty')
     await page.getByRole('heading', { name: '照片' }).waitFor()
     await page.waitForTimeout(3000)
-    const before = await megabytes(page)
+    const emptyPage = await megabytes(page)
 
     const measure = async (what: string, work: () => Promise<unknown>) => {
-      let [most, over] = [0, false]
+      let [peak, isOver] = [0, false]
       const watched = (async () => {
-        while (!over) {
-          most = Math.max(most, await megabytes(page))
+        while (!isOver) {
+          peak = Math.max(peak, await megabytes(page))
           await page.waitForTimeout(100)
         }
       })()
@@ -68,30 +68,30 @@ const photos: Measure = async ({ server, open, report }) => {
         PHOTOS,
       )
       await page.waitForTimeout(1000)
-      over = true
+      isOver = true
       await watched
-      report(`${PHOTOS} photos ${what}: at most beyond the empty page`, most - before, 'MB', 100)
-      report('  and when they are drawn', (await megabytes(page)) - before, 'MB', 100)
+      report(`${PHOTOS} photos ${what}: peak above the empty page`, peak - emptyPage, 'MB', 100)
+      report('  after they are drawn', (await megabytes(page)) - emptyPage, 'MB', 100)
     }
     return { page, context, show, measure }
   }
 
-  // Files as a camera leaves them: what the test hands over by itself would be counted as the app's.
+  // Files on the disk, as a camera makes them: data that the test passes to the page would count as memory of the app.
   const folder = mkdtempSync(join(tmpdir(), 'photos-'))
-  const taking = Array.from({ length: AT_ONCE }, (_, n) => join(folder, `${n}.jpg`))
-  for (const path of taking) writeFileSync(path, data)
-  const { page, context, show, measure } = await phone()
+  const photoPaths = Array.from({ length: AT_ONCE }, (_, n) => join(folder, `${n}.jpg`))
+  for (const path of photoPaths) writeFileSync(path, data)
+  const { page, context, show, measure } = await openPhone()
   await measure('just taken', async () => {
     await show('offline?id=full')
     const group = page.locator('.page section', { has: page.getByRole('heading', { name: '照片' }) })
-    for (let there = AT_ONCE; there <= PHOTOS; there += AT_ONCE) {
+    for (let expected = AT_ONCE; expected <= PHOTOS; expected += AT_ONCE) {
       await group.getByRole('button', { name: '添加文件' }).click()
       const chooser = page.waitForEvent('filechooser')
       await page.getByText('从相册选择').click()
-      await (await chooser).setFiles(taking)
+      await (await chooser).setFiles(photoPaths)
       await page
         .locator('.tile img[draggable]')
-        .nth(there - 1)
+        .nth(expected - 1)
         .waitFor()
     }
   })
@@ -104,7 +104,7 @@ const photos: Measure = async ({ server, open, report }) => {
     server.store.rows('mediaFile').push({ guid, name: path, node: '', path, type: 'image/jpeg', data, at: 0 })
     server.store.rows('mediaBinding').push({ guid: `link-${n}`, file: guid, owner: 'full', node: '' })
   }
-  const other = await phone()
+  const other = await openPhone()
   await other.measure('of the server', () => other.show('stored?guid=full'))
   await other.measure('of the server again', () => other.show('stored?guid=full'))
 }

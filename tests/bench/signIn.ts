@@ -1,4 +1,5 @@
-/* The way in, on the machine's own line and on a slow one. Files of the app are counted, not calls to the server. */
+/* Measures the sign-in on a normal and on a slow connection. Only files of the app are counted, not calls to the
+   server. */
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
@@ -7,11 +8,11 @@ import { demoPassword } from '../../backend/seed/accounts'
 import { best, tapUntil, type Measure } from './bench'
 
 const account = 'input[placeholder="请输入用户名或手机号"]'
-/** 1.6 Mbit/s, each question 150 ms under way. */
+/** 1.6 Mbit/s with a latency of 150 ms. */
 const slow = { offline: false, latency: 150, downloadThroughput: 200_000, uploadThroughput: 200_000 }
 
-/** What was asked for between two moments, with its weight on the line. */
-const fetched = (page: Page, from: number, until: number) =>
+/** Number and transferred size of the files that the page requested between two moments. */
+const filesBetween = (page: Page, from: number, until: number) =>
   page.evaluate(
     ([from, until]) => {
       const all = [...performance.getEntriesByType('navigation'), ...performance.getEntriesByType('resource')]
@@ -25,7 +26,7 @@ const fetched = (page: Page, from: number, until: number) =>
   )
 
 const signIn: Measure = async ({ open, report }) => {
-  // The build that people get: test pages share their code with the app.
+  // Use the production build: in the build for tests, the test pages share code with the app.
   const root = join(import.meta.dirname, '../..')
   execFileSync(process.execPath, [join(root, 'tools/build.js')], { stdio: ['ignore', 'ignore', 'inherit'] })
   const server = await createServer({ dist: join(root, 'dist') })
@@ -41,28 +42,29 @@ const signIn: Measure = async ({ open, report }) => {
           const look = () => {
             const input = document.querySelector<HTMLInputElement>(account)
             if (!input?.checkVisibility() || input.disabled) return requestAnimationFrame(look)
-            const there = performance.now()
-            requestAnimationFrame(() => Object.assign(window, { input: { there, drawn: performance.now() } }))
+            const readyAt = performance.now()
+            requestAnimationFrame(() => Object.assign(window, { input: { readyAt, drawn: performance.now() } }))
           }
           look()
         }, account)
         await page.goto(server.origin, { waitUntil: 'commit' })
-        // Whoever asks the page puts a script of its own into it, which takes 80 ms of the slowed processor.
+        // A query from the test adds a script to the page, which takes 80 ms of the slowed processor: wait before the
+        // first one.
         await page.waitForTimeout(3000)
-        const input = await page.waitForFunction(() => (window as { input?: { there: number; drawn: number } }).input)
-        const { there, drawn } = (await input.jsonValue())!
-        first = await fetched(page, 0, there)
+        const input = await page.waitForFunction(() => (window as { input?: { readyAt: number; drawn: number } }).input)
+        const { readyAt, drawn } = (await input.jsonValue())!
+        first = await filesBetween(page, 0, readyAt)
 
         await page.locator(account).fill('xueyuan')
         await page.getByPlaceholder('请输入密码').fill(demoPassword)
         await page.getByPlaceholder('请输入验证码').fill('1234')
         await page.locator('img[src^="data:image/svg"]').waitFor()
-        // Nobody types this faster.
+        // No user types faster than this.
         await page.waitForTimeout(4000)
         const from = await page.evaluate(() => performance.now())
         const took = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
         tapped = Math.min(tapped, took)
-        tabs = await fetched(page, from, from + took)
+        tabs = await filesBetween(page, from, from + took)
         await context.close()
         return drawn
       })

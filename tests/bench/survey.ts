@@ -7,7 +7,7 @@ import { median, type Measure } from './bench'
 
 declare const t: { pages: GroundPages }
 
-/** The landslide form, and the longest of all; each with a text field to type into. */
+/** The landslide form and the longest form: name, folder, table, and a text field to type into. */
 const forms = [
   ['landslide', 'landSlipForm', 'LANDSLIP', 'LITHOLOGY'],
   ['collapse', 'collapseFrom', 'COLLAPSE', 'KARSTCOLITH'],
@@ -28,7 +28,7 @@ const survey: Measure = async ({ server, open, report }) => {
     const run = () =>
       page.evaluate(
         async ([route, query, field]) => {
-          /** The frame that holds the change has been drawn when a task after it runs. */
+          /** Resolves when the next frame has been drawn: a task after that frame runs only then. */
           const drawn = () =>
             new Promise<void>((done) =>
               requestAnimationFrame(() => {
@@ -51,7 +51,7 @@ const survey: Measure = async ({ server, open, report }) => {
           }
           const unfolded = performance.now()
 
-          // What a key press costs, without the wait for the next frame.
+          // Duration of one key press, without the wait for the next frame.
           const input = document.querySelector<HTMLInputElement>(`[data-field=${field}] input`)!
           const keys: number[] = []
           for (let n = 0; n < 15; n++) {
@@ -75,15 +75,15 @@ const survey: Measure = async ({ server, open, report }) => {
     const first = await run()
     const runs: Awaited<ReturnType<typeof run>>[] = []
     for (let n = 0; n < 5; n++) runs.push(await run())
-    const middle = (of: keyof typeof first) => {
+    const medianOf = (of: keyof typeof first) => {
       const left = runs.map((r) => r[of])
       return median(left.length, async () => left.pop()!)
     }
     report(`${name} form, ${first.rows} rows: first opening`, first.open, 'ms')
-    report(`${name} form opened again`, await middle('open'), 'ms')
-    report('its largest section unfolded', await middle('slowest'), 'ms')
-    report('opened and every section unfolded', await middle('all'), 'ms', 400)
-    report('one key typed in it', await middle('key'), 'ms', 16)
+    report(`${name} form opened again`, await medianOf('open'), 'ms')
+    report('its largest section unfolded', await medianOf('slowest'), 'ms')
+    report('opened and every section unfolded', await medianOf('all'), 'ms', 400)
+    report('one key typed in it', await medianOf('key'), 'ms', 16)
   }
 }
 

@@ -7,7 +7,7 @@ import { median, type Measure } from './bench'
 
 declare const t: { pages: GroundPages }
 
-/** The longest records to look at: about 170 rows on one page. */
+/** Measures how fast the longest records open: about 170 rows on one page. */
 const views: Measure = async ({ server, open, report }) => {
   const { page } = await open()
   const session = await openSession(server.origin, 'diaocha', demoPassword, shared.XYD)

@@ -1,4 +1,4 @@
-/* Hands the device's storage to the browser tests, set up as in the app. */
+/* Exposes the phone's storage to the browser tests, set up as in the app. */
 import { createApp } from 'vue'
 import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
@@ -10,7 +10,7 @@ import { startPages } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import '@/theme.css'
 
-// The app's files lie where the app itself would stand.
+// Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 Object.assign(window, { database, files, secret, localCommon })
 startPages({ table: [['t/data', '数据']], load: async () => NotOffered })

@@ -1,4 +1,4 @@
-/* Hands the phone's services to the browser tests. */
+/* Exposes the device services to the browser tests. */
 import { namePlace } from '@/common/script/places'
 import { apiRequest } from '@/common/script/request'
 import { device, useAddressService } from '@/platform/device'

@@ -1,4 +1,4 @@
-/* Hands the messaging session to the browser tests. */
+/* Exposes the messaging session to the browser tests. */
 import Im, { end, imClient } from '@/common/script/Im'
 import { apiRequest } from '@/common/script/request'
 import { bus } from '@/platform/bus'

@@ -1,6 +1,6 @@
 /*
- * Grounds for maps. `m.open` shows a web page in a web-view as a page of the app would; the others build pieces that no
- * page of the app offers: the vector editor with options of its own, the map kit, the list sheet.
+ * Test page for maps. `m.open` shows a web page in a web-view, like a page of the app does. The other functions build
+ * parts that no page of the app shows alone: the vector editor with its own options, the map kit, the list sheet.
  */
 import { createApp, defineComponent, h, withDirectives } from 'vue'
 import App from '@/App.vue'
@@ -38,25 +38,25 @@ async function open(name: string, id: string, extras: object) {
   view.loaded(() => view.show())
 }
 
-/** An empty ground below the title bar. */
-function ground() {
-  const place = document.createElement('div')
-  place.id = 'ground'
-  place.style.cssText = 'position:fixed;inset:48px 0 0'
-  document.body.append(place)
-  return place
+/** Adds an empty area below the title bar. */
+function addArea() {
+  const area = document.createElement('div')
+  area.id = 'ground'
+  area.style.cssText = 'position:fixed;inset:48px 0 0'
+  document.body.append(area)
+  return area
 }
 async function editor(settings: Partial<EditorOptions>): Promise<void> {
   await loadCatalogue()
   const { map, note } = getCatalogue().maplist[0]!
   const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as Pair, zoom: 10 }
-  const mapCtlExt = mapVectorEditorCtl(ground(), { ...options, ...settings })
+  const mapCtlExt = mapVectorEditorCtl(addArea(), { ...options, ...settings })
   Object.assign(window, { mapCtlExt, map: mapCtlExt?.getMap() })
 }
 
 async function kit() {
   await loadCatalogue()
-  const map = loadMap(ground())
+  const map = loadMap(addArea())
   map.getView().setCenter([103.6, 31])
   map.getView().setZoom(10)
   Object.assign(window, { map, tool: mapTool(map), addMark })
@@ -64,15 +64,15 @@ async function kit() {
 
 function sheet() {
   const log: string[] = []
-  const heard = (name: string) => ({ name, fn: () => log.push(name) })
+  const logGesture = (name: string) => ({ name, fn: () => log.push(name) })
   const content = () =>
     withDirectives(h('h3', '列表'), [
-      [vTap, heard('tap')],
-      [vLongtap, heard('longtap')],
-      [vSwipeup, heard('swipeup')],
-      [vSwipeleft, heard('swipeleft')],
+      [vTap, logGesture('tap')],
+      [vLongtap, logGesture('longtap')],
+      [vSwipeup, logGesture('swipeup')],
+      [vSwipeleft, logGesture('swipeleft')],
     ])
-  createApp(() => h(BottomSheet, null, { header: content, default: () => h('p', '内容') })).mount(ground())
+  createApp(() => h(BottomSheet, null, { header: content, default: () => h('p', '内容') })).mount(addArea())
   Object.assign(window, { log })
 }
 

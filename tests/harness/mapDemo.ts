@@ -1,10 +1,10 @@
-/* The demo of the map kit, with the pieces that its page has to bring. */
+/* The demo of the map kit, with the elements that its page has to provide. */
 import { startDemo } from '@/webkit/demo/page'
 import { referencePage, sampleShell } from '@/webkit/demo/samples'
 
-// Its pictures lie beside the place of such a page.
-const place = new URL('../../hybrid/html/js/ol/', location.href).href
-document.head.append(Object.assign(document.createElement('base'), { href: place }))
+// The demo addresses its images relative to the folder of its usual page.
+const demoFolder = new URL('../../hybrid/html/js/ol/', location.href).href
+document.head.append(Object.assign(document.createElement('base'), { href: demoFolder }))
 await startDemo()
 const { changaeLoadType } = window as unknown as { changaeLoadType(link: EventTarget | null): void }
 for (const way of ['intranet', 'offline', 'online'])

@@ -1,4 +1,4 @@
-/* Pages that hold attachments as the app's forms do, before those exist. */
+/* Pages that contain attachments like the forms of the app do. */
 import { createApp, defineComponent, h, ref, type Component } from 'vue'
 import App from '@/App.vue'
 import MediaDetail from '@/components/m-video/mediaDetail.vue'
@@ -23,7 +23,8 @@ const card = (...inside: unknown[]) => h('div', { class: 'card' }, inside as nev
 
 const views: Record<string, Component> = {
   'm/list': defineComponent(() => () => card(button('新增', () => pages.push(routeOf('m/form'))))),
-  // ?keys=a,b  keys that the save answers with; id, type as the component takes them; closed: the panel was never opened
+  // Query: `keys`: keys that the save returns ("a,b"); `id`, `type`: props of the component; `closed`: the panel was
+  // never opened.
   'm/form': defineComponent(() => {
     const { id = '', type = '', keys = 'rec-1', closed } = usePage().query
     const commonMedia = ref<InstanceType<typeof MediaDetail>>()
@@ -77,7 +78,7 @@ const views: Record<string, Component> = {
   }),
 }
 
-// Settings and shipped data lie where the app itself would stand.
+// Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), staying: () => {} })

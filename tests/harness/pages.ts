@@ -1,4 +1,4 @@
-/* A small app of its own on the page stack. Every page writes down what it is told. */
+/* A small app of its own on the page stack. Every page logs the events that it receives in `t.log`. */
 import { createApp, defineComponent, h, onMounted, ref } from 'vue'
 import App from '@/App.vue'
 import NotOffered from '@/NotOffered.vue'

@@ -1,4 +1,4 @@
-/* The app's own pages above one that can hold a survey form within itself. Tests open pages through `window.t`. */
+/* The app's own pages, and a host page that can contain a survey form. Tests open pages through `window.t`. */
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
 import { startLocalTables } from '@/localTables'
@@ -10,7 +10,7 @@ import '@/theme.css'
 import { fillForm, readForm } from './survey/filling'
 import host from './survey/host.vue'
 
-// The app's files lie where the app itself would stand.
+// Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 const files = import.meta.glob<{ default: Component }>([
   '/src/pages/application/**/*.vue',

@@ -1,4 +1,4 @@
-/* Views that have no page of their own, within a page that can show any of them. */
+/* Shows views that have no page of their own, inside a host page. */
 import { createApp } from 'vue'
 import App from '@/App.vue'
 import { apiRequest } from '@/common/script/request'
@@ -8,7 +8,7 @@ import { startPages } from '@/platform/pages'
 import '@/theme.css'
 import host from './views/host.vue'
 
-// The app's files lie where the app itself would stand.
+// Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
 startPages({ table: [['host', '审批详情'], ...table], load: async () => host })

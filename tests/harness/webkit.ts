@@ -1,6 +1,6 @@
 /*
- * The components of the local web pages, in a web page of the app. Opened by itself this file is the app around it: tests
- * open a section through `window.show(name, extras)`. A section tells what it heard in `window.heard`.
+ * The components of the local web pages. Opened by a test, this file is the app, and `window.show(name, extras)` opens
+ * a section in a frame. In that frame this file is the web page, and `window.heard` lists the events of its components.
  */
 if (window === window.top) void import('./webkit/app')
 else void import('./webkit/page')

@@ -1,4 +1,5 @@
-/* Fills in a survey form row by row as its table tells, with something else in each, and reads what it shows. */
+/* Fills in a survey form row by row according to its table, with another value in each row, and reads what the form
+   shows. */
 import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
 import { fieldsOf, optionsOf, rowsOf, type FormRow } from '@/record/form/table'
@@ -8,23 +9,23 @@ import { surveyTableOf } from '@/hazard/survey/ofKind'
 const tableOf = (kind: string) => surveyTableOf(kindOf(kind)!)
 
 const form = () => [...document.querySelectorAll<HTMLElement>('.record-form')].at(-1)!
-/** What a tap changes is there after it, drawn or not. */
-const turn = () => new Promise((done) => setTimeout(done))
+/** Waits until a tap has taken effect, even if the change is not drawn yet. */
+const nextTask = () => new Promise((done) => setTimeout(done))
 
-function write(input: HTMLInputElement, text: string): string {
+function typeText(input: HTMLInputElement, text: string): string {
   input.value = text
   input.dispatchEvent(new Event('input', { bubbles: true }))
   return input.value
 }
-const used = new WeakSet<Element>()
-/** The sheet that a tap on the row opens; those of other rows may still be sliding away. */
+const usedSheets = new WeakSet<Element>()
+/** Taps a row and returns the sheet that opens. Sheets of other rows may still be closing. */
 async function sheetOf(row: HTMLElement): Promise<HTMLElement> {
   row.click()
   for (let turns = 0; turns < 50; turns++) {
-    await turn()
-    const sheet = [...document.querySelectorAll<HTMLElement>('.over')].find((one) => !used.has(one))
+    await nextTask()
+    const sheet = [...document.querySelectorAll<HTMLElement>('.over')].find((one) => !usedSheets.has(one))
     if (!sheet?.querySelector('.over-head')) continue
-    used.add(sheet)
+    usedSheets.add(sheet)
     return sheet
   }
   throw new Error(`Nothing opens at ${row.dataset.field}`)
@@ -32,7 +33,7 @@ async function sheetOf(row: HTMLElement): Promise<HTMLElement> {
 const confirm = (sheet: HTMLElement) => sheet.querySelector<HTMLElement>('.over-head button:last-child')!.click()
 
 let count = 0
-/** What the fields of a row hold when it is filled in; nothing for a row that is only shown. */
+/** Fills in a row and returns the values of its fields; an empty object for a row that is only shown. */
 async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
   const n = ++count
   const fields = fieldsOf(row)
@@ -61,11 +62,11 @@ async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
     await nextTick()
     return { [field]: at.querySelector('button.value')!.textContent!.trim() }
   }
-  // What is no position would be told before it is sent.
-  if (row.kind === 'date') return { [field]: write(inputs[0], `2024-03-${10 + (n % 20)}`) }
-  if (row.kind === 'own' && row.doubt) return { [field]: write(inputs[0], `${n % 90}.5`) }
+  // The form warns about a value that can't be a position, so enter one that can.
+  if (row.kind === 'date') return { [field]: typeText(inputs[0], `2024-03-${10 + (n % 20)}`) }
+  if (row.kind === 'own' && row.doubt) return { [field]: typeText(inputs[0], `${n % 90}.5`) }
   const text = { numeric: `${n}`, decimal: `${n}.5`, tel: `${n}`, text: '', '': '' }[inputs[0].inputMode] || `填${n}`
-  return Object.fromEntries(fields.map((name, i) => [name, write(inputs[i], text + i)]))
+  return Object.fromEntries(fields.map((name, i) => [name, typeText(inputs[i], text + i)]))
 }
 
 async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
@@ -89,7 +90,7 @@ async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
       }
     } else {
       const at = box.querySelector<HTMLElement>(`[data-field="${fieldsOf(row).join(' ')}"]`)
-      // Shown only beside another choice.
+      // The row is shown only after a certain choice in another row.
       if (!at && row.when) continue
       if (!at) throw new Error(`${fieldsOf(row)} is not on the screen`)
       Object.assign(filled, await fillRow(row, at))
@@ -99,9 +100,9 @@ async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
   return filled
 }
 
-/** Everything but the code, the town and the reason. */
+/** Fills in every row except the code, the town and the reason, and returns the values. */
 export async function fillForm(kind: string): Promise<Row> {
-  document.querySelectorAll('.over').forEach((sheet) => used.add(sheet))
+  document.querySelectorAll('.over').forEach((sheet) => usedSheets.add(sheet))
   const filled: Row = {}
   for (const section of (await tableOf(kind)).sections)
     Object.assign(filled, await fillRows(rowsOf(section), await open(section.title)))
@@ -112,11 +113,11 @@ async function open(title: string): Promise<HTMLElement> {
     (one) => one.textContent!.trim() === title,
   )!
   if (head.ariaExpanded !== 'true') head.click()
-  await turn()
+  await nextTask()
   return head.nextElementSibling as HTMLElement
 }
 
-/** What each row of the form shows now. */
+/** Returns what each row of the form shows now. */
 export async function readForm(kind: string): Promise<Row> {
   const shown: Row = {}
   for (const { title } of (await tableOf(kind)).sections) {

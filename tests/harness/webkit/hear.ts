@@ -1,4 +1,4 @@
-/** Notes what a component told, as it was at that moment. */
+/** Returns a handler that adds its arguments to `window.heard`, as they are at that moment. */
 export const hear =
   (name: string) =>
   (...told: unknown[]) =>
