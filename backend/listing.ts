@@ -70,12 +70,12 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
     }
   }
   const columns = aliases[name] ?? [name]
-  const wanted = value.split(',')
+  const allowed = value.split(',')
   // Old reports hold the level as a letter, newer ones as a digit.
-  if (name === 'ALARMLEVEL') wanted.push(...wanted.map((level) => 'DCBA'[Number(level) - 1]))
+  if (name === 'ALARMLEVEL') allowed.push(...allowed.map((level) => 'DCBA'[Number(level) - 1]))
   return (row) => {
     const held = columns.map((c) => get(row, c)).filter((v) => v !== undefined)
-    return !held.length || held.some((v) => wanted.includes(String(v)))
+    return !held.length || held.some((v) => allowed.includes(String(v)))
   }
 }
 

@@ -6,7 +6,7 @@ import { createServer, type Options } from './server'
 import { smsCode } from './families/signIn'
 
 const root = fileURLToPath(new URL('..', import.meta.url))
-const wanted = Number(process.env.PORT || 8080)
+const firstPort = Number(process.env.PORT || 8080)
 // The name is not HOST, because some shells set that themselves.
 const host = process.env.QELVORA_HOST || undefined
 
@@ -28,13 +28,13 @@ const PORT_ERRORS: Record<string, string> = {
 
 async function open(options: Options) {
   // If another program uses the port, try the next ones, unless PORT asks for this one.
-  for (let port = wanted; ; port++)
+  for (let port = firstPort; ; port++)
     try {
       return await createServer({ ...options, port, host })
     } catch (error) {
       const { code = '' } = error as NodeJS.ErrnoException
       if (!(code in PORT_ERRORS)) throw error
-      if (!process.env.PORT && port < wanted + 20) continue
+      if (!process.env.PORT && port < firstPort + 20) continue
       console.error(`Port ${port} ${PORT_ERRORS[code]}. PORT=... chooses another one.`)
       process.exit(1)
     }

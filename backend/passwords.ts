@@ -22,7 +22,7 @@ export function keep(digest: string): string {
   return `${salt}$${hash(digest, salt)}`
 }
 
-export function matches(digest: string, kept: string): boolean {
-  const [salt = '', wanted = ''] = kept.split('$')
-  return /^[0-9a-f]{32}$/.test(digest) && timingSafeEqual(Buffer.from(hash(digest, salt)), Buffer.from(wanted))
+export function matches(digest: string, stored: string): boolean {
+  const [salt = '', expected = ''] = stored.split('$')
+  return /^[0-9a-f]{32}$/.test(digest) && timingSafeEqual(Buffer.from(hash(digest, salt)), Buffer.from(expected))
 }

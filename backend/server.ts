@@ -183,7 +183,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
     },
     hold(part, failure) {
       let end = () => {}
-      const delay = new Promise<void>((over) => (end = over))
+      const delay = new Promise<void>((resolve) => (end = resolve))
       server.fail(part, { times: 1, ...failure, delay })
       return end
     },

@@ -35,8 +35,8 @@ export class Store {
 
   drop(table: string, key: string, value: unknown): number {
     const rows = this.rows(table)
-    const kept = rows.filter((r) => String(r[key] ?? '') !== String(value ?? ''))
-    this.tables.set(table, kept)
-    return rows.length - kept.length
+    const remaining = rows.filter((r) => String(r[key] ?? '') !== String(value ?? ''))
+    this.tables.set(table, remaining)
+    return rows.length - remaining.length
   }
 }

@@ -48,10 +48,10 @@ const courses: Family = (server) => {
   }
   const courseList = (fits: (course: Rec, booking?: Rec) => boolean) => (c: Call) => {
     const account = requireUser(c)
-    const [mine, bookings] = [trainings(c, account), bookingsOf(account)]
+    const [trainingIds, bookings] = [trainings(c, account), bookingsOf(account)]
     const found = rows('course')
       .map((course) => ({ course, booking: bookings.find((b) => b.courseId === course.id) }))
-      .filter(({ course, booking }) => mine.includes(course.trainTypeId) && fits(course, booking))
+      .filter(({ course, booking }) => trainingIds.includes(course.trainTypeId) && fits(course, booking))
       .sort((a, b) => a.course.startTime.localeCompare(b.course.startTime))
     return paged(
       c,
@@ -144,8 +144,8 @@ const courses: Family = (server) => {
     rows('theoryClass').find((t) => t.id === id && signupsOf(account).some((s) => s.trainTypeId === t.trainTypeId))
   server.on('GET', theoryList, (c) => {
     const account = requireUser(c)
-    const mine = trainings(c, account)
-    const found = rows('theoryClass').filter((t) => mine.includes(t.trainTypeId))
+    const trainingIds = trainings(c, account)
+    const found = rows('theoryClass').filter((t) => trainingIds.includes(t.trainTypeId))
     return paged(
       c,
       found.map((t) => theoryOf(account, t)),

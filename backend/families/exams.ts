@@ -33,7 +33,7 @@ ${[
 const exams: Family = (server) => {
   const { store } = server
   const { rows, names } = trainingData(store)
-  const mine = (table: string, account: Account) => rows(table).filter((r) => r.userId === account.userId)
+  const rowsOfUser = (table: string, account: Account) => rows(table).filter((r) => r.userId === account.userId)
 
   // ---- signing up
   const offerOf = (o: Rec, account: Account): ExamineSignup => ({
@@ -47,9 +47,10 @@ const exams: Family = (server) => {
     theoryHours: o.theoryHours,
     operHours: o.operHours,
     examCharge: o.examCharge,
-    auditstatus: mine('examine', account).find((e) => e.offerId === o.id)?.auditstatus ?? null,
+    auditstatus: rowsOfUser('examine', account).find((e) => e.offerId === o.id)?.auditstatus ?? null,
     trainOrganId: o.trainOrganId,
-    trainSignupId: mine('trainSignup', account).findLast((s) => s.trainTypeId === o.trainTypeId)?.trainSignupId ?? '',
+    trainSignupId:
+      rowsOfUser('trainSignup', account).findLast((s) => s.trainTypeId === o.trainTypeId)?.trainSignupId ?? '',
     examCondition: o.examCondition,
     requirement: o.requirement,
   })
@@ -76,7 +77,7 @@ const exams: Family = (server) => {
     const offer = store.find('examOffer', 'id', c.body.id ?? '')
     if (!offer) return apiRefusal('考试不存在')
     if (offer.closed) return apiRefusal('该考试报名已截止')
-    if (mine('examine', account).some((e) => e.offerId === offer.id)) return apiRefusal('您已报名该考试')
+    if (rowsOfUser('examine', account).some((e) => e.offerId === offer.id)) return apiRefusal('您已报名该考试')
     const start = 30
     const practical = offer.examSubject !== 0
     rows('examine').unshift({
@@ -123,18 +124,18 @@ const exams: Family = (server) => {
   server.on('GET', '/api/ksjg/examine/getMyExamList', (c) => {
     const account = requireUser(c)
     const state = c.query('auditstatus')
-    const found = mine('examine', account).filter((e) => !state || String(e.auditstatus) === state)
+    const found = rowsOfUser('examine', account).filter((e) => !state || String(e.auditstatus) === state)
     return paged(c, found.map(examineOf))
   })
   server.on('GET', '/api/ksjg/examine/updataEntrustPay', (c) => {
-    const examine = mine('examine', requireUser(c)).find((e) => e.examineId === c.query('examineId'))
+    const examine = rowsOfUser('examine', requireUser(c)).find((e) => e.examineId === c.query('examineId'))
     if (!examine || String(examine.auditstatus) !== '4') return apiRefusal('该考试不在缴费阶段')
     examine.entrustPay = Number(c.query('entrustPay') === '1')
     return apiResult(true)
   })
   server.on('GET', '/ksjg/examarrangestudent/downloadCardEntityByUserId', (c) => {
     const account = requireUser(c)
-    const examine = mine('examine', account).find(
+    const examine = rowsOfUser('examine', account).find(
       (e) => e.llExamArrangeid && e.llExamArrangeid === c.query('examArrangeid') && e.studentId === c.query('userid'),
     )
     if (!examine) return apiRefusal('准考证尚未生成')
@@ -156,11 +157,11 @@ const exams: Family = (server) => {
 
   // ---- certificates and results
   server.on('GET', '/fzjg_certificate_manage/certificatemanage/getCertificateList', (c) =>
-    paged(c, mine('certificate', requireUser(c))),
+    paged(c, rowsOfUser('certificate', requireUser(c))),
   )
   server.on('POST', '/fzjg_certificate_manage/certificatemanage/CertificateImage', (c) => {
     const account = requireUser(c)
-    const certificate = mine('certificate', account).find((r) => r.id === c.query('certificateManageId'))
+    const certificate = rowsOfUser('certificate', account).find((r) => r.id === c.query('certificateManageId'))
     if (!certificate) return apiRefusal('证书不存在')
     const data = Buffer.from(certificatePicture(account.name, certificate))
     certificate.picture ??= server.keepFile(
@@ -174,7 +175,7 @@ const exams: Family = (server) => {
     const fits = (r: Rec, key: string) => !c.query(key) || c.query(key) === String(r[key])
     return paged(
       c,
-      mine('transcript', account).filter(
+      rowsOfUser('transcript', account).filter(
         (r) => fits(r, 'examType') && fits(r, 'examResult') && r.examplanName.includes(c.query('examplanName')),
       ),
     )

@@ -142,8 +142,8 @@ const saveOne: Operation = (ask) => {
   return save(ask, ask.call.body, ask.call.query('keyValue'))
 }
 const remove: Operation = ({ store, table, call }) => {
-  const gone = store.drop(table, keyOf(table), call.query('keyValue'))
-  return gone ? saveResult(call.query('keyValue')) : saveRefusal('数据不存在')
+  const deletedCount = store.drop(table, keyOf(table), call.query('keyValue'))
+  return deletedCount ? saveResult(call.query('keyValue')) : saveRefusal('数据不存在')
 }
 
 /** Operations of every table, by name in lower case. */

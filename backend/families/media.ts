@@ -47,8 +47,8 @@ const media: Family = (server) => {
     for (const { nodeid, moduleid, belongobjectid, fileinfoguid } of list) {
       const file = files().find((f) => f.guid === fileinfoguid)
       if (!file || !belongobjectid) continue
-      const known = bindings().find((b) => b.file === file.guid && b.owner === belongobjectid)
-      if (!known)
+      const existing = bindings().find((b) => b.file === file.guid && b.owner === belongobjectid)
+      if (!existing)
         bindings().push({
           guid: bindings().some((b) => b.guid === file.guid) ? randomUUID() : file.guid,
           file: file.guid,

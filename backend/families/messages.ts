@@ -47,15 +47,15 @@ const messages: Family = (server) => {
     )
   })
 
-  const mine = (account: Account) => store.rows('message').filter((m) => m.userId === account.userId)
+  const messagesOfUser = (account: Account) => store.rows('message').filter((m) => m.userId === account.userId)
   server.on('GET', list, (c) =>
     paged(
       c,
-      mine(requireUser(c)).map(({ content: _, ...m }) => m),
+      messagesOfUser(requireUser(c)).map(({ content: _, ...m }) => m),
     ),
   )
   server.on('GET', detail, (c) => {
-    const found = mine(requireUser(c)).find((m) => m.id === c.query('id'))
+    const found = messagesOfUser(requireUser(c)).find((m) => m.id === c.query('id'))
     if (!found) return apiRefusal('消息不存在')
     found.isRead = 1
     return apiResult(found)

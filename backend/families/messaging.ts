@@ -25,8 +25,8 @@ function signature(userId: string): string {
 }
 function proves(userId: unknown, userSig: unknown): boolean {
   const [claim = '', mark = ''] = String(userSig).split('.')
-  const wanted = seal(claim)
-  if (mark.length !== wanted.length || !timingSafeEqual(Buffer.from(mark), Buffer.from(wanted))) return false
+  const expected = seal(claim)
+  if (mark.length !== expected.length || !timingSafeEqual(Buffer.from(mark), Buffer.from(expected))) return false
   const [owner, until] = JSON.parse(Buffer.from(claim, 'base64url').toString())
   return owner === userId && until > Date.now()
 }

@@ -78,8 +78,8 @@ const monitoring: Family = (server) => {
   server.on('GET', '/api/AdministrativeApi/GetAreaGeometry/:code', (c) => {
     requireHazard(c)
     const { code } = c.param
-    const known = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
-    if (known) return hazardResult(known)
+    const outline = server.accounts.find((a) => a.hazard?.code === code)?.hazard?.wkt
+    if (outline) return hazardResult(outline)
     const place = places.find((p) => p.code === code)
     if (!place || !areaOf(code)) return hazardRefusal('没有该行政区划的边界')
     const ring = (longitude: number, latitude: number, size: number) =>

@@ -146,8 +146,8 @@ const patrols: Family = (server) => {
     if (isHeld(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })
     const { UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION } = DeclareDto
-    const known = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
-    const TASKGUID = known?.TASKGUID || randomUUID()
+    const existing = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
+    const TASKGUID = existing?.TASKGUID || randomUUID()
     store.put('TASK_ASSIGNMENT', 'GUID', {
       GUID: TASKGUID,
       UNIFIEDCODE,

@@ -274,8 +274,8 @@ const family: Family = (server) => {
   server.on('GET', '/api/TBL_HAZARDBASICINFOApi/RemoveFormTwo', (c) => {
     requireHazard(c)
     const code = c.query('keyValue')
-    const gone = [PLAN, WORK, CARD].map((table) => store.drop(table, 'UNIFIEDCODE', code))
-    return gone.some(Boolean) ? saveResult(code) : saveRefusal('数据不存在')
+    const deletedCounts = [PLAN, WORK, CARD].map((table) => store.drop(table, 'UNIFIEDCODE', code))
+    return deletedCounts.some(Boolean) ? saveResult(code) : saveRefusal('数据不存在')
   })
 
   /** Updates the document of a hazard point, or adds it: a point has only one of each kind. */

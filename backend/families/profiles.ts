@@ -71,16 +71,16 @@ const profiles: Family = (server) => {
   /** Adds the calls for one kind of profile. Users can read and change only their own. */
   function family(path: string, table: string, blank: (a: Account) => Rec, named: (r: Rec) => Partial<Account>) {
     const own = (account: Account) => store.find(table, 'userId', account.userId) ?? blank(account)
-    const mine = (c: Call, id: unknown) => {
+    const ownAccount = (c: Call, id: unknown) => {
       const account = requireUser(c)
       return String(id) === account.userId ? account : undefined
     }
     server.on('GET', `${path}/detail`, (c) => {
-      const account = mine(c, c.query('id'))
+      const account = ownAccount(c, c.query('id'))
       return account ? apiResult(own(account)) : apiRefusal('没有权限')
     })
     server.on('POST', `${path}/update`, (c) => {
-      const account = mine(c, c.body.userId)
+      const account = ownAccount(c, c.body.userId)
       if (!account) return apiRefusal('没有权限')
       const changed = named(c.body)
       const taken = (key: 'phone' | 'idCard') =>

@@ -21,12 +21,12 @@ function divisions(): Area[] {
   const counties = load<Source>('area')
   const all: Area[] = provinces.map(({ code, name }) => ({ code, name, parent: '0' }))
   all.push(...cities.map(({ code, name }) => ({ code, name, parent: `${code.slice(0, 2)}0000` })))
-  const known = new Set(all.map((a) => a.code))
+  const codes = new Set(all.map((a) => a.code))
   for (const { code, name } of counties) {
     const city = `${code.slice(0, 4)}00`
     // In the source, counties of municipalities have no city.
-    if (!known.has(city)) {
-      known.add(city)
+    if (!codes.has(city)) {
+      codes.add(city)
       all.push({ code: city, name: city.endsWith('0100') ? '市辖区' : '县', parent: `${code.slice(0, 2)}0000` })
     }
     all.push({ code, name, parent: city })

@@ -192,10 +192,11 @@ it('a refused declaration can be changed by the user who made it, until they sub
     await surveyor!.call(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${record}`)
     await surveyor!.call(`TBL_DECLAREApi/CommitSH?keyValue=${key}`)
   }
-  const mine = async (done: string) => (await surveyor!.work('巡排查', done)).filter(({ guid }) => guid === TASKGUID)
+  const ownTasks = async (done: string) =>
+    (await surveyor!.work('巡排查', done)).filter(({ guid }) => guid === TASKGUID)
 
   await submit()
-  expect(await mine('')).toEqual([])
+  expect(await ownTasks('')).toEqual([])
   // While the approval runs, neither the patrol nor the declaration can be changed.
   const changed = { ...patrol, ISYHDCHANGE: 1, DECLAREGUID: '' }
   expect((await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, changed)).type).toBe(0)
@@ -204,13 +205,13 @@ it('a refused declaration can be changed by the user who made it, until they sub
   const [item] = await county!.reviews({ DISASTERUNITNAME: '新申报' })
   await county!.decide(item!.GUID, { ISTG: '0', OPTION: '材料不足' })
   expect(task.STATUS).toBe('待巡查')
-  expect(await mine('')).toHaveLength(1)
-  expect(await mine('1')).toMatchObject([{ status: '2' }])
+  expect(await ownTasks('')).toHaveLength(1)
+  expect(await ownTasks('1')).toMatchObject([{ status: '2' }])
 
   // After the correction it still has to be submitted.
   await surveyor!.call(`TBL_XC_RECORDApi/SaveEntity?keyValue=${record}`, { ...patrol, XCINFO: '已补充' })
   expect(task.STATUS).toBe('待巡查')
   await submit()
-  expect(await mine('')).toEqual([])
-  expect(await mine('1')).toMatchObject([{ status: '3' }])
+  expect(await ownTasks('')).toEqual([])
+  expect(await ownTasks('1')).toMatchObject([{ status: '3' }])
 })

@@ -52,10 +52,10 @@ export function seedExaminees(store: Store, accounts: Account[]): void {
     }
     store.rows('arrangeexaminer').push({ userId: examiner.userId, ...arrangement })
   }
-  const known = (account: string) => accounts.find((a) => a.account === account)!
+  const accountOf = (account: string) => accounts.find((a) => a.account === account)!
   const people: [name: string, idCard: string, stateText?: string][] = [
-    [known('xueyuan').name, known('xueyuan').idCard],
-    [known('bupipei').name, known('bupipei').idCard],
+    [accountOf('xueyuan').name, accountOf('xueyuan').idCard],
+    [accountOf('bupipei').name, accountOf('bupipei').idCard],
     ['何静', '510114199002176528'],
     ['罗建军', '510115198511053319', '理论考试未通过'],
     ['唐雪梅', '510116199608124427'],

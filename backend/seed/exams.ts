@@ -4,7 +4,10 @@ import { day, dayAt, dayText } from '../clock'
 import type { Rec, Store } from '../store'
 import type { Account } from '../types'
 
-/** Kind of the examination after a class: 2 for trainees who renew a certificate, otherwise 0. */
+/**
+ * `examType` of the examination after a class: 2 (certificate renewal) after a retraining, otherwise 0 (first
+ * examination).
+ */
 const examKind = ({ examType }: Rec) => (examType ? 2 : 0)
 
 export function seedExams(store: Store, accounts: Account[]): void {

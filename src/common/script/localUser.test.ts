@@ -36,10 +36,10 @@ const reply = { user_id: '7', account: 'diaocha', user_name: '陈志强', role_n
 const hazard = { userId: '9', RealName: '陈志强', xzqhcode: '510181', phone: '13900000001', token: 'secret' }
 
 test('a password matches only its own hash, and two hashes of one password differ', async () => {
-  const kept = await quick('demo@2024')
-  expect(await passwordMatches('demo@2024', kept)).toBe(true)
-  expect(await passwordMatches('demo@2025', kept)).toBe(false)
-  expect(await quick('demo@2024')).not.toBe(kept)
+  const storedHash = await quick('demo@2024')
+  expect(await passwordMatches('demo@2024', storedHash)).toBe(true)
+  expect(await passwordMatches('demo@2025', storedHash)).toBe(false)
+  expect(await quick('demo@2024')).not.toBe(storedHash)
   for (const broken of ['', null, 'demo@2024', 'null']) expect(await passwordMatches('demo@2024', broken)).toBe(false)
 })
 

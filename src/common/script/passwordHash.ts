@@ -17,8 +17,8 @@ export async function passwordHash(password: string, rounds = ROUNDS): Promise<s
   return [rounds, base64(salt), await hash(password, salt, rounds)].join('$')
 }
 
-export async function passwordMatches(password: string, kept: unknown): Promise<boolean> {
-  const [rounds, salt, result] = String(kept ?? '').split('$')
+export async function passwordMatches(password: string, storedHash: unknown): Promise<boolean> {
+  const [rounds, salt, result] = String(storedHash ?? '').split('$')
   if (!result) return false
   return (await hash(password, fromBase64(salt), Number(rounds))) === result
 }

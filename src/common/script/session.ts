@@ -220,14 +220,14 @@ export const session: Session = {
         .then((people) => people.settleNewcomers())
         .catch(() => undefined) // the next start tries again
     // On a new phone the local table of users is still downloading, and holds no earlier user anyway.
-    const known = hadUser ? storedHazardFields(reply.user_id) : undefined
-    const before = (await within(HAZARD_TIMEOUT_MS, record))
+    const storedFields = hadUser ? storedHazardFields(reply.user_id) : undefined
+    const fallback = (await within(HAZARD_TIMEOUT_MS, record))
       ? undefined
-      : known && (await within(HAZARD_TIMEOUT_MS, known))
+      : storedFields && (await within(HAZARD_TIMEOUT_MS, storedFields))
     await passwordStoredInTime
     // The user did not want to wait and has signed in offline meanwhile.
     if (!isLast()) return
-    if (before && !session.user().token) keepUser({ ...reply, ...before })
+    if (fallback && !session.user().token) keepUser({ ...reply, ...fallback })
     // The user may have opened another page meanwhile, such as the registration. That page stays open.
     const from = by?.ref.alive ? by : pages
     if (keepsPages) by?.back()

@@ -30,15 +30,15 @@ const NONE: UpdateDecision = { update: false, type: '', url: '', info: '', versi
 const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
 
 /**
- * Compares the server's version record with the installed version. A lower server version counts, too: it may replace a
- * faulty release.
+ * Compares the server's version record with the installed version. A lower server version can count, too: it may
+ * replace a faulty release.
  */
 export function decide(installed: string, record: Row | undefined | null): UpdateDecision {
-  const wanted = record?.VersionCode
-  if (!wanted || wanted === installed) return NONE
+  const serverVersion = record?.VersionCode
+  if (!serverVersion || serverVersion === installed) return NONE
   const [major, minor, patch] = installed.split('.').map(Number)
-  const [toMajor, toMinor, toPatch] = String(wanted).split('.').map(Number)
-  const found = { ...NONE, update: true, version: String(wanted) }
+  const [toMajor, toMinor, toPatch] = String(serverVersion).split('.').map(Number)
+  const found = { ...NONE, update: true, version: String(serverVersion) }
   if (major < toMajor) return { ...found, type: 'apk', url: record.url }
   if (minor < toMinor || (!(minor > toMinor) && patch < toPatch)) return { ...found, type: 'wgt', url: record.wgturl }
   return NONE
@@ -66,16 +66,16 @@ export class versionManager {
     return (checking ??= versionManager.check(callbacks).finally(() => (checking = undefined)))
   }
 
-  private static async check(asked: UpdateCallbacks): Promise<void> {
+  private static async check(pageCallbacks: UpdateCallbacks): Promise<void> {
     const found = await versionManager.checkVersionUpdate()
     const decision = found.data?.data
-    if (!decision) return asked.fail?.(found)
+    if (!decision) return pageCallbacks.fail?.(found)
     const callbacks: UpdateCallbacks = {
-      ...asked,
+      ...pageCallbacks,
       fail(outcome) {
         // The page that asked may be closed by now, and the user at work on another one.
         messages.toast(outcome.message ?? '', { at: 'bottom' })
-        asked.fail?.(outcome)
+        pageCallbacks.fail?.(outcome)
       },
     }
     if (!decision.update) return callbacks.complete?.()
