@@ -7,13 +7,13 @@ const press = (page: Page, name: string) => page.getByRole('button', { name, exa
 const toast = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
 const NEW = 'Neu#2025x'
 
-/** Fills the identity tab up to the face check. The person is the one of the seed. */
+/** Fills in the identity tab, by default for the seeded trainee, and continues to the face check. */
 async function toFaceCheck(page: Page, identity = '51018119920315432x', name = '李晓雨') {
   await page.getByRole('tab', { name: '身份证修改密码' }).click()
   await field(page, '请输入身份证号码').fill(identity)
   await field(page, '请输入姓名').fill(name)
   await field(page, '请输入新手机号').fill('13900000009')
-  // Keyboards put a blank behind a word.
+  // Keyboards add a blank after a word.
   await field(page, '请输入设置密码').fill(`${NEW} `)
   await field(page, '请输入确认密码').fill(NEW)
   await press(page, '确定')
@@ -27,7 +27,11 @@ async function signIn(page: Page, password: string) {
   await press(page, '登录')
 }
 
-test('a forgotten password is set anew by identity and face; the old one is gone', async ({ page, app, server }) => {
+test('a user resets a forgotten password by identity and face check, and the old one stops working', async ({
+  page,
+  app,
+  server,
+}) => {
   const person = server.accounts.find((a) => a.account === 'xueyuan')!
   person.idCard = '51018119920315432X'
   await app.open('pages/login/common/Forget')
@@ -44,7 +48,7 @@ test('a forgotten password is set anew by identity and face; the old one is gone
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('a face that does not match is told, and the camera runs again; a refused reset leaves a way on', async ({
+test('after a face that does not match, and after a refused reset, the user can repeat the face check', async ({
   page,
   app,
   server,
@@ -69,7 +73,10 @@ test('a face that does not match is told, and the camera runs again; a refused r
   await toast(page, '账户名为：xueyuan')
 })
 
-test('a check waits while the camera opens; after a refusal both buttons open it again', async ({ page, app }) => {
+test("the face check can't start before the camera is open, and after a refusal both buttons open the camera again", async ({
+  page,
+  app,
+}) => {
   await page.addInitScript(() => {
     const real = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices)
     navigator.mediaDevices.getUserMedia = async (wanted) => {
@@ -97,7 +104,7 @@ test('a check waits while the camera opens; after a refusal both buttons open it
   await live(page)
 })
 
-test('a password is set anew by SMS code', async ({ page, app, server }) => {
+test('a user resets a password by SMS code', async ({ page, app, server }) => {
   await app.open('pages/login/common/Forget')
   await field(page, '请输入手机号').fill('13999999999')
   await press(page, '获取验证码')
@@ -128,7 +135,11 @@ test('a password is set anew by SMS code', async ({ page, app, server }) => {
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
 })
 
-test('whoever is back at work when his new password counts goes on working', async ({ page, app, server }) => {
+test('a user who has gone back to their work before a password reset takes effect can go on working', async ({
+  page,
+  app,
+  server,
+}) => {
   const top = page.locator('.page:not([inert])')
   await app.signIn('trainee')
   await app.open('pages/score/score', { trainTypeId: 'class-1-1' })
@@ -156,9 +167,9 @@ test('whoever is back at work when his new password counts goes on working', asy
   await page.goBack()
   await press(page, '继续离线')
   await expect(top.locator('textarea')).toBeVisible()
-  const come = page.waitForResponse(/updatePassword/)
+  const response = page.waitForResponse(/updatePassword/)
   arrive()
-  await (await come).finished()
+  await (await response).finished()
   await page.waitForTimeout(500)
   await expect(top.locator('textarea')).toHaveValue('讲得清楚')
   expect(await page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
