@@ -1,5 +1,4 @@
-/* Measures the hazard map with as many visible points as a province has: the moving map, and the list of the same
-   points. */
+/* Measures the hazard map with as many visible points as a province has: the moving map, and its list. */
 import type { Frame } from '@playwright/test'
 import { openSession } from '../../backend/client'
 import { demoPassword } from '../../backend/seed/accounts'

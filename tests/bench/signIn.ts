@@ -1,5 +1,4 @@
-/* Measures the sign-in on a normal and on a slow connection. Only files of the app are counted, not calls to the
-   server. */
+/* Measures the sign-in on a normal and on a slow connection. Counts only files of the app, not server calls. */
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
@@ -48,8 +47,7 @@ const signIn: Measure = async ({ open, report }) => {
           look()
         }, account)
         await page.goto(server.origin, { waitUntil: 'commit' })
-        // A query from the test adds a script to the page, which takes 80 ms of the slowed processor: wait before the
-        // first one.
+        // A query from the test adds a script to the page, which takes 80 ms: wait before the first query.
         await page.waitForTimeout(3000)
         const input = await page.waitForFunction(() => (window as { input?: { readyAt: number; drawn: number } }).input)
         const { readyAt, drawn } = (await input.jsonValue())!

@@ -151,10 +151,7 @@ const fromServer = (s: TileServerLoad) => () =>
 const fromWmts = (s: WmtsLoad) => () => wmtsLayer({ ...s, dataserverkey: s.dataServerKey, tileMatrix: s.tileMatrixid })
 const fromWms = (s: WmsLoad) => () => wmsLayer({ ...s, dataserverkey: s.dataServerKey })
 
-/**
- * z-index of loaded layers. For a single layer it counts from the editor's base order, for layers of a list from the
- * map's.
- */
+/** z-index of loaded layers: above the editor's base order for a single layer, an absolute value for a list. */
 const LOADED_Z_INDEX = 22
 export const loadCustomLayerByVorandel = (e: EditorState, s: Loaded<TileServerLoad>) =>
   load(e, s, fromServer(s), e.options.customZIndex + LOADED_Z_INDEX, true)
@@ -179,9 +176,7 @@ const defualtJsonStyle: StyleFunction = (feature) =>
     text: new Text({ text: String(feature.get('CLValue') ?? ''), fill: new Fill({ color: '#000' }) }),
   })
 
-/**
- * Without `name`, removes every layer that came from a GeoJSON file. A text removes each layer whose name it contains.
- */
+/** Without `name`, removes the layers of all GeoJSON files; with a text, each layer whose name occurs in it. */
 export function removeGeoJsonLayers(e: EditorState, name?: string | string[]) {
   const matches = (layerName: string) => (name?.length ? name.includes(layerName) : layerName.includes(FILE_LAYER))
   for (const layer of [...e.map.getLayers().getArray()]) {

@@ -8,10 +8,7 @@ import IsValidOp from 'jsts/org/locationtech/jts/operation/valid/IsValidOp.js'
 
 const factory = new GeometryFactory()
 
-/**
- * Returns the pieces of a shape that lie inside `bound`, as WKT. 'whole': `bound` contains the shape, or the shape
- * can't be cut.
- */
+/** Returns the parts of a shape inside `bound`, as WKT. 'whole': all of it is inside, or it can't be cut. */
 export function cutPieces(bound: string, shape: string): string[] | 'whole' {
   const reader = new WKTReader(factory)
   const outline = reader.read(bound)

@@ -1,5 +1,4 @@
-/* Converts drawn shapes to their stored form and back. Names, order and spelling of the fields must not change: stored
-   lists have them. */
+/* Converts drawn shapes to stored records and back. Stored lists need these names, their order and their spelling. */
 import Feature from 'ol/Feature.js'
 import WKT from 'ol/format/WKT.js'
 import Circle from 'ol/geom/Circle.js'

@@ -48,10 +48,7 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   return list
 }
 
-/**
- * Draws the shapes of a list, in addition to the existing ones or instead of them. Returns the entries that can't be
- * read.
- */
+/** Draws the shapes of a list, beside the existing ones or instead of them. Returns the unreadable entries. */
 export function addDrawDataFeatrues(
   e: EditorState,
   featrues: DrawFeature[] | undefined,

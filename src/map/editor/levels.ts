@@ -1,5 +1,4 @@
-/* Decides which administrative level a view shows, and when the page has to supply new data. This module must not
-   import the map library. */
+/* Decides which administrative level a view shows, and when the page has to load data. Uses no map library. */
 import type { MapRange } from './shapes'
 
 export type Extent4 = [west: number, south: number, east: number, north: number]
@@ -34,10 +33,7 @@ export class LevelTracker {
 
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 
-  /**
-   * Call this when the zoom of the view changed, or only its centre. Returns the data that the page has to supply, if
-   * any.
-   */
+  /** Call this when the zoom or the centre of the view changed. Returns the data that the page has to load, if any. */
   changed(by: 'zoom' | 'pan', zoom: number, view: Extent4): Due | undefined {
     const oldRange = this.rangeOf(this.oldZoom)
     const newRange = this.rangeOf(zoom)
@@ -64,10 +60,7 @@ export class LevelTracker {
     return this.largeExtent
   }
 
-  /**
-   * Call this after a request: `extent` is the area that the page shows now. `undefined`: nothing, so the next pan asks
-   * again.
-   */
+  /** Call this after a request, with the area that the page shows now. `undefined`: nothing, the next pan asks again. */
   shows(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent
   }

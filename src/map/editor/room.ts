@@ -1,5 +1,4 @@
-/* Keeps track of the part of the map that nothing covers. The editor's hints and boxes appear there, and the view is
-   centred on it. */
+/* The part of the map that nothing covers. The editor places its hints and boxes there and centres the view on it. */
 import type { EditorState } from './state'
 
 /** Pixels that elements of the page cover at each edge of the map. */

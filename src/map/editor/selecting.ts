@@ -216,10 +216,7 @@ export function delFeature(e: EditorState) {
 /** How long the user can restore cleared shapes. */
 const RESTORE_TIME_MS = 20_000
 
-/**
- * Runs for "清除全部": removes all shapes, the unfinished one included. The running tool goes on. The user can restore them
- * for a while.
- */
+/** Runs for "清除全部": removes all shapes and keeps the tool running. The user can restore the shapes for a while. */
 export function clearAll(e: EditorState) {
   completeSketch(e)
   e.polyDraw?.abortDrawing()

@@ -71,10 +71,7 @@ const overlays = (canEdit: boolean) => `
     ${canEdit ? `<button type="button" class="map_amend" title="修改要素">${icon('map_amend')}<span>修改</span></button>` : ''}
   </div>`
 
-/**
- * An element that appears under a finger must not receive the tap: a click counts only if its press began on the
- * element.
- */
+/** Ignores a click that began elsewhere: an element that appears under a finger must not receive the tap. */
 function ignoreForeignPresses(element: HTMLElement) {
   let pressed = false
   document.addEventListener('pointerdown', ({ target }) => (pressed = element.contains(target as Node)), true)

@@ -21,10 +21,7 @@ export const NAME = 'feat'
 const element = (tag: string, className: string, id = '') =>
   Object.assign(document.createElement(tag), { className, id })
 
-/**
- * Smallest size in pixels of a shape that shows its area. Hundreds of texts, wider than their shapes, would slow down
- * every frame.
- */
+/** Smallest size in pixels of a shape that shows its area. Hundreds of texts would slow down every frame. */
 const MIN_SHAPE_SIZE = 24
 
 /** A text that is visible only while its position is on the visible map and its shape is large enough. */

@@ -48,14 +48,9 @@ export interface LayerKind {
   selects: Select[]
   filters: Select[]
   list: (state: State, page: number) => Call
-  /**
-   * `call` requests the counts of each region, for a map that is zoomed out; `view` requests the records of the visible
-   * area.
-   */
+  /** `call` requests the counts of each region, for a zoomed-out map; `view` requests the records of the visible area. */
   counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
-  /**
-   * Filters and sorts the records of the visible area: the server returns them in no order, and ignores some filters.
-   */
+  /** Sorts the records of the visible area, and applies the filters that the server ignores. */
   sift?: (rows: Row[], state: State) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }

@@ -1,5 +1,4 @@
-/* Shows one layer of the hazard map at a time: a list of rows with their markers, or bubbles while the map is zoomed
-   out. */
+/* Shows one layer of the hazard map: a list of rows with their markers, or bubbles while the map is zoomed out. */
 import { computed, ref, shallowRef, watch } from 'vue'
 import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
@@ -137,10 +136,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
 
   const countsOf = regionCounts(requests)
   let level = '省'
-  /**
-   * Number of the latest request for bubbles; it also changes when the map shows something else. Older responses are
-   * ignored.
-   */
+  /** Number of the latest request for bubbles. It also changes when the map shows something else. */
   let countsRequest = 0
   async function drawCounts() {
     const ownRequest = ++countsRequest

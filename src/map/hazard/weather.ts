@@ -1,5 +1,4 @@
-/* Loads the latest forecast of weather warnings: its areas for the map, a summary, and its rows by region or by hazard
-   point. */
+/* Loads the latest forecast of weather warnings: areas for the map, a summary, and rows by region or by point. */
 import type { StyleFunction } from 'ol/style/Style.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
@@ -77,10 +76,7 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
 
 export function weatherForecast({ getData, getPostData }: ReturnType<typeof webRequests>, user: Row) {
   let lastForecast: Latest | undefined
-  /**
-   * The day that the latest forecast filled in by itself. The user did not choose it, so the next request must not ask
-   * for it.
-   */
+  /** The day that the latest forecast filled in by itself. The next request must not ask for this day again. */
   let latest = ''
 
   /** `undefined`: no forecast was ever loaded, or its rows could not be loaded. */

@@ -49,9 +49,7 @@ const sketchStyle = () =>
 /** Keeps the features in the order in which they were added: `getCoordinateInfo` relies on it. */
 const orderedSource = () => new VectorSource({ useSpatialIndex: false })
 
-/**
- * The ring begins at the first corner that the user clicked; the second clicked corner is the third one of the ring.
- */
+/** The ring starts at the first clicked corner; the second clicked corner is the third one of the ring. */
 const rectangleOf: GeometryFunction = (positions, geometry) => {
   const [start, end] = positions as [Coordinate, Coordinate]
   const ring = [start, [start[0]!, end[1]!], end, [end[0]!, start[1]!], start]

@@ -12,20 +12,14 @@ export interface MapRows {
   readonly rows: Row[]
   readonly total: number
   readonly state: 'idle' | 'loading' | 'more' | 'end' | 'failed'
-  /**
-   * Loads the list from page 1. With `sameQuestion`, as many rows as before are loaded, and the old rows stay until
-   * then.
-   */
+  /** Loads the list from page 1. `sameQuestion`: loads as many rows as before, and keeps the old ones until then. */
   reload(sameQuestion?: boolean): Promise<void>
   /** Loads the next page; after a failure, the failed page again. */
   next(): Promise<void>
   clear(): void
 }
 
-/**
- * `arrived` gets the new rows, the index of the first one in the list, and whether they are a refresh of the rows
- * before.
- */
+/** `arrived` gets the new rows, the index of the first one in the list, and whether they are only a refresh. */
 export function mapRows<A extends Answer>(
   size: number,
   /** `undefined`: refused, or no response. */

@@ -1,5 +1,4 @@
-/* A map that a page of the app shows directly, not in a frame. It has markers, lines and circles on a plain or
-   satellite base map. */
+/* A map that a page of the app shows directly, not in a frame, with markers, lines and circles. */
 import Feature from 'ol/Feature.js'
 import Map from 'ol/Map.js'
 import Overlay from 'ol/Overlay.js'
@@ -70,8 +69,7 @@ const TAP_TOLERANCE = 12
 
 function layer(zIndex: number) {
   const source = new VectorSource()
-  // Drawn once and then moved as an image under the finger. The image is larger than the map, so that its edges are
-  // filled.
+  // Drawn once and then moved as an image, which is larger than the map, so that the edges stay filled.
   return { source, layer: new VectorImageLayer({ source, zIndex, imageRatio: 1.6 }) }
 }
 

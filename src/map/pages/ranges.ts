@@ -1,5 +1,4 @@
-/* Reads and writes the drawn ranges of a hazard point, with one record per layer, on the server or in the phone's own
-   table. */
+/* Reads and writes the drawn ranges of a hazard point, on the server or in the phone's own table. */
 import { NewGuid } from '@/core/ids'
 import { typeIcon } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
@@ -149,8 +148,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = handover.rowData
   const toStoredRange = (row: RangeRow): StoredRange => ({ key: row.SPATIALID, BOUNDARY: row.BOUNDARY, row })
   async function load({ SPATIALNAME }: RangeLayer) {
-    // The phone may have a range of the point and another one from a patrol: the range of the opened record comes
-    // first.
+    // The phone may have a range of the point and one of a patrol: that of the opened record comes first.
     const sql = `SELECT * FROM ${TABLE} WHERE SUBCODE=? AND SPATIALNAME=? ORDER BY SJLYID=? DESC, id`
     const found = await db.queryAll(sql, [UNIFIEDCODE, SPATIALNAME, handover.Code])
     // Only one row per layer is used. A damaged row stays in the table beside its successor.
@@ -181,8 +179,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
       void db.queryAll(`UPDATE tbl_hazardbasicinfo SET ISUPLOAD='3' WHERE UNIFIEDCODE=? AND ISUPLOAD='2'`, [
         UNIFIEDCODE,
       ])
-      // Store the point's position with the range: the point itself may be missing on the phone when the range is
-      // opened again.
+      // Store the position with the range: the point itself may be missing on the phone when the range is opened again.
       void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
         const changed = { ...row, ...changedStatus(record.row) }
@@ -245,10 +242,7 @@ export const isChangedThere = (records: LoadedRange[], storedNow: StoredRange[],
       !sent.includes(BOUNDARY) && !records.some((one) => keyOf(one) === key && one.stored.BOUNDARY === BOUNDARY),
   )
 
-/**
- * Updates the loaded records to what is stored now. Known records stay the same objects, because their shapes refer to
- * them.
- */
+/** Updates the loaded records to what is stored now. Known records stay the same objects: shapes refer to them. */
 export const adopt = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
   storedNow.map((stored) => {
     const known = records.find((record) => keyOf(record) === stored.key)

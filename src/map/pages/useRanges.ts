@@ -1,5 +1,4 @@
-/* Loads, draws and saves the range layers of a hazard point, one at a time. Unsaved shapes survive a restart of the
-   app. */
+/* Loads, draws and saves the range layers of a hazard point. Unsaved shapes survive a restart of the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
 import { NOBODY_KNOWS } from '@/core/unheard'
@@ -42,10 +41,7 @@ export function useRanges(
   const state = ref<'loading' | 'ready' | 'failed' | 'saving'>('loading')
   const isBusy = computed(() => state.value === 'loading' || state.value === 'saving')
   let records: LoadedRange[] = []
-  /**
-   * Records of the layers that were read from the server since the page opened. An empty list: they are on the phone
-   * too.
-   */
+  /** Records of the layers that this page read from the server. An empty list: the phone has them as well. */
   const serverRecords = new Map<RangeLayer, LoadedRange[]>()
   let sent: string[] = []
   let loadCount = 0
@@ -99,9 +95,7 @@ export function useRanges(
     return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
   }
 
-  /**
-   * Whether the draft was drawn offline on a layer that the phone did not have, and that is now loaded from the server.
-   */
+  /** Whether the draft was drawn offline on a layer that the phone lacked, and the server's version is loaded now. */
   function joinsServerLayer(storedDraft: Draft): boolean {
     const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
     return online && !storedDraft.online && storedDraft.records?.length === 0 && state.value === 'ready' && !hasArrived
@@ -133,8 +127,7 @@ export function useRanges(
     const draftBeforeSave = await readDraft()
     const layer = rangeLayers.find(({ LAYERID }) => LAYERID === draftBeforeSave?.LAYERID)
     if (layer && layer !== current.value) choose(layer)
-    // A save that was running when the user left may still go on. Wait for its end, so that its shapes are not offered
-    // or sent again.
+    // Wait for a save that the previous visit began, so that its shapes are not offered or sent again.
     await navigator.locks.request(draftKey, () => undefined)
     const storedDraft = draftBeforeSave && (await readDraft())
     isAsking = !!storedDraft
@@ -260,10 +253,7 @@ export function useRanges(
     online = false
     store = localStore(handover, bridge.db, true)
   }
-  /**
-   * Copies records that were read from the server to the phone, so that the upload changes them instead of creating new
-   * ones.
-   */
+  /** Copies records of the server to the phone, so that the upload changes them instead of creating new ones. */
   async function moveToPhone(): Promise<boolean> {
     const currentLayer = current.value
     if (state.value !== 'loading') serverRecords.set(currentLayer, records)
@@ -277,10 +267,7 @@ export function useRanges(
     toPhone()
     return true
   }
-  /**
-   * Called when the app is online again and the phone has no record of the layer: adds the drawn shapes to those of the
-   * server.
-   */
+  /** Adds the shapes to those of the server, when the app is online again and the phone has no record of the layer. */
   async function joinServer() {
     const serverRanges = await onlineStore(handover, messages).again(current.value)
     // An earlier save may have arrived: leave this to the upload, which looks for it.
@@ -371,10 +358,7 @@ export function useRanges(
     messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
-  /**
-   * A shape with one or two corners can't be saved. Returns whether the user wants to save without it instead of
-   * finishing it.
-   */
+  /** A shape with one or two corners can't be saved. Returns whether the user wants to save without it. */
   async function canDropSketch() {
     if (!isSketchTooShort(stateOf(editor()))) return true
     const text = '有一个图形还没画完，点太少，不会保存。'

@@ -1,5 +1,4 @@
-/* Downloads a set of map tiles to the phone, one after the other. Tiles that are stored already are not fetched again.
- */
+/* Downloads a set of map tiles to the phone, one after the other. Tiles that are stored already are skipped. */
 import type { Files } from '@/platform/types'
 import type { Bounds } from './layers'
 import { countTiles, storedName, storedRow, tileRequest, tileWalk, type ServedKind, type StoredKind } from './walk'

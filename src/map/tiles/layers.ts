@@ -121,10 +121,7 @@ interface MapSpec {
   levels: number
   bounds: Bounds
   maxResolution: number
-  /**
-   * Whether the user may zoom out to the whole world with empty space beside it. Otherwise the library blocks level 0
-   * on a tall screen.
-   */
+  /** Whether the user may zoom out to the whole world. Otherwise the library blocks level 0 on a tall screen. */
   wholeWorld: boolean
 }
 
@@ -228,9 +225,7 @@ export const Vorandel = {
 
 const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiTu.newWebLayer(url, kind, name)
 
-/**
- * Layers and maps of the public national tile service, and of the phone's offline tiles, which have the same layout.
- */
+/** Layers and maps of the public national tile service, and of offline tiles, which have the same layout. */
 export const TianDiTu = {
   newLayer: (template: string, name: string, store?: StoredTiles) =>
     tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),

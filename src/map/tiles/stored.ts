@@ -1,5 +1,4 @@
-/* Combines the phone's stored map sets into one map. A tile that one set lacks comes from another set, or from a
-   coarser level. */
+/* Combines the stored map sets into one map. A missing tile comes from another set, or from a coarser level. */
 import type { Files } from '@/platform/types'
 import { padded } from './address'
 import { TianDiTu, type StoredTiles } from './layers'

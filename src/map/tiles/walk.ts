@@ -1,5 +1,4 @@
-/* Lists the tiles that a rectangle needs, in the order of their download. This module must not import the map library.
- */
+/* Lists the tiles that a rectangle needs, in the order of their download. Uses no map library. */
 import { padded } from './address'
 import type { Bounds } from './layers'
 

@@ -47,10 +47,7 @@ export function readCatalogue(text: string): Catalogue {
 
 let catalogue: Catalogue | undefined
 
-/**
- * Loads the catalogue before a map page is built, so that the map can request its first tiles at once. false: no
- * catalogue, so no map.
- */
+/** Call this before a map page is built: the map then requests its first tiles at once. false: no map is possible. */
 export async function loadCatalogue(): Promise<boolean> {
   if (catalogue) return true
   const reply = await http.request({ url: pageAddress('../../js/directive/mapdirective/layers.json'), method: 'GET' })

@@ -8,10 +8,7 @@ export const listSets = (files: Files): Promise<string[]> => files.list(STORE)
 export const deleteSet = async (files: Files, name: string): Promise<boolean> =>
   (await files.remove(`${STORE}/${name}`)) || !(await listSets(files)).includes(name)
 
-/**
- * Finds a tile near the middle of a map set, at its finest level. Only the names of folders and files show which area a
- * set covers.
- */
+/** Finds a tile near the middle of a map set: only the names of its files show which area a set covers. */
 export async function middleOf(files: Pick<Files, 'list'>, name: string) {
   const root = `${STORE}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)

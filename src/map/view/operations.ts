@@ -32,19 +32,14 @@ const areaStyle = (fill: string, stroke: string) =>
     image: new CircleStyle({ radius: 7, fill: new Fill({ color: '#ffcc33' }) }),
   })
 
-/**
- * Reads four numbers that are joined by commas. For a user without an area the text holds "null" or zeros: `undefined`.
- */
+/** Reads four numbers joined by commas. `undefined` for a user without an area, who has "null" or zeros there. */
 export function readExtent(text: string | undefined): Extent | undefined {
   if (!text || text.includes('null') || text === '0,0,0,0') return undefined
   const extent = text.split(',').map(Number)
   return extent.length === 4 && extent.every(Number.isFinite) ? extent : undefined
 }
 
-/**
- * Converts degrees, minutes and seconds without separators ("1143005") to degrees. `digits`: how many digits the
- * degrees have.
- */
+/** Converts "1143005" (degrees, minutes, seconds) to degrees. `digits`: how many digits the degrees have. */
 const degreeConvert = (digits: number) => (text: string) => {
   const parts = [text.slice(0, digits), text.slice(digits, digits + 2), text.slice(digits + 2)]
   const [d, m, s] = parts.map((part) => Math.abs(Number(part))) as [number, number, number]
@@ -86,9 +81,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
   const locationIcon = addDingWeiIcon()
   const setIconLocation = (at: Position) => locationIcon.feature.setGeometry(new Point(toNumbers(at)))
   const hideLocation = () => locationIcon.feature.setGeometry(undefined)
-  /**
-   * Counts location requests and positions that the user chose. A response that arrives after a later one is dropped.
-   */
+  /** Counts location requests and positions that the user chose. Only the response to the latest one counts. */
   let locationRequest = 0
 
   const moveTo = (at: Position) => view.animate({ center: toNumbers(at), zoom: 8, duration: 1000 })
@@ -145,10 +138,7 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     },
     moveTo,
     centerTo: (at: Position) => view.setCenter(toNumbers(at)),
-    /**
-     * Returns a function that centres the map on a position that is still unknown, unless the user moves the map
-     * before.
-     */
+    /** Returns a function that later centres the map on a position, unless the user has moved the map by then. */
     centerLater() {
       const currentView = () => String([view.getCenter(), view.getZoom()])
       let before = currentView()

@@ -4,10 +4,7 @@ import type { BridgeFrame } from '@/platform/types'
 
 const ownBridge = () => (window.frameElement as BridgeFrame | null)?.bridge
 
-/**
- * Call this when the content under the finger changes: the app then ignores the second tap of a double tap, which would
- * hit the new content.
- */
+/** Call this when the content under a finger changes: the app then ignores the second tap of a double tap. */
 export const moved = () => ownBridge()?.overlay(() => undefined)()
 
 export function closeOnBack(isOpen: () => boolean, close: () => void): void {

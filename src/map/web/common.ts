@@ -3,9 +3,7 @@ import { gcjOffset } from '@/platform/datum'
 
 export type Pair = [longitude: number, latitude: number]
 
-/**
- * Texts that the web pages share: `MD5Token`, `userInfo`, cluster caches. The app itself uses `platform/storage.ts`.
- */
+/** Texts that the web pages share: `MD5Token`, `userInfo`, cluster caches. The app has its own `storage`. */
 export const getStorage = (key: string): string | undefined => localStorage.getItem(key) ?? undefined
 export const setStorage = (key: string, value: unknown) => localStorage.setItem(key, String(value))
 

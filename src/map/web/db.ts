@@ -20,9 +20,7 @@ export function $db(database: Database) {
   return {
     queryAll: run,
 
-    /**
-     * Returns one page of records, in descending order of `sort`. `where` begins with "AND". false: the query failed.
-     */
+    /** Returns one page of records, in descending order of `sort`. `where` begins with "AND". false: it failed. */
     async queryPaging(
       table: string,
       where = '',

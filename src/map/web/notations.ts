@@ -51,9 +51,7 @@ export function zbTransform(value: unknown, target?: Notation): unknown {
 /** Name of `zbTransform` as a template filter. */
 export const transToSymCoord = zbTransform
 
-/**
- * Checks for an angle of at most `limit` degrees in any notation. `digits`: the most digits that its degrees may have.
- */
+/** Checks for an angle of at most `limit` degrees, in any notation. `digits`: maximum digits of its degrees. */
 function isAngleUpTo(limit: number, digits: number) {
   return (value: unknown) => {
     if (!isNumber(value)) {
@@ -95,9 +93,7 @@ const FIELD_RULES: Record<string, Validator> = {
   email: validReg.email,
 }
 
-/**
- * `v-valid:number` and `v-valid:email`, for an element around an input: the input is checked when it loses the focus.
- */
+/** `v-valid:number` and `v-valid:email`, for an element around an input, check the input when it loses the focus. */
 export const valid = (toast: (text: string) => void): Directive<HTMLElement> => ({
   mounted(element, { arg = '' }) {
     const rule = FIELD_RULES[arg]

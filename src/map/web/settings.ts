@@ -3,10 +3,7 @@ import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { Pair } from './common'
 
-/**
- * Address of the folder that the app is served from. This code runs in the app's own page and in web pages in
- * subfolders.
- */
+/** Address of the folder that holds the app. This code runs in the app's own page and in web pages in subfolders. */
 const root = (() => {
   if (typeof location === 'undefined') return ''
   return location.origin + location.pathname.replace(/(hybrid|tests)\/.*$/, '').replace(/[^/]*$/, '')
@@ -16,9 +13,7 @@ export interface MapSettings {
   /** The web pages' own server: `domain` is scheme and host, `port` is ":" with the number. */
   domain: string
   port: string
-  /**
-   * Ports of the hazard service and of the region service. `domainSSO` is the region service's host, if it has its own.
-   */
+  /** Ports of the hazard service and of the region service. `domainSSO`: host of the region service, if it has one. */
   port3: string
   port47: string
   domainSSO: string
@@ -28,10 +23,7 @@ export interface MapSettings {
   tileServer: string
   tileServer2: string
   publicTileServer: string
-  /**
-   * Source of the tiles that are downloaded for offline use. A page may show images of any origin, but read only those
-   * of its own.
-   */
+  /** Source of tiles for offline use. A page may show images of any origin, but read only those of its own. */
   tileDownloadServer: string
   /** Key of the public tile service; empty if a gateway adds the key. */
   tileKey: string
@@ -66,10 +58,7 @@ function applySettings(given: Partial<Record<keyof MapSettings, unknown>>) {
 }
 applySettings(typeof localStorage === 'undefined' ? {} : storage.get('settings') || {})
 
-/**
- * Reads `settings.json` again for the tile key, which the app does not store on the phone. Pages with public tiles call
- * this first.
- */
+/** Reads the tile key, which the app does not store on the phone. Pages with public tiles call this first. */
 export async function loadMapSettings() {
   const reply = await http.request({ url: `${root}settings.json`, method: 'GET' })
   if (reply?.statusCode === 200 && typeof reply.data === 'object') applySettings(reply.data)

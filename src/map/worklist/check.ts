@@ -54,10 +54,7 @@ const localRegions =
     return found.ok ? found.rows.map((r) => ({ name: r.F_AREANAME, value: r.F_AREAID })) : undefined
   }
 
-/**
- * Whether the check was given to a colleague. The phone may have such checks, but the server accepts a result only from
- * that colleague.
- */
+/** Whether the check was given to a colleague, who alone can send a result. The phone may have such checks. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
 export const check: WorkList = {

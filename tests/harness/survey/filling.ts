@@ -1,5 +1,4 @@
-/* Fills in a survey form row by row according to its table, with another value in each row, and reads what the form
-   shows. */
+/* Fills in a survey form row by row, with another value in each row, and reads what the form shows. */
 import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
 import { fieldsOf, optionsOf, rowsOf, type FormRow } from '@/record/form/table'
