@@ -572,6 +572,31 @@ test('a point that nobody has known: patrol and declaration in one call, then it
   ])
 })
 
+test('input typed after a draft was discarded survives a change of the hazard kind', async ({ page, app }) => {
+  await app.signIn('field')
+  await app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
+  const form = formOn(page, ROUTE)
+  const drafts = async () => (await keptValues(page, 'draft:')).join()
+  await form.fill('XCINFO', '裂缝加宽')
+  await expect.poll(drafts).toContain('裂缝加宽')
+  await page.reload()
+  for (const name of ['不恢复', '删除']) await page.getByRole('button', { name, exact: true }).click()
+
+  await surveyIsThere(page)
+  await villageOn(page).fill('新村')
+  await expect.poll(drafts).toContain('新村')
+  for (const [kind, village] of [
+    ['崩塌', ''],
+    ['滑坡', '新村'],
+  ] as const) {
+    await tab(page, '申请表').click()
+    await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="DISASTERTYPE"]').click()
+    await page.getByRole('option', { name: kind, exact: true }).click()
+    await surveyIsThere(page)
+    await expect(villageOn(page)).toHaveValue(village)
+  }
+})
+
 test('a new point that arrived unheard is left without a question, and goes on as it was begun or as a task', async ({
   page,
   app,

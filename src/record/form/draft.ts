@@ -106,18 +106,37 @@ async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promi
 /** What a page says of all its drafts. */
 const about = new WeakMap<PageRef, Left>()
 export const tellOfDrafts = (page: Page, left: Left) => void about.set(page.ref, left)
+interface Answer {
+  restores: Promise<boolean | undefined>
+  /** When the user discarded the drafts. */
+  discardedAt?: string
+}
+function ask(page: Page, left: Left): Answer {
+  const answer: Answer = {
+    restores: askToRestore(page, left).then((restores) => {
+      if (restores === false) answer.discardedAt = timeText()
+      return restores
+    }),
+  }
+  return answer
+}
 /** The forms of one page share a question. */
-const asked = new WeakMap<PageRef, Promise<boolean | undefined>[]>()
-/** `n`: which of several drafts. */
-export function asksToRestore(page: Page, n: number, left: Left) {
+const asked = new WeakMap<PageRef, Answer[]>()
+/** `n`: which of several drafts. Input typed after the user discarded a draft is restored without a question. */
+export async function asksToRestore(page: Page, n: number, left: Left): Promise<boolean | undefined> {
   const answers = asked.get(page.ref) ?? []
   asked.set(page.ref, answers)
-  return (answers[n] ??= askToRestore(page, about.get(page.ref) ?? left))
+  const { discardedAt } = answers[n] ?? {}
+  if (discardedAt && left.at && left.at >= discardedAt) return true
+  return (answers[n] ??= ask(page, about.get(page.ref) ?? left)).restores
 }
 /** Whether he wants none of it. */
-export const isGivenUp = async (page: Page) => (await asked.get(page.ref)?.[0]) === false
+export const isGivenUp = async (page: Page) => (await asked.get(page.ref)?.[0]?.restores) === false
 /** He is in the middle of it, and goes on with all that he has left by now. */
-export const goesOn = (page: Page) => void asked.set(page.ref, [Promise.resolve(true), Promise.resolve(true)])
+export const goesOn = (page: Page) => {
+  const restores = Promise.resolve(true)
+  asked.set(page.ref, [{ restores }, { restores }])
+}
 /** The page begins another record: what was said of the drafts before says nothing of the next ones. */
 export const askAnew = (page: Page) => void asked.delete(page.ref)
 
