@@ -1397,8 +1397,13 @@ test('the network is back while a patrol is filled in on the phone: its survey g
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
 
-for (const end of ['恢复', '不恢复', '离开'])
-  test(`the network goes before the survey has come: what was left of it is declared, or given up (${end})`, async ({
+for (const [end, isOffline, when] of [
+  ['恢复', false, 'after the answer'],
+  ['不恢复', false, 'after the answer'],
+  ['离开', false, 'after the answer'],
+  ['不恢复', true, 'before the question'],
+] as const)
+  test(`the network goes before the survey loads, ${when}: its draft is declared or discarded (${end})`, async ({
     page,
     app,
     server,
@@ -1417,15 +1422,20 @@ for (const end of ['恢复', '不恢复', '离开'])
     await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*后缘|后缘.*新村/)
 
-    const goes = server.hold('GetDetailInfoByDc', { silent: true })
-    await page.reload()
+    const goes = isOffline ? () => {} : server.hold('GetDetailInfoByDc', { silent: true })
     const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    const goOffline = async () => {
+      await page.route(CALLS, (route) => route.abort())
+      goes()
+      if (isOffline) await page.reload()
+      await tap('离线继续')
+    }
+    if (isOffline) await goOffline()
+    else await page.reload()
     await tap(end === '不恢复' ? end : '恢复')
     if (end === '不恢复') await tap('删除')
     await expect(form.row('XCINFO')).toBeAttached()
-    await page.route(CALLS, (route) => route.abort())
-    goes()
-    await tap('离线继续')
+    if (!isOffline) await goOffline()
     await surveyIsThere(page)
     await page.unroute(CALLS)
     await page.evaluate(() => void dispatchEvent(new Event('online')))

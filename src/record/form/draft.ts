@@ -130,8 +130,6 @@ export async function asksToRestore(page: Page, n: number, left: Left): Promise<
   if (discardedAt && left.at && left.at >= discardedAt) return true
   return (answers[n] ??= ask(page, about.get(page.ref) ?? left)).restores
 }
-/** Whether he wants none of it. */
-export const isGivenUp = async (page: Page) => (await asked.get(page.ref)?.[0]?.restores) === false
 /** He is in the middle of it, and goes on with all that he has left by now. */
 export const goesOn = (page: Page) => {
   const restores = Promise.resolve(true)

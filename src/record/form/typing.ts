@@ -13,7 +13,6 @@ import {
   dropPhotos,
   forgetOffer,
   forgetSince,
-  isGivenUp,
   isSaved,
   joined,
   photosOf,
@@ -82,23 +81,23 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   const { choosing, choose } = asksWhose(table)
 
+  const leftIn = (draft: Draft): Left => ({
+    name: nameIn(table, { ...record, ...draft.first, ...draft.fields }),
+    at: draft.at,
+    sent: isUnanswered(draft.achieved ?? nothing()),
+    photos: photosOf(draft).length > 0 || files.hasPhotos(draft.fields),
+  })
   /** What is back in the form; false: nothing of it. Nothing: the person has not said, and all stays as it is. */
   async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(joined)
     // Some may have gone up since.
     draft.here = (await unsentAt(draft.here)).map(liesAt)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
-    const of = { ...record, ...draft.first, ...draft.fields }
-    const left: Left = {
-      name: nameIn(table, of),
-      at: draft.at,
-      sent: isUnanswered(draft.achieved ?? nothing()),
-      photos: hasFiles || files.hasPhotos(draft.fields),
-    }
     // It has arrived after all.
     const isOver = !!draft.saved && !isSaved(draft)
     if (!hasFiles && !isOver && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
-    const restores = isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, left))
+    const restores =
+      isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, leftIn(draft)))
     if (restores === undefined) return undefined
     const taken = restores ? draft : savedIn(draft)
     if (!taken) return false
@@ -271,9 +270,13 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       drafts?.offerTo(next.keptAs, { ...draft, here }, saved),
     /** What waits for another record, the newest last. Its photos lie on the phone under the key `owner` from here on. */
     async leftFor(next: FormStore, owner: string) {
-      // The form that would have forgotten it did not come.
-      if (await isGivenUp(page)) await forgetFor(next)
-      const left = (await drafts?.offers(next.keptAs)) ?? []
+      const offers = async () => (await drafts?.offers(next.keptAs)) ?? []
+      // The caller fills its form with these drafts: ask first, and discard what the user does not want.
+      for (const offer of await offers()) {
+        const isAsked = !offer.saving && !isSaved(offer.draft)
+        if (isAsked && (await asksToRestore(page, 0, leftIn(offer.draft))) === false) await forgetSince(offer)
+      }
+      const left = await offers()
       await Promise.all(left.map((offer) => putInTable(offer, owner)))
       return left.map(({ draft }) => draft)
     },
