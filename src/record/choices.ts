@@ -1,69 +1,76 @@
-/* Fields that two people have changed: how they are read, and whose value stays. */
+/* Conflicts as the user decides them: the names and values of fields that were changed both on the phone and on the
+   server. */
 import { textOf } from '@/common/script/db/db'
 import type { Row } from '@/platform/types'
 import type { Together } from './merge'
 
-/** How the fields of a record are read, when the person has to choose between two values. */
+/** How the conflict dialog names and shows the fields of a record. */
 export interface FieldWords extends Together {
-  /** Nothing: no screen shows it. */
+  /** `undefined`: the field is on no screen. */
   name(field: string): string | undefined
   show(field: string, value: unknown): string
-  /** What stands under which title on its screen, in that order. */
+  /** The titles of the screen with the fields below them, in their order. */
   sections?: { title: string; fields: string[] }[]
-  /** A value that holds what was added on both sides; nothing: only one can stay. */
+  /** Combines the additions of both sides in one value. `undefined`: only one of the two can stay. */
   both?(field: string, own: Row, theirs: Row, came: Row): string | undefined
 }
 
 export interface Choice {
-  /** The fields with both values: it is another choice when one of them has changed. */
+  /** The fields with both values, so that a choice is no longer valid after one of them has changed. */
   id: string
   fields: string[]
   section?: string
   name: string
-  /** What this phone has, and what the server has by now. */
+  /** `mine` is the value on the phone, `theirs` the current one on the server. */
   mine: string
   theirs: string
-  /** Nothing has to go: the fields with all that was added here and there. */
+  /** The fields with the additions of both sides, if nothing has to be dropped. */
   both?: Row
 }
-/** Whose value stays. */
+/** Which value stays. */
 export type Stays = 'mine' | 'theirs' | 'both'
-/** What was chosen, by the `id` of the choice. */
+/** The user's decisions, by the `id` of the choice. */
 export type Chosen = Record<string, Stays>
 
-/** In the order of the screen. `clashes`: each time the fields that differ. */
-export function choicesOf(clashes: string[][], own: Row, theirs: Row, came: Row, words: FieldWords): Choice[] {
+/** Returns the choices in the order of the screen. `clashes`: for each conflict, the fields that differ. */
+export function choicesOf(
+  clashes: string[][],
+  own: Row,
+  serverVersion: Row,
+  baseVersion: Row,
+  words: FieldWords,
+): Choice[] {
   const order = words.sections?.flatMap(({ fields }) => fields) ?? []
-  const placeOf = ({ fields }: Choice) =>
+  const positionOf = ({ fields }: Choice) =>
     Math.min(...fields.map((field) => order.indexOf(field) + 1 || order.length + 1))
   return clashes
-    .map((fields) => choiceOf(fields, own, theirs, came, words))
-    .sort((one, other) => placeOf(one) - placeOf(other))
+    .map((fields) => choiceOf(fields, own, serverVersion, baseVersion, words))
+    .sort((one, other) => positionOf(one) - positionOf(other))
 }
 
 function choiceOf(
   fields: string[],
   own: Row,
-  theirs: Row,
-  came: Row,
+  serverVersion: Row,
+  baseVersion: Row,
   { name, show, both, sections }: FieldWords,
 ): Choice {
-  // A code goes with its name, which is what people know.
-  const named = fields.filter(name)
-  const shown = named.length ? named : fields
+  // Show only the name that belongs to a code, because users don't know the codes.
+  const fieldsWithName = fields.filter(name)
+  const shown = fieldsWithName.length ? fieldsWithName : fields
   const values = (of: Row) =>
     shown.length === 1
       ? show(shown[0]!, of[shown[0]!])
       : shown.map((field) => `${name(field) ?? field}：${show(field, of[field]) || '（空）'}`).join('\n')
   const names = [...new Set(shown.map((field) => name(field) ?? field))]
-  const joined = Object.fromEntries(fields.map((field) => [field, both?.(field, own, theirs, came)]))
+  const combined = Object.fromEntries(fields.map((field) => [field, both?.(field, own, serverVersion, baseVersion)]))
   return {
-    id: JSON.stringify(fields.map((field) => [field, textOf(own[field] ?? ''), textOf(theirs[field] ?? '')])),
+    id: JSON.stringify(fields.map((field) => [field, textOf(own[field] ?? ''), textOf(serverVersion[field] ?? '')])),
     fields,
     section: sections?.find((section) => fields.some((field) => section.fields.includes(field)))?.title,
     name: names.join('、'),
     mine: values(own),
-    theirs: values(theirs),
-    both: fields.every((field) => joined[field] !== undefined) ? joined : undefined,
+    theirs: values(serverVersion),
+    both: fields.every((field) => combined[field] !== undefined) ? combined : undefined,
   }
 }

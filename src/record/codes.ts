@@ -1,15 +1,18 @@
-/* How stored codes are read. */
+/* Turns stored codes into their names. */
 import { dictionary } from '@/common/script/dictionary'
 import type { Option } from '@/core/options'
 
-/** Options in their order: a list of the server's dictionary, or a fixed one. */
+/** Options in their order: a list of the server's dictionary, or a fixed list. */
 export type Source = { dict: string } | Option[]
 export const dict = (dict: string) => ({ dict })
 
 export interface Reading {
-  /** One code, even with commas in it. Otherwise codes joined by "," are read one by one. */
+  /** Reads the value as one code, even if it contains commas. Otherwise codes joined by "," are read one by one. */
   whole?: true
-  /** What the list lacks shows itself, or its name in this dictionary; otherwise its place stays empty. */
+  /**
+   * For a code that is not in the list, shows the code itself or its name in another dictionary. Otherwise it shows
+   * nothing.
+   */
   unknown?: 'itself' | { dict: string }
 }
 

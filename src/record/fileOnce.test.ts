@@ -6,7 +6,7 @@ import { answered, refused, type Outcome } from './form/store'
 let person = 'a'
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(person), userId: () => person || 'a' } }))
 
-/** What the server holds; it takes one. */
+/** Whether the server has the record. It accepts only one. */
 let there = false
 const way = (reply: () => Outcome) => ({
   save: async () => reply(),
@@ -23,18 +23,18 @@ beforeEach(() => {
 })
 
 test.each([
-  ['it had arrived', arrivesUnheard, never],
-  ['it arrives just before the next one', silent, secondIsRefused],
-])('after a lost answer the next tap succeeds when %s', async (_, first, next) => {
+  ['the first request had arrived', arrivesUnheard, never],
+  ['the first request arrives just before the next one', silent, secondIsRefused],
+])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
   expect(await fileOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
   expect(await unheard('exam')).toMatchObject({ data: { id: 1 } })
   expect(await fileOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
   expect(await unheard('exam')).toBeUndefined()
-  // Refused without an earlier try, it is somebody else's.
+  // A refusal without an earlier attempt means that somebody else has sent the record.
   expect(await fileOnce('exam', { id: 1 }, way(secondIsRefused))).toMatchObject({ ok: false, message: '已报名' })
 })
 
-test('what one person has sent is nothing to the next; what nobody has sent stays with the phone', async () => {
+test('an unconfirmed request belongs to its user, and one that was sent signed out belongs to the phone', async () => {
   await fileOnce('exam', {}, way(silent))
   person = 'b'
   expect(await unheard('exam')).toBeUndefined()

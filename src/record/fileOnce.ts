@@ -5,16 +5,16 @@ import type { Row } from '@/platform/types'
 import { add, nothing, type Achieved } from './form/saving'
 import type { Outcome, Sent, Way } from './form/store'
 
-/** Signed out, it belongs to the phone: whoever registers is nobody yet. */
-const placeOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
+/** A request sent while signed out belongs to the phone, because a user who registers has no id yet. */
+const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
 
 /**
- * Files a record by one tap, without a form. What was sent and never answered is looked for by the next tap, also after
- * the app was closed, and counts when it is there.
+ * Sends a record that can exist only once, by one tap and without a form. If the response is lost, the next tap looks
+ * for the record, even after the app was closed, and counts it as sent if it has arrived.
  */
 export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
-  const place = placeOf(name)
-  const achieved = (await kept.get<Achieved>(place)) ?? nothing()
+  const storageKey = storageKeyOf(name)
+  const achieved = (await kept.get<Achieved>(storageKey)) ?? nothing()
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -25,7 +25,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     take: () => {},
     options: () => [],
   })
-  const keep = () => kept.set(place, achieved)
+  const keep = () => kept.set(storageKey, achieved)
   const outcome = await add(
     { ...way, onlyAdds: 'one' },
     { record, typed: {} },
@@ -34,13 +34,13 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     keep,
     async () => false,
   )
-  if (outcome.ok) await kept.remove(place)
+  if (outcome.ok) await kept.remove(storageKey)
   else if (isCutOff()) void tellCutOff()
   return outcome
 }
 
-/** What was sent under this name and never answered. */
+/** Returns what was sent under this name without a response. */
 export const unheard = async (name: string): Promise<Sent | undefined> =>
-  (await kept.get<Achieved>(placeOf(name)))?.tries.at(-1)
-/** It was found to have arrived. */
-export const settled = (name: string) => kept.remove(placeOf(name))
+  (await kept.get<Achieved>(storageKeyOf(name)))?.tries.at(-1)
+/** Call this when the record was found on the server. */
+export const settled = (name: string) => kept.remove(storageKeyOf(name))

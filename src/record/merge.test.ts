@@ -7,28 +7,28 @@ const cracks = { ifNew: [['TYPE2', 'WIDTH2']] }
 
 it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row, string[][]]>([
   [
-    'only what was changed here changes there',
+    'only fields that were changed on the phone change on the server',
     { own: { A: '1', B: 'x' }, came: { A: 1, B: 'b' }, theirs: { A: 2, B: 'b', C: [1] } },
     { A: 2, B: 'x', C: [1] },
     [],
   ],
-  ['an emptied field is a change', { own: { A: '' }, came: { A: 5 }, theirs: { A: 5 } }, { A: '' }, []],
+  ['emptying a field counts as a change', { own: { A: '' }, came: { A: 5 }, theirs: { A: 5 } }, { A: '' }, []],
   [
-    'nothing is nothing',
+    'an empty text and null count as the same',
     { own: { A: '', B: '' }, came: { A: null }, theirs: { A: null, B: 3 } },
     { A: null, B: 3 },
     [],
   ],
-  ['both changed it', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 3 } }, { A: 3 }, [['A']]],
-  ['both wrote the same', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 2 } }, { A: 2 }, []],
+  ['a field that both changed is a conflict', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 3 } }, { A: 3 }, [['A']]],
+  ['the same change on both sides is no conflict', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 2 } }, { A: 2 }, []],
   [
-    'a position is never mixed of two',
+    'a position is never combined from two people',
     { own: { LON: '2', LAT: '1' }, came: { LON: 1, LAT: 1 }, theirs: { LON: 1, LAT: 9 }, together: position },
     { LON: 1, LAT: 9 },
     [['LON', 'LAT']],
   ],
   [
-    "half a place that says the same is nobody else's; one that was emptied is",
+    'half of a position that equals the own one is no conflict, but an emptied half is',
     {
       own: { LON: '2', LAT: '1', A: '2', B: '2' },
       came: { A: '1', B: '2' },
@@ -44,31 +44,31 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     [['B']],
   ],
   [
-    'nor is a row that both added',
+    'a repeated row that both added is a conflict as a whole',
     { own: { TYPE2: 'a', WIDTH2: '' }, came: {}, theirs: { TYPE2: '', WIDTH2: '7' }, together: cracks },
     { TYPE2: '', WIDTH2: '7' },
     [['TYPE2', 'WIDTH2']],
   ],
   [
-    'an older row is changed field by field',
+    'an existing repeated row is merged field by field',
     { own: { TYPE2: 'a', WIDTH2: '1' }, came: { TYPE2: 'b', WIDTH2: 1 }, theirs: { TYPE2: 'b', WIDTH2: 7 } },
     { TYPE2: 'a', WIDTH2: 7 },
     [],
   ],
   [
-    'the row on the phone has marks of its own',
+    'columns that only the phone uses are not merged',
     { own: { GUID: 'g', ISUPLOAD: '3', UPDATETIME: 'now', A: '2' }, came: { A: 1 }, theirs: { A: 1, GUID: 's' } },
     { GUID: 's', UPDATETIME: 'now', A: '2' },
     [],
   ],
   [
-    'who made it, and when, as the server has it',
+    'the creator and the creation time come from the server',
     { own: { CREATORTIME: '08:01', A: '2' }, came: {}, theirs: { CREATORTIME: '08:00', A: '2' } },
     { CREATORTIME: '08:00', A: '2' },
     [],
   ],
   [
-    'a day that the server writes with a time is the same day; one with words behind it is a text',
+    'a day with a time added by the server is the same day, but a day with other text is not',
     {
       own: { A: '2024-05-02', B: '2024-05-01 (宽)' },
       came: { A: '2024-05-01', B: '2024-05-01' },
@@ -81,7 +81,7 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
   expect(merge(own, came, theirs, together)).toMatchObject({ record, clashes }),
 )
 
-it('is no change when only the stamps differ, and still one when it got there without an answer', () => {
+it('different stamps alone are no change, but a change that arrived without a response is one', () => {
   const theirs = { A: 1, UPDATETIME: 'then' }
   const stamped = merge({ A: '1', UPDATETIME: 'now' }, theirs, theirs)
   expect(stamped.record).toEqual(theirs)
@@ -90,7 +90,7 @@ it('is no change when only the stamps differ, and still one when it got there wi
   expect(changesIn(again.record, again.base)).toEqual(['A'])
 })
 
-it('saves over what others saved meanwhile, with its own word where both wrote', () => {
+it("an online save keeps colleagues' changes, and its own value where both changed a field", () => {
   const came = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
   const own = { ...came, LON: 2, A: 2, EXTRA: 'x' }
   const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }

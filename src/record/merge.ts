@@ -1,87 +1,106 @@
-/* A record that was changed on the phone, laid over what the server has by now. */
+/* Merges a record that was changed on the phone with the server version, field by field. */
 import { textOf } from '@/common/script/db/db'
 import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
-/** Servers write times in their own way. */
+/** Servers write times in different formats. */
 export const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
-/** They tell of the row on the phone, not of the record. */
-const OF_THE_ROW = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
-/** Who changed it last, and when: they go with a change and are none. */
+/** Columns that describe the row in the phone's table, not the record. */
+const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
+/** Stamps of the last change: its user and time. They are sent with a change, but are no change themselves. */
 const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
-/** Who made it, and when: as the server has it, once it has it. */
-const MADE = ['CREATORUSERID', 'CREATORTIME']
+/** User and time of the creation. The server's values count once it has them. */
+const CREATION = ['CREATORUSERID', 'CREATORTIME']
 
-/** Fields that only make sense in one hand; some do so only in certain pairs of records. */
+/** Fields that have to come from the same person. A function returns them where they depend on the two records. */
 export type Unit = string[] | ((own: Row, theirs: Row) => string[])
 export interface Together {
   always?: Unit[]
-  /** Rows that repeat: two people may both have added one in the same place. */
+  /** Repeated rows: two users may have added different ones at the same position. */
   ifNew?: string[][]
 }
 
 export interface Merged {
-  /** The whole record as it should be on the server, with the server's side of every clash. */
+  /** The whole record as it should be on the server. Where there is a conflict, it has the server's value. */
   record: Row
-  /** The server's record as far as this phone has taken note of it: what differs was changed here. */
+  /**
+   * The server version as far as the phone knows it. Fields of `record` that differ from it were changed on the phone.
+   */
   base: Row
-  /** Changed on both sides, each time the fields that differ. */
+  /** Conflicts: for each one, the fields that differ. */
   clashes: string[][]
 }
 
-/** Keys and stamps: a save takes them as they stand. */
-export const isLeftOut = (field: string): boolean => [...OF_THE_ROW, ...STAMPS, ...MADE].includes(field)
-/** Fields in which a record differs, other than by its stamps. */
+/** Whether the merge leaves the field out: record keys and stamps are saved as they are. */
+export const isLeftOut = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
+/** Returns the fields in which a record differs from its base version, except for record keys and stamps. */
 export const changesIn = (record: Row, base: Row): string[] =>
   Object.keys(record).filter((field) => !isLeftOut(field) && !same(record[field], base[field]))
 
-const unitsOf = ({ always = [], ifNew = [] }: Together, came: Row, own: Row, theirs: Row): string[][] => [
-  ...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, theirs))),
-  ...ifNew.filter((fields) => fields.every((field) => same(came[field], ''))),
+const unitsOf = ({ always = [], ifNew = [] }: Together, baseVersion: Row, own: Row, serverVersion: Row): string[][] => [
+  ...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, serverVersion))),
+  ...ifNew.filter((fields) => fields.every((field) => same(baseVersion[field], ''))),
 ]
 
-/** These fields and all that may go with them, whatever others write, as they stand in a record. */
-export function withUnits(fields: string[], of: Row, came: Row, together: Together): Row {
-  const whole = unitsOf(together, came, of, {}).filter((unit) => unit.some((one) => fields.includes(one)))
-  return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, of[one]]))
+/** Returns these fields with their values, and all fields that have to come from the same person. */
+export function withUnits(fields: string[], record: Row, baseVersion: Row, together: Together): Row {
+  const whole = unitsOf(together, baseVersion, record, {}).filter((unit) => unit.some((one) => fields.includes(one)))
+  return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, record[one]]))
 }
 
 /**
- * `own`: as it lies on the phone; `came`: as it was when the phone last heard of it; `tried`: what was changed with each
- * save that got no answer. What the server has of these is no colleague's word: the last one from here goes over it.
+ * `own` is the record on the phone, `baseVersion` the record as the phone last read it, `attempts` the changes of each
+ * save without a response. Where the server has a value from an attempt, it is the user's own, so a later value of the
+ * user overwrites it.
  */
-export function merge(own: Row, came: Row, theirs: Row, together: Together = {}, tried: Row[] = []): Merged {
-  const record = { ...theirs }
-  const base = { ...theirs }
+export function merge(
+  own: Row,
+  baseVersion: Row,
+  serverVersion: Row,
+  together: Together = {},
+  attempts: Row[] = [],
+): Merged {
+  const record = { ...serverVersion }
+  const base = { ...serverVersion }
   const clashes: string[][] = []
-  const units = unitsOf(together, came, own, theirs)
+  const units = unitsOf(together, baseVersion, own, serverVersion)
 
-  const changed = changesIn(own, came)
-  const done = new Set<string>()
-  for (const field of [...changed, ...tried.flatMap((one) => changesIn(one, came))]) {
-    if (done.has(field)) continue
+  const changed = changesIn(own, baseVersion)
+  const handled = new Set<string>()
+  for (const field of [...changed, ...attempts.flatMap((one) => changesIn(one, baseVersion))]) {
+    if (handled.has(field)) continue
     const unit = units.find((fields) => fields.includes(field)) ?? [field]
-    unit.forEach((one) => done.add(one))
-    const differing = unit.filter((one) => one in own && !same(own[one], theirs[one]))
-    const isAsIn = (row: Row) => unit.every((one) => same(theirs[one], one in row ? row[one] : came[one]))
-    // What stands there of a unit was written here too, and the rest has always been empty.
-    const saysNoMore = unit.every(
-      (one) => same(theirs[one], own[one]) || (same(theirs[one], '') && same(came[one], '')),
+    unit.forEach((one) => handled.add(one))
+    const differing = unit.filter((one) => one in own && !same(own[one], serverVersion[one]))
+    const serverEquals = (row: Row) =>
+      unit.every((one) => same(serverVersion[one], one in row ? row[one] : baseVersion[one]))
+    // The server has the user's own values in some fields of the unit, and the others have always been empty.
+    const addsNothing = unit.every(
+      (one) => same(serverVersion[one], own[one]) || (same(serverVersion[one], '') && same(baseVersion[one], '')),
     )
-    const isTheirs = !isAsIn(came) && !saysNoMore && !tried.some(isAsIn)
-    if (!isTheirs) for (const one of differing) record[one] = own[one]
+    const isFromColleague = !serverEquals(baseVersion) && !addsNothing && !attempts.some(serverEquals)
+    if (!isFromColleague) for (const one of differing) record[one] = own[one]
     else if (differing.length && unit.some((one) => changed.includes(one))) clashes.push(differing)
-    // An earlier upload may have got there without an answer: it still counts as a change of this phone.
-    if (!differing.length) for (const one of unit) base[one] = came[one]
+    // An earlier upload may have arrived without a response: the fields still count as changed on the phone.
+    if (!differing.length) for (const one of unit) base[one] = baseVersion[one]
   }
-  if (changed.length) for (const stamp of STAMPS) if (!same(own[stamp], came[stamp])) record[stamp] = own[stamp]
+  if (changed.length) for (const stamp of STAMPS) if (!same(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
   return { record, base, clashes }
 }
 
-/** What is saved with a network: it keeps what others changed meanwhile, and where both did, this person's word stands. */
-export function overTheirs(own: Row, came: Row, theirs: Row, together: Together, tried: Row[] = []): Row {
-  const { record, clashes } = merge(own, came, { ...came, ...theirs }, together, tried)
-  const ours = [...OF_THE_ROW, ...STAMPS, ...clashes.flat()].filter((field) => field in own)
-  return { ...own, ...record, ...Object.fromEntries(ours.map((field) => [field, own[field]])) }
+/**
+ * Merges for a save online: keeps what colleagues have changed meanwhile. Where both changed a field, the user's value
+ * wins.
+ */
+export function overTheirs(
+  own: Row,
+  baseVersion: Row,
+  serverVersion: Row,
+  together: Together,
+  attempts: Row[] = [],
+): Row {
+  const { record, clashes } = merge(own, baseVersion, { ...baseVersion, ...serverVersion }, together, attempts)
+  const ownFields = [...PHONE_COLUMNS, ...STAMPS, ...clashes.flat()].filter((field) => field in own)
+  return { ...own, ...record, ...Object.fromEntries(ownFields.map((field) => [field, own[field]])) }
 }

@@ -1,26 +1,26 @@
-/* Where a record lives, for the engines that show it. */
+/* Where a record is read from, for forms and views. */
 import type { Row } from '@/platform/types'
 
 export interface Opened {
-  /** Nothing: there is no such record. */
+  /** `undefined`: the record does not exist. */
   record?: Row
-  /** Names the record; its files are kept under it. */
+  /** Record key, under which its files are stored as well. */
   key?: string
-  /** The files lie on the phone. */
+  /** Whether the files are on the phone. */
   onPhone?: boolean
-  /** The server's reason for giving no record. */
+  /** The server's reason for refusing the record. */
   refused?: string
 }
 export interface RecordStore {
-  /** Nothing: no answer. `show` takes what is there already while the rest is on its way. */
+  /** `undefined`: no response. `show` receives the parts that have loaded, while others are still loading. */
   open(show?: (part: Opened) => void): Promise<Opened | undefined>
 }
-/** One store, or for a record that may lie on the phone as well, the one to ask with or without a network. */
+/** One store, or a function that returns the store for online or offline work. */
 export type Places<S> = S | ((online: boolean) => S)
 export const placeAt = <S extends object>(places: Places<S>, online: boolean): S =>
   typeof places === 'function' ? places(online) : places
 
-/** JSON text out of a page's query. */
+/** Reads a record from JSON text in the query of a page. */
 export const written = (json: string | undefined): RecordStore => ({
   open: async () => {
     try {
@@ -32,27 +32,27 @@ export const written = (json: string | undefined): RecordStore => ({
 })
 
 /**
- * Several records as one: the fields of each stand under its name. One that does not come leaves the others, and what
- * has come once stays while the rest is asked for again.
+ * Combines several records into one, each under its name. If one of them does not load, the others are shown all the
+ * same, and stay while it is requested again.
  */
 export function together(stores: Record<string, RecordStore>): RecordStore {
-  const come: Row = {}
+  const loaded: Row = {}
   return {
     async open(show) {
-      const answers = await Promise.all(
+      const results = await Promise.all(
         Object.entries(stores).map(async ([name, store]) => {
           const opened = await store.open()
           if (opened && !opened.refused) {
-            come[name] = opened.record ?? {}
-            if (opened.record) show?.({ record: { ...come } })
+            loaded[name] = opened.record ?? {}
+            if (opened.record) show?.({ record: { ...loaded } })
           }
           return opened
         }),
       )
-      if (!answers.every(Boolean)) return undefined
-      const refused = answers.find((answer) => answer!.refused)?.refused
-      const found = refused || Object.values(come).some((one) => Object.keys(one).length)
-      return { record: found ? { ...come } : undefined, refused }
+      if (!results.every(Boolean)) return undefined
+      const refused = results.find((result) => result!.refused)?.refused
+      const found = refused || Object.values(loaded).some((one) => Object.keys(one).length)
+      return { record: found ? { ...loaded } : undefined, refused }
     },
   }
 }

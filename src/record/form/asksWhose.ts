@@ -1,4 +1,5 @@
-/* A draft is taken up, and somebody else has changed the same since: only the person can say whose words stay. */
+/* The conflict dialog for drafts: when a colleague has changed the same fields since, the user chooses whose values
+   stay. */
 import { shallowRef } from 'vue'
 import { choicesOf, type Choice, type Chosen } from '../choices'
 import type { Choose } from './laidOver'
@@ -12,12 +13,12 @@ interface Choosing {
 
 export function asksWhose(table: FormTable) {
   const choosing = shallowRef<Choosing>()
-  const choose: Choose = async (clashes, mine, theirs, came) => {
-    const choices = choicesOf(clashes, mine, theirs, came, wordsOf(table))
+  const choose: Choose = async (clashes, mine, serverVersion, baseVersion) => {
+    const choices = choicesOf(clashes, mine, serverVersion, baseVersion, wordsOf(table))
     const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
     choosing.value = undefined
-    const own = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)
-    return Object.fromEntries(own.map((field) => [field, mine[field]]))
+    const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)
+    return Object.fromEntries(kept.map((field) => [field, mine[field]]))
   }
   return { choosing, choose }
 }

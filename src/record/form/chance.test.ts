@@ -1,10 +1,9 @@
 /*
- * Faults of a save come from crossing things: a lost answer, a colleague, a phone that closes the app, a new day. Here
- * they cross by themselves. A person fills in one record while steps are played at random; after each save, and at the
- * end with the network back, his words and those of others must be where they belong. And he gets through: on a good line
- * the first tap saves, and nobody is asked for nothing.
- *
- * CHANCE=<seed> plays others, CHANCE_RUNS=<n> more of them. What fails is printed with its steps: keep it in `known`.
+ * Faults of a save come from events that coincide: a lost response, a colleague's change, a closed app, a new day. Here
+ * they coincide at random while one user fills in a record. After each save, and at the end when the network is back,
+ * the values of the user and of colleagues must be where they belong. With a good connection the first tap must save,
+ * without a needless question.
+ * CHANCE=<seed> plays other steps, CHANCE_RUNS=<n> sets how many runs. A failure is printed with its steps.
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
@@ -19,7 +18,7 @@ import { date, photos, text, type FormTable } from './table'
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
 type Kind = 'changed' | 'new' | 'adds'
-/** Fields that come from one hand count as one. */
+/** Fields that have to come from the same person count as one. */
 const UNITS = [['NAME'], ['DAY'], ['X', 'Y']]
 const FIELDS = UNITS.flat()
 const table: FormTable = {
@@ -40,7 +39,7 @@ const table: FormTable = {
 
 type Step =
   | { does: 'types'; field: string; value: string }
-  /** Types again what stood there when the form was opened. */
+  /** Types the value again that the form was opened with. */
   | { does: 'takes back'; field: string }
   | { does: 'photographs' }
   | { does: 'saves'; ends: 'well' | 'request lost' | 'answer lost' | 'refused'; another: boolean }
@@ -82,7 +81,7 @@ const step: fc.Arbitrary<Step> = fc.oneof(
 
 const unitOf = (one: string) => UNITS.find((unit) => unit.includes(one))!
 const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((one) => [one, row[one]]))
-/** The server writes each day with a time. */
+/** The server adds a time to each day. */
 const valuesOf = (row: Row, unit: string[]) =>
   unit.map((one) => String(row[one] ?? '').slice(0, one === 'DAY' ? 10 : undefined)).join()
 const wordOf = (field: string, value: string) => (field === 'DAY' ? `2024-05-0${'abxy'.indexOf(value) + 1}` : value)
@@ -100,17 +99,20 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let reachable = true
   let ofToday = true
   let ends: (Step & { does: 'saves' })['ends'] = 'well'
-  /** Key of the record that the person has open; '' for a new one. */
+  /** Key of the record that the user has open; '' for a new one. */
   let key = ''
   if (kind === 'changed') rows.push({ key: (key = 'k0'), NAME: '1', DAY: '2024-04-01 00:00:00', X: '3', Y: '4' })
   const rowOf = (of: string) => rows.find((row) => row.key === of)
 
-  // ---- the person
-  /** What he has typed and not saved yet, by the first field of its unit: as he sees it, and when. */
+  // ---- the user
+  /** By the first field of its unit: unsaved input as the user sees it, and the time when it was typed. */
   const hand = new Map<string, { values: string; at: number }>()
-  /** All wordings that were sent and never answered, since it was saved last. */
+  /** Input of all saves without a response since the last successful save. */
   let sent: (typeof hand)[] = []
-  /** The record as it was opened or saved last, and when. What was taken back to that is no word against others. */
+  /**
+   * The record as it was opened or last saved, and when. Typing these values again does not count against a colleague's
+   * later change.
+   */
   let seen: { record: Row; at: number } = { record: {}, at: now }
   const see = () => void (seen = { record: { ...form?.record }, at: now })
   const isOver = ([first, { at }]: [string, { at: number }], of: string) => (colleague.get(`${of} ${first}`) ?? 0) > at
@@ -118,10 +120,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   let deleted = false
   let over = false
   let typedOn = new Set<string>()
-  /** Records that he knows of; those that he has given up may have arrived. */
+  /** Keys of the records that the user knows of. Discarded ones may have arrived as well. */
   const known = new Set<string>()
   let givenUp = 0
-  /** Photos that he has taken, and the record that has each. */
+  /** The photos that the user has taken, with the key of the record that each belongs to. */
   const taken = new Map<string, string>()
 
   const found = (row?: Row) =>
@@ -138,9 +140,9 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       if (!reachable || ends === 'request lost') return answered(undefined)
       if (ends === 'refused') return refused('no')
       const before = rowOf(key || made)
-      expect(!(key || made) || before, 'a record that was deleted came back').toBeTruthy()
+      expect(!(key || made) || before, 'a deleted record is not stored again').toBeTruthy()
       const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }
-      if (!before) expect(rowOf(after.key), 'another record has another key').toBeUndefined()
+      if (!before) expect(rowOf(after.key), 'a new record has a new key').toBeUndefined()
       for (const unit of before ? UNITS : []) {
         const typed = hand.get(unit[0]!)
         const later = typed && isOver([unit[0]!, typed], after.key)
@@ -179,25 +181,27 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     const last = draft && (JSON.parse(draft) as Typed & { id: string })
     await open(last ? last.id : undefined)
     if (!form) return
-    // The point has no record any more; what he fills in from here on is a new one.
+    // The existing record was deleted, so further input would belong to a new one: stop here.
     if (key && !rowOf(key) && !(last && restores)) return void (over = true)
     const differs = [...hand].some(
       (typed) => typed[1].values !== valuesOf(form!.record, unitOf(typed[0])) && !isOver(typed, key),
     )
-    if (differs) expect(last && form.adds(last), 'what was typed is offered').toBe(true)
+    if (differs) expect(last && form.adds(last), 'input is offered as a draft').toBe(true)
     if (!last) return void (typedOn = new Set())
     if (restores) {
       await form.restore(last, async (clashes, own) => {
         for (const fields of clashes) {
           const [first] = unitOf(fields[0]!)
-          expect(colleague.has(`${key} ${first}`), 'what he is asked about was changed by somebody else').toBe(true)
+          expect(colleague.has(`${key} ${first}`), 'the user is asked only about fields that a colleague changed').toBe(
+            true,
+          )
           if (!mine) hand.delete(first!)
         }
         return mine ? pickOf(own, clashes.flat()) : {}
       })
       for (const typed of hand)
         if (!isOver(typed, key) && rowOf(key))
-          expect(valuesOf(form.record, unitOf(typed[0])), `${typed[0]} is back`).toBe(typed[1].values)
+          expect(valuesOf(form.record, unitOf(typed[0])), `${typed[0]} is restored`).toBe(typed[1].values)
     } else {
       if (last.achieved) givenUp++
       for (const photo of namesOf(last.fields)) taken.delete(photo)
@@ -211,8 +215,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   }
 
   const photosAreThere = ({ key, photos }: Row) =>
-    photos.forEach((photo: string) => expect(taken.get(photo), 'a photo stays with what it was sent with').toBe(key))
-  /** These photos go up with a record. */
+    photos.forEach((photo: string) =>
+      expect(taken.get(photo), 'a photo stays with the record that it was sent with').toBe(key),
+    )
+  /** Assigns uploaded photos to their record. */
   const bind = (to: string, photos: string[]) => photos.forEach((photo) => taken.set(photo, to))
   async function save({ another }: { another: boolean }) {
     if (!form) return
@@ -230,7 +236,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       },
       another: async () => {
         const isAsSent = UNITS.every((unit) => valuesOf(form!.record, unit) === valuesOf(rows.at(-1)!.sent, unit))
-        expect(isAsSent, 'nobody is asked to send the same again').toBe(false)
+        expect(isAsSent, 'the user is not asked to send the same input again').toBe(false)
         declined = !another
         return another
       },
@@ -242,17 +248,17 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     })
     if (declined) photosAreThere(rows.at(-1)!)
     if (isGood && !isGone && !declined)
-      expect(outcome, 'on a good line it is saved at the first tap').toMatchObject({ ok: true })
+      expect(outcome, 'with a good connection the first tap saves').toMatchObject({ ok: true })
     if (!outcome.ok) {
       if (outcome.silence === 'sent') sent.push(words)
       return keep()
     }
     const row = rowOf(outcome.keys[0] || key)
-    expect(row, 'what is called saved is there').toBeTruthy()
+    expect(row, 'a record that is reported as saved is stored').toBeTruthy()
     if (wasNew) known.add(row!.key)
     for (const typed of hand)
       if (!isOver(typed, row!.key))
-        expect(valuesOf(row!, unitOf(typed[0])), `${typed[0]} is called saved`).toBe(typed[1].values)
+        expect(valuesOf(row!, unitOf(typed[0])), `${typed[0]} is stored`).toBe(typed[1].values)
     if (wasNew && typedOn.size === 1) expect([...typedOn]).toContain(String(row!.TIME).slice(0, 10))
     bind(row!.key, namesOf(form.record))
     hand.clear()
@@ -269,7 +275,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     form.record[one] = value
     const first = unitOf(one)[0]!
     const values = valuesOf(form.record, unitOf(one))
-    // Typed again as it was opened or sent, it is no later word.
+    // A value that was opened or sent before is as old as it was then.
     const opened = { values: valuesOf(seen.record, unitOf(one)), at: seen.at }
     const before = [opened, ...sent.map((words) => words.get(first)!)].filter((word) => word.values === values)
     hand.set(first, { values, at: Math.min(now, ...before.map(({ at }) => at)) })
@@ -324,7 +330,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     }
   }
 
-  // ---- the network is back, every question is answered
+  // ---- the network is back, and every question is answered
   tick()
   reachable = true
   ends = 'well'
@@ -335,10 +341,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   expect(hand.size, 'everything is saved').toBe(0)
   if (kind === 'changed') return
   expect(rows.length).toBeGreaterThanOrEqual(known.size)
-  expect(rows.length, 'what he wanted once is there once').toBeLessThanOrEqual(known.size + givenUp)
+  expect(rows.length, 'each record is stored once').toBeLessThanOrEqual(known.size + givenUp)
   if (kind === 'new') return
-  expect(new Set(rows.map(({ TIME }) => TIME)).size, 'each has a time of its own').toBe(rows.length)
-  expect([...taken.values()], 'each photo has its record').not.toContain('')
+  expect(new Set(rows.map(({ TIME }) => TIME)).size, 'each record has a time of its own').toBe(rows.length)
+  expect([...taken.values()], 'each photo belongs to a record').not.toContain('')
   rows.forEach(photosAreThere)
 }
 
@@ -348,7 +354,7 @@ afterAll(() => void vi.useRealTimers())
 const seed = Number(process.env.CHANCE ?? 1)
 const numRuns = Number(process.env.CHANCE_RUNS ?? 700)
 test.each<Kind>(['changed', 'new', 'adds'])(
-  'whatever crosses, the words of a record that is %s stay whose they are',
+  'a record that is %s keeps the values of the user and of colleagues, whatever events coincide',
   async (kind) => {
     const steps = fc.array(step, { minLength: 2, maxLength: 20, size: 'max' })
     await fc.assert(

@@ -13,8 +13,8 @@ vi.mock('@/components/m-video/localMedia', () => ({
 }))
 beforeEach(() => kept.clear(''))
 
-// A list does not hand in what is drafted.
-test('a draft is left for another record only while there is something in it', async () => {
+// The list of patrols refuses to submit one that has a draft.
+test('the draft of another record is deleted once it is empty', async () => {
   const { offerTo } = draftsOf('survey:LANDSLIP', () => undefined)
   const isLeft = () => isDrafted(['survey:'], 't')
 
@@ -23,13 +23,13 @@ test('a draft is left for another record only while there is something in it', a
   photos.unsent = ['a']
   await offerTo('history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(true)
-  // He has deleted the photo again.
+  // The user has deleted the photo.
   photos.unsent = []
   await offerTo('history:t', { fields: {}, here: ['a'] })
   expect(await isLeft()).toBe(false)
 })
 
-test('what found no room for another record is told', async () => {
+test('adding to the draft of another record returns false on a full phone', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
   const { offerTo } = draftsOf('survey:LANDSLIP', () => undefined)
   expect(await offerTo('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)

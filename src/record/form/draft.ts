@@ -1,5 +1,5 @@
-/* What was typed into a form that ended without a save, as when the phone threw the page away, and the question whether
-   to go on with it. */
+/* Drafts: input of a form that was not saved, as when the phone closed the app. Stores them, and asks the user
+   whether to restore them. */
 import { session } from '@/common/script/session'
 import { dropRows, dropWaiting, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
@@ -10,28 +10,28 @@ import type { Typed } from './laidOver'
 import { nothing } from './saving'
 
 export interface Draft extends Typed {
-  /** Key of a new record. */
+  /** Record key of a new record. */
   id?: string
-  /** When something was typed last. */
+  /** Time of the last input. */
   at?: string
-  /** Its photos that wait for the server. */
+  /** Files that were added online and wait for the save of their record. */
   files?: Waiting[]
-  /** Where those lie that the phone's table has, whatever the key of their record is by now. */
+  /** Paths of the draft's photos in the phone's media table. They stay valid when the record key changes. */
   here?: string[]
-  /** What of it was saved without a network: nobody is asked about that, and it stays when the rest is given up. */
+  /** The part that was saved offline. It is restored without a question, and stays when the rest is discarded. */
   saved?: Saved
 }
 export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
-  /** Where they lie on the phone. */
+  /** Paths of its photos on the phone. */
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
-/** Where they lie. */
+/** Paths of all photos of a draft. */
 export const photosOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(liesAt), ...here]
-/** Nothing was typed since that, and no photo was taken. */
+/** Whether the whole draft was saved offline: since then nothing was typed and no photo was added. */
 export const isSaved = (draft: Draft): boolean =>
   !!draft.saved && draft.saved.at === draft.at && photosOf(draft).every((photo) => draft.saved!.photos.includes(photo))
-/** What of it was saved without a network, and nothing that came since. */
+/** The part of a draft that was saved offline, without later input. */
 export const savedIn = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
@@ -39,33 +39,34 @@ export const savedIn = ({ saved, files = [], here = [] }: Photos & Pick<Draft, '
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
-/** Nobody wants its photos any more, but for those that were `saved`. */
+/** Deletes a draft's photos from the phone, except those of the part that was saved offline. */
 export async function dropPhotos({ files = [], here = [] }: Photos, saved?: Saved): Promise<void> {
-  const isLeft = (photo: string) => !saved?.photos.includes(photo)
-  await dropWaiting(files.filter((file) => isLeft(liesAt(file))))
-  await dropRows(await unsentAt(here.filter(isLeft)))
+  const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
+  await dropWaiting(files.filter((file) => isDiscarded(liesAt(file))))
+  await dropRows(await unsentAt(here.filter(isDiscarded)))
 }
-/** What was left of one record in two places. `later`: over the words of the other. */
+/** Merges two drafts of one record. Where both have a field, `later` wins. */
 export function joined(first: Draft, later: Draft): Draft {
-  // What had been there before the earlier words.
-  const since = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
-  const [one, other] = [first.achieved ?? nothing(), later.achieved ?? nothing()]
+  // `before` holds what stood in the record before the user typed. For a field in both drafts only the earlier one
+  // knows.
+  const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
+  const [firstProgress, laterProgress] = [first.achieved ?? nothing(), later.achieved ?? nothing()]
   return {
     ...first,
     ...later,
     fields: { ...first.fields, ...later.fields },
-    before: (first.before || later.before) && { ...Object.fromEntries(since), ...first.before },
+    before: (first.before || later.before) && { ...Object.fromEntries(laterBefore), ...first.before },
     achieved: (first.achieved || later.achieved) && {
-      steps: { ...one.steps, ...other.steps },
-      sent: { ...one.sent, ...other.sent },
-      tries: [...one.tries, ...other.tries],
+      steps: { ...firstProgress.steps, ...laterProgress.steps },
+      sent: { ...firstProgress.sent, ...laterProgress.sent },
+      tries: [...firstProgress.tries, ...laterProgress.tries],
     },
     files: [...(first.files ?? []), ...(later.files ?? [])],
     here: [...(first.here ?? []), ...(later.here ?? [])],
   }
 }
 
-/** "今天 16:05", "3月17日 16:05". */
+/** A time as the user reads it: "今天 16:05", "3月17日 16:05". */
 export function whenTyped(at: string): string {
   const [day = '', time = ''] = at.split(' ')
   const date = localDate(day)
@@ -73,39 +74,39 @@ export function whenTyped(at: string): string {
   return `${named ?? ''} ${time.slice(0, 5)}`.trim()
 }
 
-/** What a person is told of a draft before he decides. */
+/** Summary of a draft, for the question whether to restore it. */
 export interface Left {
-  /** '': it has none yet. */
+  /** Name of the record; '' if it has none yet. */
   name: string
   at?: string
-  /** It was sent, and nobody knows whether it has arrived. */
+  /** Whether the draft was sent to the server and got no response. */
   sent: boolean
-  /** Its photos wait on the phone. */
+  /** Whether the draft has photos on the phone. */
   photos: boolean
 }
 
-/** Nothing: the page has closed. */
+/** `undefined`: the page has closed. */
 async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promise<boolean | undefined> {
   const title = '提示'
-  const called = name && `“${name}”`
+  const quotedName = name && `“${name}”`
   const time = at ? `（${whenTyped(at)}）` : ''
   const text = sent
-    ? `${called || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
-    : `${called}上次填写的内容没有保存，是否恢复？${time}`
+    ? `${quotedName || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
+    : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
   const answer = await page.dialog({ title, text, ok: '恢复', cancel: '不恢复' })
   if (answer !== 'cancel') return answer === 'ok' || undefined
-  // The back key answers "cancel" as well, perhaps by mistake, and a deleted draft is gone for good.
-  const there = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
-  const gone = sent
-    ? `手机上保留的内容将被删除，无法找回。${there}`
+  // Ask again before deleting: the back key answers "cancel" too, and a deleted draft can't be recovered.
+  const onServer = `如果服务器已经保存，记录不受影响${photos ? '，但可能缺少照片' : ''}。`
+  const warning = sent
+    ? `手机上保留的内容将被删除，无法找回。${onServer}`
     : `上次填写的内容${photos ? '和照片' : ''}将被删除，无法找回。`
-  const sure = { title, text: gone, ok: '删除', cancel: '恢复' }
-  const given = await page.dialog(sure)
-  return given === 'dismissed' ? undefined : given === 'cancel'
+  const confirmation = { title, text: warning, ok: '删除', cancel: '恢复' }
+  const secondAnswer = await page.dialog(confirmation)
+  return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
-/** What a page says of all its drafts. */
-const about = new WeakMap<PageRef, Left>()
-export const tellOfDrafts = (page: Page, left: Left) => void about.set(page.ref, left)
+/** For pages that ask one question about the drafts of all their forms: what it says. */
+const pageSummaries = new WeakMap<PageRef, Left>()
+export const tellOfDrafts = (page: Page, left: Left) => void pageSummaries.set(page.ref, left)
 interface Answer {
   restores: Promise<boolean | undefined>
   /** When the user discarded the drafts. */
@@ -120,61 +121,67 @@ function ask(page: Page, left: Left): Answer {
   }
   return answer
 }
-/** The forms of one page share a question. */
-const asked = new WeakMap<PageRef, Answer[]>()
-/** `n`: which of several drafts. Input typed after the user discarded a draft is restored without a question. */
+/** The answers by page, since the forms of one page share a question. */
+const answersByPage = new WeakMap<PageRef, Answer[]>()
+/**
+ * Asks whether to restore a draft, once for each page. `n`: which of several drafts. Input typed after the user
+ * discarded a draft is restored without a question.
+ */
 export async function asksToRestore(page: Page, n: number, left: Left): Promise<boolean | undefined> {
-  const answers = asked.get(page.ref) ?? []
-  asked.set(page.ref, answers)
+  const answers = answersByPage.get(page.ref) ?? []
+  answersByPage.set(page.ref, answers)
   const { discardedAt } = answers[n] ?? {}
   if (discardedAt && left.at && left.at >= discardedAt) return true
-  return (answers[n] ??= ask(page, about.get(page.ref) ?? left)).restores
+  return (answers[n] ??= ask(page, pageSummaries.get(page.ref) ?? left)).restores
 }
-/** He is in the middle of it, and goes on with all that he has left by now. */
+/** For a page that opens its form again while the user is working in it: the drafts are restored without a question. */
 export const goesOn = (page: Page) => {
   const restores = Promise.resolve(true)
-  asked.set(page.ref, [{ restores }, { restores }])
+  answersByPage.set(page.ref, [{ restores }, { restores }])
 }
-/** The page begins another record: what was said of the drafts before says nothing of the next ones. */
-export const askAnew = (page: Page) => void asked.delete(page.ref)
+/** For a page that begins another record: the answers about earlier drafts do not apply to the next ones. */
+export const askAnew = (page: Page) => void answersByPage.delete(page.ref)
 
-/** Saves of this app that are on their way; their page may have closed. */
-const underWay = new Set<string>()
-/** The form that writes at a place: the last one that has taken up what lies there. */
+/** Keys of drafts and pages that are being saved. The page may have closed meanwhile. */
+const beingSaved = new Set<string>()
+/** By storage key, the only form that may write the draft: the last one that opened it. */
 const writers = new Map<string, object>()
 
-/** How the places of this person's drafts begin. */
-const mine = () => `draft:${session.userId()}:`
-/** Between the name of a new record's draft and its key. */
+/** Prefix of the storage keys of this user's drafts. */
+const ownPrefix = () => `draft:${session.userId()}:`
+/** Separates the draft key from the record key in the storage key of a new record. */
 const NEW = ':new:'
 
-/** Whether something was typed for that record and not saved. `forms`: how the names of its forms begin. */
+/** Whether the record has a draft on one of these forms. `forms`: prefixes of their names. */
 export async function isDrafted(forms: string[], record: string): Promise<boolean> {
-  const places = (await Promise.all(forms.map((form) => kept.keys(mine() + form)))).flat()
-  return places.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
+  const keys = (await Promise.all(forms.map((form) => kept.keys(ownPrefix() + form)))).flat()
+  return keys.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
 }
-/** Whether a form holds words of that record which no save has taken. `who`: who has typed them. */
+/**
+ * Whether a form has input for this record that was not saved, not even offline. `who`: id of the user who typed it.
+ */
 export async function isTyped(form: string, record: string, who = session.userId()): Promise<boolean> {
-  const place = `draft:${who}:${form}:${record}`
-  const places = [place, ...(await kept.keys(place + NEW))]
-  const drafts = await Promise.all(places.map((place) => kept.get<Draft>(place)))
+  const firstKey = `draft:${who}:${form}:${record}`
+  const keys = [firstKey, ...(await kept.keys(firstKey + NEW))]
+  const drafts = await Promise.all(keys.map((place) => kept.get<Draft>(place)))
   return drafts.some((draft) => draft && !isSaved(draft) && Object.keys(draft.fields).length > 0)
 }
 
-/** A draft and where it lies. */
+/** A stored draft with its storage key. */
 export interface Offer {
   place: string
   draft: Draft
-  /** It is on its way up. */
+  /** Whether the draft is being saved now. */
   saving: boolean
 }
 
-async function offersAt(places: string[]): Promise<Offer[]> {
-  const found = await Promise.all(places.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
+async function readOffers(keys: string[]): Promise<Offer[]> {
+  const found = await Promise.all(keys.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
   return (
     found
-      .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: underWay.has(place) }] : []))
-      // What was typed into a new record after its save has no record that could be found again.
+      .flatMap(({ place, draft }) => (draft ? [{ place, draft, saving: beingSaved.has(place) }] : []))
+      // Input typed into a new record after its save counts as a new record, too: its draft can't tell which record the
+      // save has made.
       .map(({ draft: { before, ...draft }, ...offer }) => ({
         ...offer,
         draft: draft.gone || draft.copied || !offer.place.includes(NEW) ? { ...draft, before } : draft,
@@ -183,15 +190,15 @@ async function offersAt(places: string[]): Promise<Offer[]> {
   )
 }
 
-/** Deletes a draft that nobody wants any more, with its photos. */
+/** Deletes a draft with its photos. */
 export async function forgetOffer({ place, draft }: Offer): Promise<void> {
   await dropPhotos(draft)
-  // Nor does a form that was left during its save write it anew.
+  // A form that was left during its save must not write the draft again.
   writers.delete(place)
   await kept.remove(place)
 }
 
-/** The same of what was typed since it was `saved`. */
+/** Discards what was typed since the draft was saved offline; a draft that was never saved offline is deleted. */
 export async function forgetSince(offer: Offer): Promise<void> {
   const { place, draft } = offer
   if (!draft.saved) return forgetOffer(offer)
@@ -199,118 +206,121 @@ export async function forgetSince(offer: Offer): Promise<void> {
   await kept.set(place, savedIn(draft))
 }
 
-/** Photos that wait for the server are in sight without a network, too. */
+/** Moves photos that wait for an upload to the phone's media table, so that they are shown offline, too. */
 export async function putInTable({ place, draft: { files = [] }, saving }: Offer, owner: string): Promise<void> {
   if (!files.length || saving) return
   const names = files.map(liesAt)
   await takeOver(await unsentAt(names), files, owner)
-  const there = (await unsentAt(names)).map(liesAt)
+  const moved = (await unsentAt(names)).map(liesAt)
   const draft = await kept.get<Draft>(place)
-  const left = files.filter((file) => !there.includes(liesAt(file)))
-  if (draft) await kept.set(place, { ...draft, files: left, here: [...(draft.here ?? []), ...there] })
+  const remaining = files.filter((file) => !moved.includes(liesAt(file)))
+  if (draft) await kept.set(place, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
 }
 
-// ---- pages of several forms, whose drafts share a name
+// ---- pages of several forms, whose drafts share a draft key
 export interface Shared extends Offer {
   name: string
 }
-/** What such pages have left, by how their names begin. */
+/** The drafts of all such pages whose draft key begins with `begins`. */
 export async function leftUnder(begins: string): Promise<Shared[]> {
-  const at = (place: string) => place.indexOf(`:${begins}`)
-  const places = (await kept.keys(mine())).filter((place) => at(place) > 0)
-  const nameIn = (place: string) => place.slice(at(place) + 1).split(NEW)[0]!
-  return (await offersAt(places)).map((offer) => {
+  const indexIn = (place: string) => place.indexOf(`:${begins}`)
+  const keys = (await kept.keys(ownPrefix())).filter((place) => indexIn(place) > 0)
+  const nameIn = (place: string) => place.slice(indexIn(place) + 1).split(NEW)[0]!
+  return (await readOffers(keys)).map((offer) => {
     const name = nameIn(offer.place)
-    return { ...offer, name, saving: offer.saving || underWay.has(name) }
+    return { ...offer, name, saving: offer.saving || beingSaved.has(name) }
   })
 }
-/** They belong to the page of another name from here on. `as`: what they become there. */
+/** Moves drafts to the page with the draft key `name`. `as` returns what is stored there. */
 export async function moveUnder(name: string, left: Shared[], as = (offer: Offer): Draft => offer.draft) {
   for (const offer of left)
     if (await kept.set(offer.place.replace(`:${offer.name}`, `:${name}`), as(offer))) await kept.remove(offer.place)
 }
-/** Nobody is asked about what the page of this name is saving. */
+/** Marks the page with this draft key as being saved: meanwhile nobody is asked about its drafts. */
 export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
-  underWay.add(name)
-  return save.finally(() => underWay.delete(name))
+  beingSaved.add(name)
+  return save.finally(() => beingSaved.delete(name))
 }
 
 /**
- * The drafts of one form, under the form's own name: two forms never share one. A record that is there has one draft,
- * each new one has its own. `describe` gives what there is to keep. Until `begin` nothing is written: a draft lies
- * untouched while its person is asked about it. `failed`: it could not be written.
+ * The drafts of one form. An existing record has one draft, each new record has its own, and two forms never share one.
+ * `describe` returns the input to store. Nothing is written before `begin`, so that a draft stays untouched while the
+ * user is asked about it. `failed` is called when the phone has no room for the draft.
  */
 export function draftsOf(form: string, describe: () => Draft | undefined, failed?: () => void) {
-  const me = {}
-  const placeOf = (record: string) => `${mine()}${form}:${record}`
-  const newOf = (record: string) => placeOf(record) + NEW
-  let place = ''
+  const self = {}
+  const keyOf = (record: string) => `${ownPrefix()}${form}:${record}`
+  const newKeyPrefix = (record: string) => keyOf(record) + NEW
+  let currentKey = ''
   let writer: ReturnType<typeof keepWriting> | undefined
-  const isMine = () => !!writer && writers.get(place) === me
+  const isMine = () => !!writer && writers.get(currentKey) === self
   const now = async () => void (isMine() && (await writer!.now()))
   function writeAt(next: string) {
-    place = next
-    writers.set(place, me)
-    writer = keepWriting(place, describe, failed)
+    currentKey = next
+    writers.set(currentKey, self)
+    writer = keepWriting(currentKey, describe, failed)
   }
 
   return {
     /**
-     * What was left for this record, the newest last. `older`: names under which it may have been begun; `isThis`: what
-     * was typed there is of this record.
+     * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record, which other
+     * records may use as well; `isThis` tells whether input found there belongs to this record.
      */
     async offers(record: string, older: string[] = [], isThis: (typed: Row) => boolean = () => true): Promise<Offer[]> {
       const names = [record, ...older]
-      const begun = await Promise.all(names.map((name) => kept.keys(newOf(name))))
-      const left = await offersAt([...names.map(placeOf), ...begun.flat()])
-      const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(placeOf(name)))
-      return left.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
+      const newRecordKeys = await Promise.all(names.map((name) => kept.keys(newKeyPrefix(name))))
+      const found = await readOffers([...names.map(keyOf), ...newRecordKeys.flat()])
+      const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(keyOf(name)))
+      return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
-    /** What was left of new records, whatever they are called. */
-    ofNew: async () => offersAt((await kept.keys(placeOf(''))).filter((place) => place.includes(NEW))),
-    /** From here on what is typed is kept. `id`: of a new record; `from`: drafts that go on in this one. */
+    /** Returns the drafts of all new records, whatever their draft keys. */
+    ofNew: async () => readOffers((await kept.keys(keyOf(''))).filter((place) => place.includes(NEW))),
+    /**
+     * Starts to write the draft. `id`: record key of a new record. `from`: drafts that were restored and continue in
+     * this one.
+     */
     async begin(record: string, id: string, from: string[] = []): Promise<void> {
-      writeAt(id ? newOf(record) + id : placeOf(record))
+      writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       if (!from.length) return
-      // A form that was left during its save writes there no more.
-      for (const one of from) writers.set(one, me)
+      // A form that was left during its save must not write these drafts any more.
+      for (const oldKey of from) writers.set(oldKey, self)
       await now()
-      // A full phone keeps the old ones.
-      if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== place).map(kept.remove))
+      // On a full phone the new draft could not be written: keep the old ones.
+      if (!writer!.isRefused()) await Promise.all(from.filter((one) => one !== currentKey).map(kept.remove))
     },
     changed: () => void (isMine() && writer!.changed()),
-    /** Resolves when it is on the disk. */
+    /** Resolves when the draft is stored. */
     now,
     isRefused: () => isMine() && writer!.isRefused(),
-    /** Until that is over, nobody is asked about what is on its way. */
+    /** Marks the draft as being saved: meanwhile nobody is asked about it. */
     async during<T>(save: Promise<T>): Promise<T> {
-      return place ? whileSaving(place, save) : save
+      return currentKey ? whileSaving(currentKey, save) : save
     },
     drop: (at: string) => kept.remove(at),
-    /** The record is known by another name from here on. */
+    /** Moves the draft to another draft key. */
     async moveTo(record: string, id: string): Promise<void> {
-      const before = { place, writer }
-      if (!before.writer || (id ? newOf(record) + id : placeOf(record)) === place) return
-      writeAt(id ? newOf(record) + id : placeOf(record))
+      const previous = { place: currentKey, writer }
+      if (!previous.writer || (id ? newKeyPrefix(record) + id : keyOf(record)) === currentKey) return
+      writeAt(id ? newKeyPrefix(record) + id : keyOf(record))
       await now()
-      await before.writer.drop()
+      await previous.writer.drop()
     },
     /**
-     * Adds to the draft of another record: it is offered when this form opens that, or stands there at once if it was
-     * `saved` here. false: there was no room for it.
+     * Adds input to the draft of another record. The user is asked about it when that record is opened, unless it
+     * counts as saved offline (`saved`). Returns `false` if the phone has no room for it.
      */
     async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
-      const there = await kept.get<Draft>(placeOf(record))
-      const all = joined(there ?? { fields: {} }, more)
-      // He may have deleted some.
-      all.here = (await unsentAt(all.here)).map(liesAt)
-      const { fields, before, achieved } = all
-      const photos = photosOf(all)
-      // An empty one would say that something is left to do.
-      if (!photos.length && !Object.keys(fields).length && !achieved) return !there || kept.remove(placeOf(record))
-      const at = more.at ?? ((!Object.keys(more.fields).length && there?.at) || timeText())
-      if (saved) all.saved = { fields, before, achieved, at, photos }
-      return kept.set(placeOf(record), { ...all, at })
+      const existing = await kept.get<Draft>(keyOf(record))
+      const merged = joined(existing ?? { fields: {} }, more)
+      // The user may have deleted some photos.
+      merged.here = (await unsentAt(merged.here)).map(liesAt)
+      const { fields, before, achieved } = merged
+      const photos = photosOf(merged)
+      // Store no empty draft: it would count as unfinished input.
+      if (!photos.length && !Object.keys(fields).length && !achieved) return !existing || kept.remove(keyOf(record))
+      const at = more.at ?? ((!Object.keys(more.fields).length && existing?.at) || timeText())
+      if (saved) merged.saved = { fields, before, achieved, at, photos }
+      return kept.set(keyOf(record), { ...merged, at })
     },
   }
 }

@@ -1,4 +1,4 @@
-/* A form without a page or a component around it: opens its record, saves it, and takes up what was typed before. */
+/* A form without its component: opens a record, saves it, and restores drafts. */
 import { ref, triggerRef } from 'vue'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
@@ -24,23 +24,26 @@ import {
 import { stopped, type FormStore, type OpenedForm, type Outcome, type Saving, type Way } from './store'
 import { allRows, fieldsOf, repeatedIn, type FormTable } from './table'
 
-/** How the component around the form takes part in a save. */
+/** Callbacks with which the component around the form takes part in a save. */
 export interface SaveHow {
-  /** Notes what was achieved where it outlives the app. */
+  /** Stores the progress of the save, so that it survives when the phone closes the app. */
   keep?: () => Promise<unknown>
-  /** Asks whether to send another one. */
+  /** Asks whether to send a second record. */
   another?: () => Promise<boolean>
-  /** Asks whether a record that was begun on an earlier day is of today. Nothing: the person has not said. */
+  /** Asks whether a record that was started on an earlier day is of today. `undefined`: the user has not answered. */
   isOfToday?: (begun: string) => Promise<boolean | undefined>
-  /** Names of the files that wait for the record. */
+  /** Names of the files that wait for the save of the record. */
   files?: () => string[]
-  /** An earlier try stands by itself under this key, with the files that it had. */
+  /**
+   * Called when an earlier attempt turns out to be a record of its own: `key` is its record key, `files` are the files
+   * that it had.
+   */
   parted?: (key: string, files: string[]) => Promise<unknown>
-  /** Another way than the form's own store, for a page that saves several records in one go. */
+  /** Replaces the form's own store, for a page that saves several records together. */
   way?: Way
 }
-/** A disk that does not answer holds no save up for longer. */
-const DISK = 2000
+/** A save waits no longer than this for the phone's storage. */
+const STORAGE_TIMEOUT_MS = 2000
 
 export function createForm(table: FormTable, first: FormStore, how: FormHow = {}) {
   let store = first
@@ -48,25 +51,25 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   const { record, state, opened, gone } = filling
   const ownTime = ownTimeOf(table, filling)
   const rows = allRows(table)
-  /** Why it was not given, in the server's words. */
+  /** The server's reason for refusing the record. */
   const refusal = ref('')
 
   // ---- opening
-  /** Key of a new record, for fields that name it. */
+  /** Record key of a new record, for fields that refer to it. */
   let id = ''
   async function openIn(from: FormStore): Promise<OpenedForm | undefined> {
     const found = await from.open(id)
     if (!from.onPhone || !found?.record) return found
     return { ...found, onPhone: true, key: found.key || (found.isNew ? id : String(found.record.GUID)) }
   }
-  let turn = 0
-  /** false: it did not come, or the form was opened anew since. */
+  let latestLoad = 0
+  /** Returns `false` if the record did not load, or if the form was opened again meanwhile. */
   async function load(key: string): Promise<boolean> {
-    const mine = ++turn
+    const thisLoad = ++latestLoad
     id = key
     state.value = 'loading'
     const [found] = await Promise.all([openIn(store), filling.askLists()])
-    if (mine !== turn) return false
+    if (thisLoad !== latestLoad) return false
     if (!found || found.refused) {
       refusal.value = found?.refused ?? ''
       state.value = 'failed'
@@ -80,15 +83,17 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     return true
   }
 
-  /** It stands there as the phone has another record. */
+  /** Whether a new record began offline with a copy of what the phone has. */
   const isCopy = () => !!opened.value.copied && !!opened.value.onPhone
-  /** Goes on in another store, with what was typed. false: it does not know the record, and all stays as it was. */
+  /**
+   * Continues in another store, with the input. `false`: that store does not have the record, and nothing has changed.
+   */
   async function moveTo(next: FormStore): Promise<boolean> {
     const found = await openIn(next)
     if (!found?.record || found.refused || (!isCopy() && !found.isNew !== !opened.value.isNew)) return false
-    const { fields, first } = ownOf()
+    const { fields, first } = ownFields()
     store = next
-    // Nobody has typed what comes here.
+    // In this state, nothing takes the loaded fields for input.
     state.value = 'loading'
     filling.take(found)
     state.value = 'ready'
@@ -102,39 +107,50 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
 
   // ---- saving
   let achieved = nothing()
-  const together = {
+  const fieldGroups = {
     always: table.together,
     ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
-  /** What differs from what was opened, and what a save without an answer may have changed there. */
+  /**
+   * The fields that differ from the opened record, and those that an unconfirmed save may have changed on the server.
+   */
   function changed(): Row {
     const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changes(typed, record)))
     return { ...Object.fromEntries(sent.map((field) => [field, record[field]])), ...changes(record, filling.base) }
   }
 
-  /** Of a new record: what was typed, and what it had said by itself. What was only copied is neither. */
-  function ownOf(): { fields: Row; first: Row; copied?: true } {
+  /**
+   * What a draft stores of a new record: the input, and the fields that the form had set itself. Fields that were only
+   * copied are neither.
+   */
+  function ownFields(): { fields: Row; first: Row; copied?: true } {
     const { base } = filling
     const { copied } = opened.value
     if (!copied) return { fields: changed(), first: { ...base } }
-    const fields = withUnits(Object.keys(changed()), record, base, together)
+    const fields = withUnits(Object.keys(changed()), record, base, fieldGroups)
     return { fields, first: changes(base, copied), copied: true }
   }
 
-  /** Reads the record again before a save, to keep what others changed. Nothing: it is new, or lies on the phone. */
-  function againOf(found: OpenedForm) {
-    const { isNew, onPhone, record: came } = found
+  /**
+   * Returns the function that reads the record again before a save, to keep what colleagues have changed. `undefined`:
+   * the record is new, or stored on the phone.
+   */
+  function rereadOf(found: OpenedForm) {
+    const { isNew, onPhone, record: base } = found
     if (isNew || onPhone) return undefined
     return async () => {
-      const there = await (store.again ? store.again(found) : store.open(''))
-      const isThere = there?.record && !(there as OpenedForm).isNew
-      const gone = !!came && !isThere && (!store.again || !!(there as OpenedForm | undefined)?.isNew)
-      return there && { ...there, gone, record: isThere ? filling.prepared(there.record) : undefined }
+      const current = await (store.again ? store.again(found) : store.open(''))
+      const exists = current?.record && !(current as OpenedForm).isNew
+      const gone = !!base && !exists && (!store.again || !!(current as OpenedForm | undefined)?.isNew)
+      return current && { ...current, gone, record: exists ? filling.prepared(current.record) : undefined }
     }
   }
 
   const photoFields = rows.flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
-  /** It is another record from here on: with a key of its own, and of this moment where the form had set the time. */
+  /**
+   * Turns the form into another record: with a new record key, and with the current time where the form had set the
+   * time.
+   */
   function renew(): void {
     const key = NewGuid()
     for (const field in record) if (id && record[field] === id) filling.setBack({ [field]: key })
@@ -144,7 +160,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     ownTime.renew()
     ownTime.comeAfter(achieved.tries.map(({ data }) => data))
   }
-  function dated(ofToday: boolean): void {
+  function applyDay(ofToday: boolean): void {
     if (!ofToday) return ownTime.stands()
     renew()
     for (const tried of achieved.tries) tried.other = true
@@ -152,16 +168,16 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
 
   async function save(how: SaveHow = {}): Promise<Outcome> {
     const { keep: write = async () => {}, another = async () => true, way = store } = how
-    const keep = () => within(DISK, write())
+    const keep = () => within(STORAGE_TIMEOUT_MS, write())
     if (gone.value) return stopped(RECORD_GONE)
-    const begun = ownTime.begunEarlier()
-    if (begun && how.isOfToday) {
-      const ofToday = await how.isOfToday(begun)
+    const startedAt = ownTime.begunEarlier()
+    if (startedAt && how.isOfToday) {
+      const ofToday = await how.isOfToday(startedAt)
       if (ofToday === undefined) return stopped('')
-      dated(ofToday)
+      applyDay(ofToday)
     }
     const found = opened.value
-    let typed = copy(record)
+    let snapshot = copy(record)
     const savingOf = (made = '', at = timeText()): Saving => ({
       opened: found,
       made,
@@ -176,61 +192,63 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       },
       take(fields) {
         filling.takeOver(fields)
-        Object.assign(typed, copy(fields))
+        Object.assign(snapshot, copy(fields))
       },
       options: filling.options,
     })
-    const fresh = (): New => ({
-      record: (typed = copy(record)),
-      typed: changes(typed, filling.base),
-      // One more may come while the save is under way.
+    const newRecord = (): New => ({
+      record: (snapshot = copy(record)),
+      typed: changes(snapshot, filling.base),
+      // A getter, because another file may be added while the save is under way.
       get files() {
         return how.files?.()
       },
       apart: photoFields,
     })
-    async function second(key: string, { other, files = [] }: Try) {
-      const goesOn = other || (await another())
-      if (goesOn && !other) renew()
+    async function sendSecond(key: string, { other, files = [] }: Try) {
+      const isWanted = other || (await another())
+      if (isWanted && !other) renew()
       await how.parted?.(key, files)
-      return goesOn && fresh()
+      return isWanted && newRecord()
     }
-    const again = againOf(found)
+    const reread = rereadOf(found)
     const outcome = found.isNew
-      ? await add(way, fresh(), savingOf, achieved, keep, second, together)
-      : again
+      ? await add(way, newRecord(), savingOf, achieved, keep, sendSecond, fieldGroups)
+      : reread
         ? await change(
             way,
-            { record: typed, came: filling.prepared(found.record), again, together },
+            { record: snapshot, came: filling.prepared(found.record), again: reread, together: fieldGroups },
             savingOf(),
             achieved,
             keep,
           )
-        : await way.save(typed, savingOf())
+        : await way.save(snapshot, savingOf())
     if (!outcome.ok) return outcome
     achieved = nothing()
-    const saved = { ...typed, ...outcome.record }
-    // Forms with drafts of that kind hand their record to the next page, which saves it: here it still counts as typed.
+    const saved = { ...snapshot, ...outcome.record }
+    // A form with `drafts: 'returned'` hands its record to the next page, which saves it: until then the input counts
+    // as unsaved.
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
-      // What was typed while the save was running is not part of it.
-      const since = changes(record, typed)
+      // Input typed during the save is not saved yet.
+      const since = changes(record, snapshot)
       filling.base = copy(saved)
       Object.assign(record, saved, since)
     }
     return { ...outcome, added: !!found.isNew }
   }
 
-  // ---- what outlives the form
-  /** Keys of the records in a form of several: one that has none any more was deleted. */
+  // ---- drafts
+  /** The record keys in a form with several records. If a key is missing later, that record was deleted. */
   const keysIn = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).filter(([field, key]) => field.endsWith('.GUID') && !isBlank(key)))
-  let keys: Row = {}
-  /** Taken up over a copy: what had stood in the record itself before somebody typed there. */
-  let stood: Row | undefined
-  /** As JSON keeps it: a field that the record did not have was empty. */
-  const noted = (of: Row): Row => Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
-  /** Nothing: all is saved. */
+  let draftRecordKeys: Row = {}
+  /** For a draft that was restored into a copy: what stood in the record itself before the user typed. */
+  let beforeCopy: Row | undefined
+  /** Makes missing fields `null`, because JSON drops `undefined`. */
+  const withNulls = (of: Row): Row =>
+    Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
+  /** The input to store in the draft. `undefined`: everything is saved. */
   function typedSoFar(): Typed | undefined {
     const { base } = filling
     const fields = Object.keys(changed())
@@ -238,54 +256,53 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     if (!fields.length && !hasAny(achieved)) return undefined
     return {
       ...(isNew
-        ? ownOf()
+        ? ownFields()
         : {
-            fields: withUnits(fields, record, base, together),
-            before: { ...noted(withUnits(fields, base, base, together)), ...keysIn(base), ...keys },
+            fields: withUnits(fields, record, base, fieldGroups),
+            before: { ...withNulls(withUnits(fields, base, base, fieldGroups)), ...keysIn(base), ...draftRecordKeys },
           }),
-      ...(isCopy() && stood && { first: undefined, before: stood }),
+      ...(isCopy() && beforeCopy && { first: undefined, before: beforeCopy }),
       achieved: hasAny(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
   }
-  /** Nothing: it is new, and so was what was typed. */
-  function overThere(typed: Typed) {
-    // It may have been new when its draft was begun.
-    const isKnown = typed.before ?? (typed.copied ? undefined : typed.first)
-    return opened.value.isNew || !isKnown ? undefined : laidOver(typed, record, together)
+  /** Merges a draft into the open record. `undefined`: the record is new, so there is nothing to merge with. */
+  function mergeDraft(typed: Typed) {
+    // The draft may have been started in a new record, which exists by now.
+    const baseValues = typed.before ?? (typed.copied ? undefined : typed.first)
+    return opened.value.isNew || !baseValues ? undefined : laidOver(typed, record, fieldGroups)
   }
   /**
-   * What was typed at another time goes over what was opened; of a new record what had been set by itself then, too.
-   * Where somebody else has changed the same since, `choose` tells the fields that stay as they were typed. false: the
-   * person has not said, and nothing was touched.
+   * Restores a draft into the opened record. Where a colleague has changed the same fields since, `choose` returns
+   * those that keep the user's input. Returns `false` if the user has not chosen; then nothing changes.
    */
   async function restore(typed: Typed, choose?: Choose): Promise<boolean> {
     const { fields, before, first = {} } = typed
-    let own = fields
-    keys = keysIn(before ?? {})
+    let restored = fields
+    draftRecordKeys = keysIn(before ?? {})
     gone.value = opened.value.isNew
       ? !isCopy() && (!!typed.gone || !!before)
-      : Object.keys(keys).some((field) => isBlank(record[field]))
-    const there = overThere(typed)
-    if (there) {
-      const { merged, clashes, ask } = there
+      : Object.keys(draftRecordKeys).some((field) => isBlank(record[field]))
+    const draft = mergeDraft(typed)
+    if (draft) {
+      const { merged, clashes, ask } = draft
       const chosen = clashes.length && choose ? await ask(choose) : {}
       if (!chosen) return false
-      own = changes({ ...merged, ...chosen }, record)
+      restored = changes({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
-      // What the form has said by itself gives way to what comes.
+      // Fields that the form has set itself give way to those of the draft.
       const { copied = {} } = opened.value
-      const said = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
-      filling.setBack(Object.fromEntries(said))
+      const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
+      filling.setBack(Object.fromEntries(ownValues))
     }
     achieved = typed.achieved ?? nothing()
-    Object.assign(record, own)
-    stood = before
-    // It stays typed, also where the phone's old copy says the same.
-    if (isCopy()) for (const field in own) delete filling.base[field]
-    // What is there as it stands here has arrived, or nobody wants it any more.
+    Object.assign(record, restored)
+    beforeCopy = before
+    // Count the draft as input even where the phone's copy says the same: that copy may be outdated.
+    if (isCopy()) for (const field in restored) delete filling.base[field]
+    // Forget what earlier attempts sent in fields that need no restoring: it has arrived, or the user changed it back.
     if (!opened.value.isNew)
-      for (const { typed } of achieved.tries) for (const field in typed) if (!(field in own)) delete typed[field]
+      for (const { typed } of achieved.tries) for (const field in typed) if (!(field in restored)) delete typed[field]
     filling.count()
     return true
   }
@@ -297,29 +314,29 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     load,
     isCopy,
     moveTo,
-    /** The store to open from, when another one is known before anything was loaded. */
+    /** Sets the store to open from, before anything was loaded. */
     openFrom: (next: FormStore) => void (store = next),
     save,
     changed,
     setBack: (fields: Row) => filling.setBack(fields),
-    /** Saves that got no answer. */
+    /** Saves that got no response. */
     tries: () => achieved.tries,
     unanswered: () => isUnanswered(achieved),
-    /** The last try was turned away, and its person reads that. */
+    /** Notes that the last attempt was refused because the session has expired, and that the user was told. */
     turnedAway(): void {
       const last = achieved.tries.at(-1)
       if (last) last.told = true
     },
-    /** What a step has sent and nobody has answered. */
+    /** Returns the requests of a step that got no response. */
     unheard: (step: string): Row[] => (achieved.sent[step] ?? []).map(({ data }) => data),
-    /** Key of a new record. */
+    /** Record key of a new record. */
     id: () => id,
     typedSoFar,
     restore,
-    /** Whether a draft would change anything in what was opened. */
+    /** Whether a draft would change anything in the opened record. */
     adds: (typed: Typed): boolean => {
-      const there = overThere(typed)
-      return !there || there.clashes.length > 0 || Object.keys(changes(there.merged, record)).length > 0
+      const draft = mergeDraft(typed)
+      return !draft || draft.clashes.length > 0 || Object.keys(changes(draft.merged, record)).length > 0
     },
   }
 }

@@ -1,4 +1,5 @@
-/* A record while it is filled in: what its rows show, lock, offer and lack. */
+/* The record of a form while the user fills it in: which rows are locked, which options they offer, and what is
+   missing. */
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
@@ -16,7 +17,7 @@ export const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 export const isBlank = (value: unknown) => (Array.isArray(value) ? !value.length : String(value ?? '') === '')
 
 export function fillIn(table: FormTable, { online = () => true, mode = () => '' }: FormHow) {
-  /** Codes as the server has them; names are looked up when they are shown. */
+  /** Contains codes as the server stores them; their names are looked up for display. */
   const record = reactive<Row>({})
   const flags = reactive<Row>({})
   const shown: FormState = {
@@ -33,10 +34,10 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
   const rows = allRows(table)
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
   const opened = shallowRef<OpenedForm>({ record: {} })
-  /** What was typed belongs to a record that is there no more. */
+  /** Whether a restored draft belongs to a record that was deleted on the server. */
   const gone = ref(false)
 
-  // ---- what is locked, open and repeated
+  // ---- locked, folded and repeated rows
   const browsing = () => mode() === 'browse'
   const locked = () => !!opened.value.held || (browsing() && table.browse === 'all')
   const locks = (row: RowSettings): boolean =>
@@ -44,17 +45,17 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
 
   const counts = shallowReactive(new Map<Group, number>())
   const groups = rows.filter((row) => row.kind === 'group')
-  /** At least so many as are filled; `anew`: and no more. */
-  function count(anew = false) {
+  /** Shows at least as many repeated blocks as the record fills. `exact`: no more than these. */
+  function count(exact = false) {
     for (const group of groups) {
       const filled = rowsFilled(group, record)
-      counts.set(group, anew ? filled : Math.max(counts.get(group) ?? 0, filled))
+      counts.set(group, exact ? filled : Math.max(counts.get(group) ?? 0, filled))
     }
   }
   const folds = shallowReactive(new Map<Fold, boolean>())
   for (const row of rows) if (row.kind === 'fold') folds.set(row, !!row.open)
 
-  // ---- lists that a server is asked for
+  // ---- lists that are read from a server
   const lists = shallowReactive<{ [list: string]: Option[] }>({})
   const asked = new Map<string, AskedList>()
   for (const row of rows)
@@ -63,13 +64,13 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
     const found = await ask()
     if (found) lists[list] = found
   }
-  /** Asks again for a list that got no answer. Nothing: it is there. */
+  /** Returns the function that requests a list again, if the list got no response. `undefined`: the list is loaded. */
   const lost = (from: Source) =>
     typeof from === 'object' && 'ask' in from && !lists[from.list] ? () => ask(from) : undefined
   const options = (from: Source): Option[] =>
     typeof from === 'object' && 'ask' in from ? (lists[from.list] ?? []) : optionsOf(from, shown)
 
-  // ---- fields that follow from others
+  // ---- fields that are derived from others
   const derived = table.derive ?? []
   const derive = (of: Row) => derived.reduce((all, { apply }) => Object.assign(all, apply(all)), of)
   for (const { from, apply } of derived)
@@ -79,11 +80,14 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
       { flush: 'sync' },
     )
 
-  // ---- what is missing
+  // ---- checks
   const doubts = new Map<string, string>()
-  /** The first check that fails, unless it is saved `asItStands`; then what is doubted and has not been said. */
+  /**
+   * Returns the first check that fails; `asItStands` skips the checks. If none fails, returns the warnings about
+   * doubtful values, which are shown once.
+   */
   function missing(asItStands = false): Check | undefined {
-    // Nobody fills in the rest in vain.
+    // Report this first, so that the user does not fill in the rest in vain.
     if (gone.value) return { field: '', message: RECORD_GONE }
     const empty = (value: unknown) => {
       const written = String(value ?? '')
@@ -98,11 +102,11 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
   }
 
   return {
-    /** As it was opened or saved last: what differs is not saved yet. */
+    /** The record as it was opened or last saved: fields that differ from it are unsaved. */
     base: {} as Row,
     ...{ record, shown, state, opened, gone, locked, locks, counts, count, folds, options, lost, doubts, missing },
     askLists: () => Promise.all([...asked.values()].map(ask)),
-    /** As the form shows it. */
+    /** Returns a record with its derived fields, as the form shows it. */
     prepared: (of: Row | undefined) => derive(copy(of ?? {})),
 
     take(found: OpenedForm) {
@@ -114,18 +118,18 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
       for (const coming of found.late ?? [])
         void coming.then((row) => row && opened.value === found && this.setBack(row, true))
     },
-    /** As if the form had been opened with them. `blanks`: only where there is nothing yet. */
+    /** Sets fields without counting them as input. `blanks`: only those that are still empty. */
     setBack(fields: Row, blanks = false) {
       const fresh = Object.entries(fields).filter(([field]) => !blanks || isBlank(record[field]))
       for (const to of [record, this.base]) Object.assign(to, Object.fromEntries(fresh))
     },
-    /** They count as typed where something was typed. */
+    /** Sets fields. Only those that the user had changed before count as input. */
     takeOver(fields: Row) {
-      const typed = changes(record, this.base)
+      const changed = changes(record, this.base)
       Object.assign(record, copy(fields))
-      for (const field in fields) if (!(field in typed)) this.base[field] = record[field]
+      for (const field in fields) if (!(field in changed)) this.base[field] = record[field]
     },
-    /** As if only one of each had been there. */
+    /** Shows one block of each repeated group. An existing record shows as many as it fills. */
     openGroups(isNew: boolean) {
       for (const group of groups) counts.set(group, 1)
       if (!isNew) count(true)

@@ -57,14 +57,14 @@ async function open(record: Row, more?: Partial<FormStore>, online = true) {
   return form
 }
 
-it('knows the fields of every row, also of those that repeat or are folded away', () => {
+it('lists the fields of all rows, including repeated and folded ones', () => {
   expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
   expect(fieldsOf(cracks)).toHaveLength(8)
   expect(rowsFilled(cracks, { LENGTH3: '7' })).toBe(3)
   expect(rowsFilled(cracks, { NAME1: '' })).toBe(0)
 })
 
-it('a record is filled in, and what nobody changed stays as it came', async () => {
+it('a save sends unchanged fields as they were read', async () => {
   const came = { NAME: '后山', BIRTH: '1990-02-03', OWN: [1], GAP: null, LENGTH2: '3', KIND: 'A' }
   const save = vi.fn(storeOf({}).save)
   const form = await open(came, { save })
@@ -85,11 +85,11 @@ it.each<[Row, boolean, string | undefined]>([
   [{ NAME: 'a' }, true, '单位'],
   [{ NAME: 'a' }, false, undefined],
   [{ NAME: 'a', UNIT: 'A', FROM: '3', TO: '2' }, true, '宽度'],
-])('%o is answered with %s', async (record, online, message) =>
+])('the first check that fails for %o (online: %s) is %s', async (record, online, message) =>
   expect((await open(record, {}, online)).missing()?.message).toBe(message),
 )
 
-it('a save of several steps goes on at the first that is missing, also after the app was closed', async () => {
+it('a save with several steps continues at the first missing step, even after the app was closed', async () => {
   const ran: string[] = []
   let refuse = true
   const save: FormStore['save'] = async (record, { step }) => {
@@ -107,14 +107,14 @@ it('a save of several steps goes on at the first that is missing, also after the
   const again = await open({ NAME: 'a', NAME1: 'x' }, { save })
   await again.restore(kept)
   await again.save()
-  // What a step was about has changed: it changes what it made, and makes no second.
+  // The data of the step has changed: it has to change its earlier result, not to create a second one.
   again.record.NAME1 = 'y'
   refuse = false
   expect((await again.save()).ok).toBe(true)
   expect(ran).toEqual(['make', 'record with c1', 'record with c1', 'change c1', 'record with c1'])
 })
 
-it('a record that does not come can be asked for again; a refusal has its reason', async () => {
+it("a record that did not load can be opened again, and a refusal shows the server's reason", async () => {
   const open = vi.fn<FormStore['open']>(async () => undefined)
   const form = createForm(table, storeOf({}, { open }))
   await form.load('id')
@@ -123,7 +123,7 @@ it('a record that does not come can be asked for again; a refusal has its reason
   await form.load('id')
   expect(form.refusal.value).toBe('没有权限')
 
-  // The network has gone, and the phone has it: the server's silence comes late.
+  // Offline the record was opened from the phone meanwhile, and the first request ends late.
   let late = (_?: undefined) => {}
   open.mockReturnValueOnce(new Promise((come) => (late = come)))
   const first = form.load('id')
@@ -134,7 +134,7 @@ it('a record that does not come can be asked for again; a refusal has its reason
   expect(form.state.value).toBe('ready')
 })
 
-it('a list without an answer can be asked for again, and an empty one has come', async () => {
+it('a list without a response can be loaded again, and an empty list counts as loaded', async () => {
   const answers = [undefined, undefined, []]
   const from = { list: 'units', ask: async () => answers.shift() }
   const form = createForm({ sections: [{ title: '', rows: [pick('单位', 'UNIT', from)] }], checks: [] }, storeOf({}))
@@ -146,7 +146,7 @@ it('a list without an answer can be asked for again, and an empty one has come',
   expect(form.options(from)).toEqual([])
 })
 
-it('a new record keeps the time of its first opening when it goes on in another place', async () => {
+it('a new record keeps the time of its first opening when it moves to another store', async () => {
   vi.useFakeTimers({ now: Date.parse('2026-03-16T08:00:00+08:00'), toFake: ['Date'] })
   const rows = [date('时间', 'TIME', { stamp: 'now' }), text('名称', 'NAME')]
   const place = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
@@ -156,12 +156,12 @@ it('a new record keeps the time of its first opening when it goes on in another 
   vi.setSystemTime(Date.now() + 3600_000)
   await form.moveTo(place())
   expect(form.record.TIME).toBe(first)
-  // Nobody has written it: it is nothing to keep.
+  // The form has set the time itself, so there is no input to store.
   expect(form.typedSoFar()).toBeUndefined()
   vi.useRealTimers()
 })
 
-it('several records stand in one form and come apart again', () => {
+it('several records are combined for one form and separated again', () => {
   const all = sideBySide({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
   expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })
   expect(apart(all, 'card')).toEqual({ A: 1, B: '' })
@@ -172,9 +172,9 @@ it.each<[Row, Row, Row]>([
   [{ A: 1 }, { A: '1' }, {}],
   [{ A: [1] }, { A: [2] }, { A: [1] }],
   [{ A: '' }, { A: 'x' }, { A: '' }],
-])('%o against %o changed %o', (now, opened, changed) => expect(changes(now, opened)).toEqual(changed))
+])('the changes of %o compared with %o are %o', (now, opened, changed) => expect(changes(now, opened)).toEqual(changed))
 
-it('keeps the files of what a store of the phone opens there, under the key of their record', async () => {
+it('a store of the phone keeps the files under the record key', async () => {
   const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }
   expect((await open({}, { ...isNew, onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'id' })
   expect((await open({ GUID: 'g' }, { onPhone: true })).opened.value).toMatchObject({ onPhone: true, key: 'g' })

@@ -4,9 +4,9 @@ import { overtaken, refused, stopped, unsent } from './store'
 
 test.each([
   ['a colleague was first', overtaken('唐敏已经填写了这条任务。'), '保存失败！唐敏已经填写了这条任务。'],
-  ['a question could not be asked', stopped(''), '保存失败！'],
+  ['stopped without a message', stopped(''), '保存失败！'],
   ['refused', refused('项目已关闭'), '保存失败！项目已关闭。'],
-  ['no answer', unsent, '保存失败！'],
-] as const)('whoever left the page reads that nothing was saved: %s', (_, outcome, told) => {
+  ['no response', unsent, '保存失败！'],
+] as const)('a user who has left the page reads why the record was not saved: %s', (_, outcome, told) => {
   expect(leftText('甲坡', outcome as Parameters<typeof leftText>[1])).toContain(`“甲坡”${told}`)
 })

@@ -10,58 +10,61 @@ import type { SaveWords } from './table'
 import type { RecordForm } from './useForm'
 
 const SAVED = '保存成功！'
-/** At the bottom it covers the next step. */
+/** Time for messages at the bottom of the page, where they cover the button for the next step. */
 export const BRIEF = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
-  /** Asked once the form is complete, before anything is sent; false: nothing is. */
+  /** Runs when the form is complete, before anything is sent. `false` cancels the save. */
   before?: () => Promise<boolean>
-  /** So many pages back after a save. */
+  /** How many pages to go back after a save. */
   back?: (saved: Saved) => number
-  /** In place of leaving the page. */
+  /** Runs after a save, instead of leaving the page. */
   then?: (saved: Saved) => unknown
-  /** Somebody else was there first, and his record has another address: what was typed goes there. */
+  /** For a colleague's record with another address: moves the input there, and returns the query of its page. */
   elsewhere?: () => Promise<Query>
 }
 
-/** What is said of a save that did not succeed. Without an answer nobody has refused it. */
+/** The message for a save that did not succeed. Without a response it can't say that the save failed. */
 export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveWords = {}): string {
   const failed = words.failed ?? '保存失败！'
   if (silence === 'sent') return (words.failedAlways ? failed : '') + NOBODY_KNOWS
   return `${failed}${message || (silence ? NO_ANSWER : '')}` || '保存失败！'
 }
 
-/** The same, said of a record whose page was left meanwhile. */
+/** Message for a save that did not succeed, after the user has left the page. */
 export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>, words?: SaveWords): string {
-  // Nobody sees any more that the form is still there: this says it, whatever the reason.
+  // Always say that the input is kept, because the user no longer sees the form.
   const why = failureText(outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
   return `“${name}”${why}${end}${why.includes('会保留') ? '' : '已填写的内容会保留。'}`
 }
 
-/** Says it to whoever does not see the form any more: he has left, or has to sign in, which closes it. false: he does. */
+/**
+ * Shows the outcome of a save to a user who no longer sees the form: they left it, or an expired session closes it.
+ * Returns `false`, without a message, if the form is still visible.
+ */
 export function toldElsewhere(
   page: Page,
   tell: ReturnType<typeof tellsAnywhere>,
   ...[name, outcome, words]: Parameters<typeof leftText>
 ): boolean {
-  const cutOff = isCutOff()
-  if (page.ref.alive && !cutOff) return false
-  const state = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
-  const unsent = `“${name}”${state}：登录已失效。已填写的内容会保留，请重新打开后提交。`
-  tell(cutOff && outcome.silence ? unsent : leftText(name, outcome, words), cutOff)
+  const isExpired = isCutOff()
+  if (page.ref.alive && !isExpired) return false
+  const status = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
+  const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
+  tell(isExpired && outcome.silence ? unsent : leftText(name, outcome, words), isExpired)
   return true
 }
 
-/** Somebody else was there first: the page can go on with what stands there now. */
+/** For a record that a colleague has changed first: offers to open it as it is now. */
 export async function openAnew(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
   const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
   if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
 }
 
-/** A form that has a page for itself: saved once, left by itself, and not by mistake. */
+/** Save and exit of a page that is one form: saves once, leaves after the save, and asks before input is lost. */
 export function useFormPage(
   form: RecordForm,
   complete: () => boolean,
@@ -70,53 +73,53 @@ export function useFormPage(
   const page = usePage()
   const { words } = form
   let saved = false
-  /** It is over; a second tap saves nothing. */
-  let done = false
-  // A list of the server that opened it follows what was saved there.
+  /** Whether the page is finished. Then a second tap saves nothing. */
+  let finished = false
+  // The list that opened this page reloads after a save on the server.
   page.expose({ isSaved: () => saved && !form.onPhone() })
   page.bus.on('sessionMode', (mode) => void form.follow(mode === 'online'))
 
-  /** `asked`: it is the same save, which goes on without a network. */
-  async function send(asked = false): Promise<void> {
-    if (done) return page.toast(words.done || '保存成功！')
+  /** `isRetry`: the same save continues offline, so `before` does not run again. */
+  async function send(isRetry = false): Promise<void> {
+    if (finished) return page.toast(words.done || '保存成功！')
     if (form.state.value !== 'ready') return
     const { held } = form.opened.value
     if (held) return page.toast(held)
-    const again = form.saving()
-    if (!again && !complete()) return
-    if (!again && !asked && before && !(await before())) return
+    const isSaving = form.saving()
+    if (!isSaving && !complete()) return
+    if (!isSaving && !isRetry && before && !(await before())) return
     const tell = tellsAnywhere()
-    const doubted = perhapsSaved()
+    const wasUnconfirmed = isUnconfirmed()
     const outcome = await form.Savedata()
-    if (again) return
+    if (isSaving) return
     if (!outcome.ok) {
-      if (outcome.stands) return leaveTo(outcome.message, tell)
+      if (outcome.stands) return leaveWithMessage(outcome.message, tell)
       if (outcome.silence && !page.ref.alive) page.bus.emit(PERHAPS_SAVED)
-      const there = outcome.overtaken && (await elsewhere?.())
+      const newQuery = outcome.overtaken && (await elsewhere?.())
       if (toldElsewhere(page, tell, form.called(), outcome, words)) return
-      if (outcome.overtaken) return openAnew(page, outcome.message, there)
+      if (outcome.overtaken) return openAnew(page, outcome.message, newQuery)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
       if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
         return send(true)
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
     saved = true
-    // Without a page to go back to, the form stays, and says what else nobody would see.
+    // Without a page to go back to, the form stays open and has to report the success itself.
     const stays = !then && !page.below()
-    // Whoever has read that nobody knows is told as well.
-    const text = (words.done ?? (stays || doubted ? '保存成功！' : '')) + (outcome.left ?? '')
+    // Report the success after an unconfirmed save, too: the user has read that its outcome is unknown.
+    const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.left ?? '')
     if (text) page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF) })
     if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
     if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
-    done = true
+    finished = true
     if (stays) return
     if (words.leaveAfter) await new Promise((over) => setTimeout(over, words.leaveAfter))
     page.back(back(outcome))
   }
 
-  /** The first one stands: here is nothing left to do. */
-  async function leaveTo(text: string, tell: (text: string) => void): Promise<void> {
+  /** An earlier save counts, and there is nothing left to do here: shows the message and leaves the page. */
+  async function leaveWithMessage(text: string, tell: (text: string) => void): Promise<void> {
     if (!page.ref.alive) return tell(text)
     saved = true
     if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
@@ -124,8 +127,8 @@ export function useFormPage(
     if (page.below()) page.back()
   }
 
-  const perhapsSaved = () => form.tries().length > 0 || form.staysDrafted()
-  page.onUnload(() => void (!done && perhapsSaved() && page.bus.emit(PERHAPS_SAVED)))
-  const leave = askBeforeLeaving(() => !done && form.unsaved(), form.forget, form.saving, form.losesPhotos)
+  const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
+  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(PERHAPS_SAVED)))
+  const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.forget, form.saving, form.losesPhotos)
   return { save: () => send(), leave }
 }

@@ -1,39 +1,46 @@
-/* What was typed at another time, laid over what the record is by now. */
+/* Merges a draft into the record as it is now. */
 import type { Row } from '@/platform/types'
 import { isLeftOut, merge, type Together } from '../merge'
 import { copy, isBlank } from './filling'
 import { changedBy, type Achieved } from './saving'
 
-/** What was typed and not saved, as it outlives the form. */
+/** Unsaved input, as a draft stores it. */
 export interface Typed {
-  /** What differs from the record that was opened, and what stood there. */
+  /** `fields` differ from the record that was opened; `before` is what stood there. */
   fields: Row
   before?: Row
-  /** Of a new record what the form had set by itself: the time of the first opening is the one that counts. */
+  /**
+   * For a new record: fields that the form had set itself. The time of the first opening counts, so they are restored.
+   */
   first?: Row
   achieved?: Achieved
-  /** It was typed over a copy of another record: only what has a `before` was typed against a wording of this one. */
+  /**
+   * The input was typed over a copy of another record. Only fields with a `before` can be compared with this record.
+   */
   copied?: true
-  /** Its record is there no more. */
+  /** The record was deleted on the server. */
   gone?: boolean
 }
-/** Whose word stands where somebody else has changed the same fields: those that do not stay as they are there. */
-export type Choose = (clashes: string[][], mine: Row, theirs: Row, came: Row) => Promise<Row | undefined>
+/**
+ * Asks whose values stay where a colleague has changed the same fields. Returns the fields that keep the user's input.
+ * `undefined`: the user has not chosen.
+ */
+export type Choose = (clashes: string[][], mine: Row, serverVersion: Row, baseVersion: Row) => Promise<Row | undefined>
 
-/** `record`: as it is there. */
+/** `record`: the record as it was opened now. */
 export function laidOver({ fields, before: known = {}, first, achieved }: Typed, record: Row, together: Together) {
-  const there = copy(record)
-  function stoodOf(field: string) {
+  const current = copy(record)
+  function valueBefore(field: string) {
     if (field in known) return known[field]
-    // The server may have made a new record by itself: nobody has emptied what it does not know.
-    return first && !isBlank(there[field]) ? first[field] : there[field]
+    // A field that is empty on the server was not changed there: the server may have created the record without it.
+    return first && !isBlank(current[field]) ? first[field] : current[field]
   }
-  const before = Object.fromEntries(Object.keys(fields).map((field) => [field, stoodOf(field)]))
-  const [mine, came] = [fields, before].map((of) => ({ ...there, ...of })) as [Row, Row]
+  const before = Object.fromEntries(Object.keys(fields).map((field) => [field, valueBefore(field)]))
+  const [mine, baseVersion] = [fields, before].map((of) => ({ ...current, ...of })) as [Row, Row]
   const tried = (achieved?.tries ?? []).map(changedBy)
-  const { record: merged, clashes } = merge(mine, came, there, together, tried)
-  // The merge leaves keys and stamps to the save.
+  const { record: merged, clashes } = merge(mine, baseVersion, current, together, tried)
+  // The merge leaves out record keys and stamps: take them from the draft.
   const rest = Object.keys(fields).filter(isLeftOut)
   for (const field of rest) merged[field] = mine[field]
-  return { merged, clashes, ask: (choose: Choose) => choose(clashes, mine, there, came) }
+  return { merged, clashes, ask: (choose: Choose) => choose(clashes, mine, current, baseVersion) }
 }

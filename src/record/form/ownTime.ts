@@ -1,4 +1,5 @@
-/* The time that a form sets by itself in a new record: that of its first opening, unless it becomes another record. */
+/* Times that a form sets itself in a new record: the time of its first opening, until the form becomes another
+   record. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { isBlank, type Filling } from './filling'
@@ -8,14 +9,17 @@ export function ownTimeOf(table: FormTable, filling: Filling) {
   const { record, opened } = filling
   const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const fields = [...stamped, ...(table.time ? [table.time] : [])]
-  /** Nobody has written it. */
+  /** Whether the form has set this time, and the user has not changed it. */
   const isOwn = (field: string) => !isBlank(filling.base[field]) && filling.base[field] === record[field]
 
   return {
-    /** What of a record is such a time. */
+    /** Returns the filled time fields of a record. */
     in: (of: Row): Row =>
       Object.fromEntries(fields.flatMap((field) => (isBlank(of[field]) ? [] : [[field, of[field]]]))),
-    /** Of two records in the same second, the one that is begun later gets the next: they are told apart by it. */
+    /**
+     * Makes the time later than that of earlier records. Records are told apart by it, so no two may have the same
+     * second.
+     */
     comeAfter(earlier: Row[]): void {
       for (const field of fields) {
         const sets = isOwn(field)
@@ -24,18 +28,18 @@ export function ownTimeOf(table: FormTable, filling: Filling) {
         if (sets) filling.base[field] = record[field]
       }
     },
-    /** It is another record from here on, of this moment. */
+    /** Sets the current time, because the form has become another record. */
     renew(): void {
       for (const field of fields)
         if (isOwn(field)) filling.setBack({ [field]: String(filling.base[field]).length > 10 ? timeText() : dayText() })
     },
-    /** When a new record was begun that may be of today as well. */
+    /** Returns when a new record was started, if that was on an earlier day: it may still be of today. */
     begunEarlier(): string | undefined {
       const { time } = table
       const asks = time && opened.value.isNew && isOwn(time) && dayText(record[time]) !== dayText()
       return asks ? record[time] : undefined
     },
-    /** Said once: it counts as typed. */
+    /** Keeps the time and counts it as input, so that the user is asked only once. */
     stands: () => void (filling.base[table.time!] = ''),
   }
 }

@@ -1,4 +1,5 @@
-/* Forms that hand their record to the next page have no draft: what was typed comes back with the page. */
+/* Keeps the input of forms that hand their record to the next page. They have no draft: the input is restored with
+   the page. */
 import { nextTick, watch } from 'vue'
 import { keepTyped } from '@/common/script/typed'
 import type { Row } from '@/platform/types'
@@ -12,7 +13,7 @@ export function keepReturned(table: FormTable, form: Form): void {
       get value() {
         return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))
       },
-      // The server may answer before or after this: what was typed goes over its answer in either case.
+      // The record may load before or after this. In both cases the input has to replace what was loaded.
       set value(typed) {
         const restore = () => {
           if (form.state.value !== 'ready') return

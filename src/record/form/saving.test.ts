@@ -20,7 +20,7 @@ async function formOver(store: Partial<FormStore>) {
   return form
 }
 
-test('a save keeps what colleagues have changed meanwhile; where both did, the later word stands', async () => {
+test("a save keeps colleagues' changes, and the user's value where both changed a field", async () => {
   let there: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
   const form = await formOver({
     open: async () => ({ record: { ...there }, filled: { PLACE: '新址' } }),
@@ -32,19 +32,20 @@ test('a save keeps what colleagues have changed meanwhile; where both did, the l
   Object.assign(form.record, { NAME: '我的', X: '2' })
   Object.assign(there, { NAME: '别人的', TEL: '2', Y: '5', L1: '4', PLACE: '别处' })
   expect(await form.save()).toMatchObject({ ok: true, added: false })
-  // A place is told by two fields, and what was filled in from elsewhere counts as written here.
+  // X and Y have to come from the same person, and fields that were taken over from another record count as the user's
+  // change.
   expect(there).toEqual({ NAME: '我的', TEL: '2', X: '2', Y: '1', L1: '4', PLACE: '新址', OWN: [1] })
   expect(form.record.TEL).toBe('2')
   expect(form.changed()).toEqual({})
 
-  // Typed while an answer is awaited: not saved yet.
+  // Input typed during a save is not saved yet.
   const typing = form.save()
   form.record.NAME = '再改'
   await typing
   expect(form.changed()).toEqual({ NAME: '再改' })
 })
 
-test('what is typed over a copy stays typed, whatever the phone has; what was copied with it is read anew after a lost save', async () => {
+test('input typed over a copy is kept even where the phone has the same value, and the copied fields are read again after a lost save', async () => {
   const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
     find: async () => false,
@@ -63,10 +64,10 @@ test('what is typed over a copy stays typed, whatever the phone has; what was co
 })
 
 test.each([
-  ['its draft is taken up', false],
+  ['its draft is restored', false],
   ['the network is back', true],
 ])(
-  'what a new record has copied is read anew when %s; only typed words stay, and a place is of one hand',
+  'copied fields of a new record are read again when %s; input stays, and a position is never mixed from two people',
   async (_, moves) => {
     const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
       open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
@@ -77,7 +78,7 @@ test.each([
     const later = moves ? form : await formOver(byNow)
     if (moves) await form.moveTo({ keptAs: '', save: async () => refused(), ...byNow } as FormStore)
     else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
-    // The day of a draft is that of its words.
+    // A draft keeps the day on which it was typed.
     expect(later.record).toEqual({ GUID: 'id', NAME: '新', TEL: '8', X: '2', Y: '1', L1: '', DAY: moves ? '2' : '1' })
   },
 )
@@ -89,7 +90,7 @@ test.each([
     { record: {}, held: '正在审批' },
     { ok: false, message: '正在审批', alone: true, overtaken: true },
   ],
-])('when the record reads %j before a save, nothing is sent', async (answer, outcome) => {
+])('nothing is sent when reading the record before a save returns %j', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
   const save = vi.fn()
   const form = await formOver({ open, save })
@@ -98,7 +99,7 @@ test.each([
   expect(save).not.toHaveBeenCalled()
 })
 
-/** A server that loses answers. */
+/** A server whose responses get lost. */
 function serverWith(more: Partial<FormStore> = {}) {
   const rows: Row[] = []
   const state = { answer: 'done' as 'done' | 'lost' | 'refused', reachable: true }
@@ -116,7 +117,7 @@ function serverWith(more: Partial<FormStore> = {}) {
   return { rows, state, store }
 }
 
-test('a new record whose answer was lost is changed by the next try, also after the app was closed', async () => {
+test('a new record whose response was lost is changed by the next attempt, even after the app was closed', async () => {
   const { rows, state, store } = serverWith()
   const form = await formOver(store)
   form.record.NAME = 'a'
@@ -134,7 +135,7 @@ test('a new record whose answer was lost is changed by the next try, also after 
   expect(rows.map(({ NAME }) => NAME)).toEqual(['b'])
 })
 
-test('where a stored record is out of reach, another one is only sent on request', async () => {
+test("if a stored record can't be changed any more, a second one is sent only when the user agrees", async () => {
   const { rows, state, store } = serverWith({ onlyAdds: 'many' })
   const form = await formOver(store)
   form.record.NAME = 'a'
@@ -145,7 +146,7 @@ test('where a stored record is out of reach, another one is only sent on request
   const another = vi.fn(async () => false)
   expect(await form.save({ another })).toMatchObject({ ok: false, alone: true })
   expect(rows).toHaveLength(1)
-  // As it was sent it counts as saved.
+  // Input that equals what was sent counts as saved.
   form.record.NAME = 'a'
   expect(await form.save({ another })).toMatchObject({ ok: true, keys: ['k0'] })
   expect(another).toHaveBeenCalledTimes(1)
@@ -155,7 +156,7 @@ test.each([
   ['at once', 1],
   ['while the corrected one is under way', 2],
 ])(
-  'of what there can be only one, the first stands when it arrives %s, and its person reads which',
+  'of a record that can exist only once, the first one counts when it arrives %s, and the user reads which that is',
   async (_, calls) => {
     const first = { NAME: '通过' }
     let isThere = false
@@ -180,7 +181,7 @@ test.each([
   },
 )
 
-test('a name that was stored, though what goes with it failed, can be taken back', async () => {
+test('a stored name can be changed back after a save that failed in a later step', async () => {
   let there: Row = { NAME: '旧' }
   const form = await formOver({
     open: async () => ({ record: { ...there } }),
@@ -196,7 +197,7 @@ test('a name that was stored, though what goes with it failed, can be taken back
   }
 })
 
-test('photos go up apart from a record that can not be changed: they are no reason for a second one', async () => {
+test("additional photos need no second record when the first one can't be changed", async () => {
   const { rows, state, store } = serverWith({ onlyAdds: 'many' })
   const form = createForm({ ...table, sections: [...table.sections, { title: '', rows: [photos('', 'PHOTOS')] }] }, {
     keptAs: '',
@@ -209,7 +210,7 @@ test('photos go up apart from a record that can not be changed: they are no reas
   await form.save({ files: () => ['1'] })
   state.answer = 'done'
   form.record.PHOTOS = ['1', '2']
-  // Who wants no second record leaves the first one what it was sent with.
+  // If the user wants no second record, the first one keeps the photos that it was sent with.
   form.record.NAME = 'b'
   const how = { another: vi.fn(async () => false), parted: vi.fn(async () => undefined) }
   await form.save(how)
@@ -220,7 +221,7 @@ test('photos go up apart from a record that can not be changed: they are no reas
   expect(rows).toHaveLength(1)
 })
 
-test('photos get to their record, also where the server has not named it', async () => {
+test('photos are assigned to their record even if the server did not return its key', async () => {
   let there: string | undefined = 'its key'
   const find = vi.fn(async () => there)
   const form = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
@@ -237,7 +238,7 @@ test('photos get to their record, also where the server has not named it', async
   expect(await second.save({ files: () => [] })).toMatchObject({ ok: false, silence: 'unsent' })
 })
 
-test('a record of yesterday that had arrived is done, once he says that it is of yesterday', async () => {
+test("yesterday's record that had arrived counts as saved once the user says that it is yesterday's", async () => {
   const { rows, state, store } = serverWith({
     onlyAdds: 'many',
     open: async () => ({ record: { TIME: '2026-03-17 16:00:00' }, isNew: true }),
@@ -253,7 +254,7 @@ test('a record of yesterday that had arrived is done, once he says that it is of
   expect(rows).toHaveLength(1)
 })
 
-test('after a refusal nothing is looked for', async () => {
+test('after a refusal the next save does not look for an earlier record', async () => {
   const find = vi.fn()
   const { state, store } = serverWith({ find })
   const form = await formOver(store)
@@ -264,7 +265,7 @@ test('after a refusal nothing is looked for', async () => {
   expect(find).not.toHaveBeenCalled()
 })
 
-test('a step whose answer was lost is looked for as well, and not sent again while nobody answers that', async () => {
+test('a step whose response was lost is not repeated until the server says whether it arrived', async () => {
   const made: string[] = []
   let [lost, reachable] = [true, false]
   const form = await formOver({
@@ -287,7 +288,7 @@ test('a step whose answer was lost is looked for as well, and not sent again whi
   expect(made).toEqual(['c'])
 })
 
-test('what comes late fills blanks; of a draft the first opening counts', async () => {
+test('fields that load late fill only empty ones, and a draft keeps the time of its first opening', async () => {
   const late = Promise.resolve({ NAME: '点', TEL: '9' })
   const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, late: [late] })
   const first = await formOver({ open: open('8:00') })
@@ -302,7 +303,7 @@ test('what comes late fills blanks; of a draft the first opening counts', async 
   expect(evening.changed()).toEqual({ TEL: '1' })
 })
 
-test('a record that is begun in the second in which the last one was has a time of its own', async () => {
+test('two records started in the same second get different times', async () => {
   const TIME = '2026-03-16 08:00:59'
   const form = createForm(
     { ...table, time: 'TIME' },
@@ -321,7 +322,7 @@ test('a record that is begun in the second in which the last one was has a time 
   expect(form.changed()).toEqual({})
 })
 
-test('of several records in one form, one that was deleted while a draft lay there does not come back', async () => {
+test('a draft does not restore a record that was deleted from a form with several records', async () => {
   const there: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
   const save = vi.fn(async (): Promise<Outcome> => ({ ok: true, keys: [] }))
   const open = async () => ({ record: { ...there } })
@@ -338,7 +339,7 @@ test('of several records in one form, one that was deleted while a draft lay the
   expect(save).not.toHaveBeenCalled()
 })
 
-test("what a store sends otherwise than the form has it is no colleague's word after a lost answer", async () => {
+test("a value that the store itself changed before sending does not count as a colleague's change after a lost response", async () => {
   const there: Row = { X: '2', Y: 'd' }
   let lost = true
   const form = await formOver({
@@ -359,9 +360,9 @@ test("what a store sends otherwise than the form has it is no colleague's word a
 })
 
 test.each([
-  ['that the server has made by itself, without a word', { first: { NAME: '点' } }, []],
-  ['that a colleague has emptied, who is heard', { before: { NAME: '点' } }, [['NAME']]],
-])('what was typed goes into a record %s', async (_, stood, asked) => {
+  ['where the server left the field empty, without a question', { first: { NAME: '点' } }, []],
+  ['where a colleague emptied the field, after a question', { before: { NAME: '点' } }, [['NAME']]],
+])('a draft is restored into a record %s', async (_, stood, asked) => {
   const form = await formOver({ open: async () => ({ record: { NAME: '' } }) })
   const choose = vi.fn(async () => ({ NAME: '一号' }))
   await form.restore({ fields: { NAME: '一号' }, ...stood }, choose)

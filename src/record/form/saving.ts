@@ -1,11 +1,12 @@
 /*
- * How every save goes: it keeps what others have changed since the record was opened, and it stores once what was sent
- * and never answered. The stores only send. What becomes of a save without an answer:
- * - It was noted as a try before it went out. The next tap first looks whether it has arrived (`find`): here.
- * - Its person reads that nobody knows, may leave, and is offered to go on without a network: formPage.ts.
- * - The tries stay with the draft, which is offered when a new record, or this one, is opened again: typing.ts.
- * - By them his own words on the server are told from a colleague's: laidOver.ts, and ../merge.ts for all.
- * - When the form goes on on the phone, the upload gets them as well: `tried` in store.ts.
+ * How every save works: it keeps what colleagues have changed since the record was opened, and it never stores a record
+ * twice after a lost response. Stores only send. What happens to a save without a response:
+ * - Before it is sent, it is noted as an attempt. The next tap first checks whether it has arrived (`find`): this file.
+ * - The user reads that the outcome is unknown. They may leave, or continue offline: formPage.ts.
+ * - The attempts stay with the draft, which is offered when this record, or a new one, is opened again: typing.ts.
+ * - The attempts distinguish the user's own values on the server from those of a colleague: laidOver.ts and
+ *   ../merge.ts.
+ * - If the form continues on the phone, the upload gets the attempts as well: `tried` in store.ts.
  */
 import { timeText } from '@/core/dates'
 import { firstStands } from '@/core/unheard'
@@ -25,40 +26,43 @@ import {
   type Way,
 } from './store'
 
-/** A save that got no answer. */
+/** A save that got no response. */
 export interface Try extends Sent {
-  /** What the person had changed. */
+  /** Fields that the user had changed. */
   typed: Row
-  /** What went out otherwise than the form had it. */
+  /** Fields that were sent with another value than the form had. */
   as?: Row
-  /** Files that waited for the record by then. */
+  /** Names of the files that waited for the record at that time. */
   files?: string[]
-  /** The person has said that the record of now is another one. */
+  /** The user has said that the current input is another record. */
   other?: true
-  /** He has been told whether it has arrived. */
+  /** The user has been told whether this attempt has arrived. */
   told?: true
 }
-/** What a try may have changed on the server. */
+/** Returns the fields that an attempt may have changed on the server. */
 export const changedBy = ({ typed, as }: Try): Row => ({ ...typed, ...as })
-/** What tries to save have achieved so far. */
+/** Progress of a save, over all its attempts. */
 export interface Achieved {
   steps: { [name: string]: { data: string; result: unknown } }
-  /** Sent and not answered, by the name of the step. */
+  /** By the name of the step: requests that got no response. */
   sent: { [name: string]: Sent<never>[] }
-  /** The record itself. */
+  /** Attempts to save the record itself. */
   tries: Try[]
 }
 export const nothing = (): Achieved => ({ steps: {}, sent: {}, tries: [] })
 export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
-/** Something was sent of which its person does not know whether it is there. */
+/** Whether something was sent, and the user does not know whether it has arrived. */
 export const isUnanswered = ({ sent, tries }: Achieved): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
-/** Notes what was achieved where it outlives the app; what is awaited is known even if the app ends with the request. */
+/**
+ * Stores the progress, so that it survives when the phone closes the app. Await it before a request, because the app
+ * may end during that request.
+ */
 type Keep = () => Promise<unknown>
 
-/** The newest of these that has arrived, with what it was found as; false: none. Nothing: no answer. */
+/** Finds the newest of these that has arrived. `false`: none has. `undefined`: no response. */
 export async function arrived<S, F>(
   tries: S[],
   find: ((sent: S) => Promise<F | false | undefined>) | undefined,
@@ -73,60 +77,63 @@ export async function arrived<S, F>(
 export const stepsOf =
   (achieved: Achieved, keep: Keep): Saving['step'] =>
   async (name, data, run, find) => {
-    const now = JSON.stringify(data ?? null)
+    const json = JSON.stringify(data ?? null)
     const last = achieved.steps[name]
     const tries = achieved.sent[name] ?? []
-    if (last?.data === now && !tries.length) return last.result as never
-    const there = await arrived(tries, find)
-    if (there === undefined) return undefined
-    let result = there ? there.found : (last?.result as never)
-    // What has arrived may be an earlier wording.
-    if (!there || JSON.stringify(there.sent.data ?? null) !== now) {
+    if (last?.data === json && !tries.length) return last.result as never
+    const earlier = await arrived(tries, find)
+    if (earlier === undefined) return undefined
+    let result = earlier ? earlier.found : (last?.result as never)
+    // The request that arrived may have had other data.
+    if (!earlier || JSON.stringify(earlier.sent.data ?? null) !== json) {
       if (find) {
         achieved.sent[name] = [...tries, { data, at: timeText() } as Sent<never>]
         await keep()
       }
-      const made = await run(result)
-      if (made === false && find) {
+      const outcome = await run(result)
+      if (outcome === false && find) {
         achieved.sent[name] = tries
         void keep()
       }
-      if (made === undefined || made === false) return undefined
-      result = made
+      if (outcome === undefined || outcome === false) return undefined
+      result = outcome
     }
     delete achieved.sent[name]
-    achieved.steps[name] = { data: now, result }
+    achieved.steps[name] = { data: json, result }
     void keep()
     return result as never
   }
 
-/** Sends what is noted as a try until the answer tells what has become of it. */
-async function send(one: Try, achieved: Achieved, keep: Keep, save: () => Promise<Outcome>): Promise<Outcome> {
-  achieved.tries.push(one)
+/** Notes an attempt before it is sent. The note is removed if the server has certainly not stored the record. */
+async function sendNoted(attempt: Try, achieved: Achieved, keep: Keep, save: () => Promise<Outcome>): Promise<Outcome> {
+  achieved.tries.push(attempt)
   await keep()
   const outcome = await save()
   if (!outcome.ok && outcome.silence !== 'sent' && !outcome.arrived) {
-    achieved.tries = achieved.tries.filter((tried) => tried !== one)
+    achieved.tries = achieved.tries.filter((tried) => tried !== attempt)
     void keep()
   }
   return outcome
 }
-/** The outcome brings the whole record as it was saved. */
+/** Adds the whole record to the outcome, as it was saved. */
 const savedAs = (record: Row, outcome: Outcome): Outcome =>
   outcome.ok ? { ...outcome, record: { ...record, ...outcome.record } } : outcome
 
 export const RECORD_GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
 
-/** How a record that is there already is changed. */
+/** An existing record and the user's changes to it. */
 export interface Change {
   record: Row
   came: Row
-  /** The record as it is by now. `gone`: it was there when it was opened. */
+  /** Reads the server version. `gone`: the record was deleted since it was opened. */
   again(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
   together: Together
 }
 
-/** Sends the record with what others have changed of it meanwhile; where both did, this person's word stands. */
+/**
+ * Saves an existing record, together with what colleagues have changed meanwhile. Where both changed a field, the
+ * user's value wins.
+ */
 export async function change(
   way: Way,
   { record, came, again, together }: Change,
@@ -134,93 +141,95 @@ export async function change(
   achieved: Achieved,
   keep: Keep,
 ): Promise<Outcome> {
-  const there = await again()
-  if (!there) return unsent
-  if (there.refused) return refused(there.refused)
-  if (there.held) return overtaken(there.held)
-  if (there.gone) return stopped(RECORD_GONE)
-  const tried = achieved.tries.map(changedBy)
-  const whole = there.record ? overTheirs(record, came, there.record, together, tried) : record
+  const current = await again()
+  if (!current) return unsent
+  if (current.refused) return refused(current.refused)
+  if (current.held) return overtaken(current.held)
+  if (current.gone) return stopped(RECORD_GONE)
+  const earlier = achieved.tries.map(changedBy)
+  const merged = current.record ? overTheirs(record, came, current.record, together, earlier) : record
   const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
-  const outcome = await send({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(whole, saving))
-  return savedAs(whole, outcome)
+  const outcome = await sendNoted({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(merged, saving))
+  return savedAs(merged, outcome)
 }
 
 export const foundKey = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
 const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
 
-/** A new record, and what of it the person has typed. */
+/** A new record, with the fields that the user has typed. */
 export interface New {
   record: Row
   typed: Row
-  /** Names of the files that wait for it. */
+  /** Names of the files that wait for the record. */
   files?: string[]
-  /** Fields whose photos go up apart from it, at any time. */
+  /** Fields with photos, which are uploaded separately. */
   apart?: string[]
 }
-/** What is typed now is what was sent. */
+/** Whether the current input is the same as what was sent. */
 const isAsSent = ({ record, typed, apart = [] }: New, sent: Try) =>
   [changes(typed, sent.data), changes(sent.typed, record)].flatMap(Object.keys).every((field) => apart.includes(field))
 
-/** Of what there can be no other, this one had arrived: it counts, and it stands against another wording. */
+/**
+ * For records that can exist only once: an earlier attempt has arrived, and counts. If the input has changed since, the
+ * user reads that the change was not submitted.
+ */
 function firstCounts(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
   const keys = [foundKey(found)]
   if (isAsSent(fresh, sent)) return { ok: true, keys }
-  const first = way.called?.(sent.data) ?? '内容'
-  const message = `${firstStands(first)}。这次的修改没有提交。`
+  const name = way.called?.(sent.data) ?? '内容'
+  const message = `${firstStands(name)}。这次的修改没有提交。`
   return { ok: false, message, alone: true, stands: keys }
 }
 
 /**
- * Sends a new record. An earlier try may have arrived unanswered: then that one is changed, and keeps what others have
- * written into it. Where it can't be changed any more, `another` asks the person whether to send a second one, and gives
- * that.
+ * Saves a new record. If an earlier attempt has arrived, that record is changed, and keeps what colleagues have written
+ * into it. If it can't be changed any more, `another` asks the user whether to send a second record, and returns that.
  */
 export async function add(
   way: Way,
   fresh: New,
-  savingOf: (made: string, at: string) => Saving,
+  savingOf: (madeKey: string, at: string) => Saving,
   achieved: Achieved,
   keep: Keep,
   another: (key: string, first: Try) => Promise<New | false>,
   together: Together = {},
 ): Promise<Outcome> {
-  const there = await arrived(achieved.tries, way.find)
-  if (there === undefined) return unsent
-  let made = there ? foundKey(there.found) : ''
+  const earlier = await arrived(achieved.tries, way.find)
+  if (earlier === undefined) return unsent
+  let made = earlier ? foundKey(earlier.found) : ''
   let { record } = fresh
-  if (there && way.onlyAdds === 'one') return firstCounts(way, fresh, there)
-  if (there && way.onlyAdds) {
-    if (!there.sent.other && isAsSent(fresh, there.sent)) return { ok: true, keys: [made] }
-    const next = await another(made, there.sent)
+  if (earlier && way.onlyAdds === 'one') return firstCounts(way, fresh, earlier)
+  if (earlier && way.onlyAdds) {
+    if (!earlier.sent.other && isAsSent(fresh, earlier.sent)) return { ok: true, keys: [made] }
+    const next = await another(made, earlier.sent)
     if (!next) {
-      for (const one of achieved.tries) one.told = true
+      for (const attempt of achieved.tries) attempt.told = true
       void keep()
       return stopped('')
     }
     fresh = next
     record = next.record
-    // The first is done with.
+    // The earlier attempts belong to the first record.
     achieved.tries = []
     made = ''
-  } else if (there) {
-    const theirs = recordIn(there.found)
+  } else if (earlier) {
+    const current = recordIn(earlier.found)
     const tried = achieved.tries.map(({ data, as }) => ({ ...data, ...as }))
-    if (theirs) record = overTheirs(record, tried[0]!, theirs, together, tried)
+    if (current) record = overTheirs(record, tried[0]!, current, together, tried)
   }
   const at = timeText()
-  const one: Try = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
+  const attempt: Try = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
   const save = () => way.save(record, savingOf(made, at))
   if (!way.find) return savedAs(record, await save())
-  const outcome = await send(one, achieved, keep, save)
+  const outcome = await sendNoted(attempt, achieved, keep, save)
   if (outcome.ok && outcome.keys[0] === '' && fresh.files?.length) {
-    // Its files go by its key, and some servers say no more than that it went well.
-    const there = await arrived([one], way.find)
-    if (!there) return { ok: false, message: '', silence: 'sent' }
-    outcome.keys = [foundKey(there.found)]
+    // The files need the record key, which some servers do not return.
+    const stored = await arrived([attempt], way.find)
+    if (!stored) return { ok: false, message: '', silence: 'sent' }
+    outcome.keys = [foundKey(stored.found)]
   }
-  // An earlier one may have arrived while this one was under way, which is refused for that.
+  // The server refuses a second record if an earlier attempt has arrived during this one.
   const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
-  const late = isRefused && (await arrived(achieved.tries, way.find))
-  return late ? firstCounts(way, fresh, late) : savedAs(record, outcome)
+  const arrivedLate = isRefused && (await arrived(achieved.tries, way.find))
+  return arrivedLate ? firstCounts(way, fresh, arrivedLate) : savedAs(record, outcome)
 }

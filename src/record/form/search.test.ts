@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { holds, keyInPages } from './search'
 
-/** One row an hour, the newest first. */
+/** One row for each hour, the newest first. */
 const rows = Array.from({ length: 120 }, (_, n) => ({
   GUID: `row ${n}`,
   TIME: new Date(Date.UTC(2026, 2, 17) - n * 3_600_000).toISOString().slice(0, 19).replace('T', ' '),
@@ -15,10 +15,10 @@ const reading = (lost = 0) =>
 
 test.each([
   ['on the third page', 'row 110', 110, 0, 'row 110', 3],
-  ['gone; what is older is not read', 'none', 60, 0, false, 2],
-  ['gone, and all are newer', 'none', 400, 0, false, 3],
-  ['behind a page that gets no answer', 'row 110', 110, 2, undefined, 2],
-] as const)('a row that is %s', async (_, key, hours, lost, found, pages) => {
+  ['missing, so older pages are not read', 'none', 60, 0, false, 2],
+  ['missing, although all pages are newer', 'none', 400, 0, false, 3],
+  ['after a page without a response', 'row 110', 110, 2, undefined, 2],
+] as const)('keyInPages looks for a row that is %s', async (_, key, hours, lost, found, pages) => {
   const read = reading(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
   expect(await keyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
@@ -35,7 +35,7 @@ test.each([
   ['2026-03-16', false],
   ['2026-03-16 08:00:07 (裂缝加宽)', false],
   [null, false],
-])('a server that has %j for 08:00:07 of that day: it was sent from here: %s', (TIME, isThere) => {
+])('a server record with the time %j matches one that was sent at 08:00:07: %s', (TIME, isThere) => {
   expect(holds({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' })).toBe(
     isThere,
   )

@@ -1,4 +1,4 @@
-/* How a store looks for what was sent from here and never answered. */
+/* How a store checks whether a request without a response has arrived. */
 import type { HazardPage, HazardResult } from '@/common/types'
 import { isSameTime, serverTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
@@ -7,20 +7,25 @@ const SIZE = 50
 type Reply<T> = Partial<HazardResult<T>> | undefined
 
 interface Where<T> {
-  /** The list is sorted by this time, the newest first, and what was sent has that one: nobody reads what is older. */
+  /**
+   * The time field by which the list is sorted, newest first, and the time that was sent. Older pages need not be read.
+   */
   by?: [field: string, sent: unknown]
   key?: (row: T) => unknown
 }
 
-/** The key of the first row that passes, in a list that comes page by page. Nothing: a page got no answer. */
+/**
+ * Returns the key of the first row that passes, in a list that is read page by page. `false`: there is none.
+ * `undefined`: a page got no response.
+ */
 export async function keyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
   passes: (row: T) => boolean,
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
 ): Promise<string | false | undefined> {
-  const from = serverTime(sent ?? '')
-  // Some servers write no seconds.
-  const isOlder = (last: Date) => !!from && +last + 60_000 <= +from
+  const sentAt = serverTime(sent ?? '')
+  // Allow a minute, because some servers store no seconds.
+  const isOlder = (last: Date) => !!sentAt && +last + 60_000 <= +sentAt
   for (let page = 1, seen = 0; ; page++) {
     const reply = await read(page, SIZE)
     if (!reply?.Success) return undefined
@@ -33,7 +38,10 @@ export async function keyInPages<T extends Row>(
   }
 }
 
-/** A record under the key of this phone, or else as `otherwise` finds it: the server may have given it another one. */
+/**
+ * Finds a record by the key that the phone gave it. The server may have given it another one: then `otherwise` looks
+ * for it.
+ */
 export async function keyOr(
   reply: Reply<unknown>,
   key: string,
@@ -43,11 +51,11 @@ export async function keyOr(
 }
 
 export const isFilled = (value: unknown): boolean => String(value ?? '').trim() !== ''
-const isSame = (there: unknown, sent: unknown) =>
-  String(there ?? '').trim() === String(sent ?? '').trim() || isSameTime(there, sent)
+const isSame = (stored: unknown, sent: unknown) =>
+  String(stored ?? '').trim() === String(sent ?? '').trim() || isSameTime(stored, sent)
 /**
- * Whether a record has all that was filled in when it was sent; what others have added is no reason against it. Servers
- * write times in their own way.
+ * Whether a record has every field that was filled in when it was sent. Additions by colleagues and the format of times
+ * make no difference.
  */
-export const holds = (there: Row, sent: Row): boolean =>
-  Object.entries(sent).every(([field, value]) => !isFilled(value) || isSame(there[field], value))
+export const holds = (stored: Row, sent: Row): boolean =>
+  Object.entries(sent).every(([field, value]) => !isFilled(value) || isSame(stored[field], value))

@@ -1,6 +1,6 @@
 /*
- * Where the record of a form lives. A store only says where it is read and written; that a colleague's words stay, that
- * a lost answer stores nothing twice, that the form follows the network and keeps a draft is the engine's part.
+ * Where a form reads and saves its record. A store only does that. The engine keeps what colleagues have changed,
+ * avoids duplicates after a lost response, follows the network and keeps drafts.
  */
 import { reasonOf, saved } from '@/common/script/request'
 import type { Option } from '@/core/options'
@@ -8,83 +8,89 @@ import type { Row } from '@/platform/types'
 import type { Opened, Places } from '../store'
 import type { SaveWords, Source } from './table'
 
-/** Its record holds what the form does not show as well: it goes back untouched. */
+/** A record that was opened in a form. It also has fields that the form does not show; they are saved unchanged. */
 export interface OpenedForm extends Opened {
-  /** Nobody has saved it yet. */
+  /** The record was never saved. */
   isNew?: boolean
-  /** Why it can only be looked at now. */
+  /** Why the record is read-only now. */
   held?: string
-  /** What the record says where the form begins with an answer of its own. */
+  /** Fields that the form opens with a default, with the values that the record itself has. */
   given?: Row
-  /** Taken over from other records as the form opens: it counts as changed here. */
+  /** Fields taken over from other records while opening. They count as changes to this one. */
   filled?: Row
-  /** What nobody waits for: it goes into the fields that are still empty when it comes. */
+  /** Fields that load later. They are set only where the record is still empty. */
   late?: Promise<Row | undefined>[]
   /**
-   * The record that a new one begins with. Others may change that until this one is saved: a draft keeps only what was
-   * typed over it, and what the phone had of it is read anew with a network.
+   * The record from which this new one was copied. Colleagues may change it until this one is saved, so a draft stores
+   * only what was typed over it, and a copy of the phone's data is read again online.
    */
   copied?: Row
-  /** What was left for another record stands in it: it goes there from here, whatever the network does. */
+  /** The record includes a draft for another record. It is saved from the phone, even after the form goes online. */
   stays?: boolean
 }
 
 export type Outcome =
-  /** `keys`: of all records that take its files; `record`: what the saving itself has changed. `added` is told by the engine. */
+  /**
+   * `keys`: of all records that the files belong to. `record`: fields that the save has changed. The engine sets
+   * `added`.
+   */
   | {
       ok: true
       keys: string[]
       record?: Row
       added?: boolean
-      /** Still to be done by the person: said together with the success. */
+      /** Something that the user still has to do. It is added to the message of success. */
       left?: string
     }
   | {
       ok: false
       /** The server's reason. */
       message: string
-      /** Said by itself: it was not the saving that failed. */
+      /** Show the message alone, without "save failed": nothing went wrong with the save itself. */
       alone?: true
-      /** There was no answer: nothing has been sent yet, or nobody knows whether it has arrived. */
+      /** There was no response. 'unsent': nothing was sent yet; 'sent': the record may have arrived. */
       silence?: 'unsent' | 'sent'
-      /** The record itself is there; what goes with it failed. */
+      /** The record was saved, but something that belongs to it was not. */
       arrived?: true
-      /** Keys of an earlier one that had arrived and can't be changed: it stands, and takes the files. */
+      /** An earlier attempt has arrived and can't be changed: these are its keys. It counts, and gets the files. */
       stands?: string[]
-      /** The page shows another record by now, or one to look at only, when it is opened again. */
+      /** A colleague was first. When the page is opened again, it shows another record, or this one read-only. */
       overtaken?: true
     }
 
-/** What was sent and never answered. */
+/** A request that got no response. */
 export interface Sent<T = Row> {
   data: T
-  /** When, as `Saving.at` told it. */
+  /** Time of the request (`Saving.at`). */
   at: string
 }
-/** The key of what was sent; false: it is not there. Nothing: no answer. */
+/** Looks for a record that was sent, and returns its key. `false`: it has not arrived. `undefined`: no response. */
 export type Find<T, K = string> = (sent: Sent<T>) => Promise<K | false | undefined>
 
-/** A record that was found, as it is there by now: what others have written into it stays. */
+/** A record that was found on the server, with what colleagues have written into it since. */
 export interface Found {
   key: string
   record: Row
 }
 
-/** What a save knows besides the record. */
+/** Information and functions that a store gets for a save, besides the record. */
 export interface Saving {
-  /** As it came or was saved last. */
+  /** The record as it was opened or last saved. */
   opened: OpenedForm
-  /** Key of a new record that an earlier try has made, although its answer was lost: now it is changed. '' otherwise. */
+  /**
+   * Key of a new record that an earlier attempt has created without a response: that record is changed now. Otherwise
+   * ''.
+   */
   made: string
-  /** Time of this try. */
+  /** Time of this attempt. */
   at: string
-  /** What was sent before and never answered, for a place that will send it later. */
+  /** Earlier attempts without a response, for a store that uploads the record later. */
   tried: Row[]
   /**
-   * One step of several. What it achieved is kept with the draft: a later try goes on behind it, or repeats it when its
-   * data has changed. `before` is what an earlier run achieved, so that it changes that instead of making another;
-   * `find` looks for what an earlier run has sent in vain, as it seems. Nothing: it failed; false: it was refused, so
-   * that there is nothing to look for.
+   * Runs one step of a save with several steps. Its result is stored with the draft, so a later attempt skips the step,
+   * or repeats it if the data has changed. `before` is the result of an earlier run, which is to be changed instead of
+   * creating another record. `find` checks whether an earlier run without a response has arrived. `run` returns
+   * `undefined` if it failed, and `false` if it was refused, so that nothing can have arrived.
    */
   step<D, T>(
     name: string,
@@ -93,69 +99,80 @@ export interface Saving {
     find?: Find<D, T>,
   ): Promise<T | undefined>
   /**
-   * What goes out otherwise than the form has it, said before it is sent: found on the server after a lost answer, it is
-   * this person's own.
+   * Notes fields that are sent with other values than the form has. Call it before sending: if such a value is found on
+   * the server after a lost response, it counts as the user's own.
    */
   sentAs(fields: Row): Promise<void>
-  /** The form shows these from here on, whatever becomes of the save. */
+  /** Sets fields in the form, whatever the outcome of the save. */
   take(fields: Row): void
-  /** A list of the form's rows, also one that was asked for. */
+  /** Returns the options of a row, including lists that were read from a server. */
   options(from: Source): Option[]
 }
 
-/** How a record gets there. */
+/** How a record is saved. */
 export interface Way {
   save(record: Row, saving: Saving): Promise<Outcome>
-  /** Looks for a new record whose answer was lost; brings it as it is, where it can be changed. */
+  /**
+   * Looks for a new record that was sent without a response. Returns its key, and the record itself if it can still be
+   * changed.
+   */
   find?: Find<Row, string | Found>
-  /** What was saved can't be changed from here any more. 'one': and there can be no other. */
+  /** A saved record can't be changed from here. 'one': and there can be no second one. */
   onlyAdds?: 'many' | 'one'
-  /** What was sent, as its person calls it: said when it stands against a later wording. */
+  /**
+   * What the user calls the record that was sent. The name is shown when an earlier save counts instead of the current
+   * input.
+   */
   called?(sent: Row): string
 }
 
 export interface FormStore extends Way {
-  /** Names the record among all that are filled in on the same form: what is typed is kept under it. '' keeps nothing. */
+  /** Draft key: identifies the record among all that use the same form. '' keeps no draft. */
   keptAs: string
-  /** Other names under which this new record may have been begun. */
+  /** Earlier draft keys, under which this new record may have been started. */
   begunAs?: string[]
-  /** Other records are begun under those names as well: whether what was typed there is of this one. */
+  /**
+   * Whether input found under an earlier draft key belongs to this record, where other records use that key as well.
+   */
   isBegun?(typed: Row): boolean
-  /** `id`: for a new record, and the same again when its draft is taken up. Nothing: no answer. */
+  /** `id`: record key for a new record; a restored draft brings its own. `undefined`: no response. */
   open(id: string): Promise<OpenedForm | undefined>
   /**
-   * The record as it is now, for a save that keeps what others have changed; it is opened again where this is missing.
-   * Without a record in the answer there is nothing to keep. `opened`: as the form has it, with the key that its own save
-   * has brought.
+   * Reads the server version before a save, to keep what colleagues have changed. If this is missing, `open` is called
+   * again. If the result has no record, there is nothing to keep. `opened`: the record as the form has it, with the key
+   * from its own save.
    */
   again?: (opened: OpenedForm) => Promise<Opened | undefined>
-  /** What is said around a save here, in place of the words of the form. */
+  /** Messages around a save, in place of those in the form's table. */
   words?(isNew: boolean): SaveWords
   /**
-   * It is the phone's: what it opens has its files there too, a new one as well, under the record's key unless `open` says
-   * another, and nobody else changes it.
+   * The record is stored on the phone, where nobody else changes it. So are its files, under the record key, unless
+   * `open` returns another key for them.
    */
   onPhone?: true
-  /** Without a network it begins a new record with what the phone has: that is saved with one. */
+  /** Offline, a new record can be started with a copy of the phone's data. It has to be saved online. */
   copies?: boolean
-  /** Puts a record that was opened with a network where this store will find it. false: it can't be there. */
+  /** Copies a record that was opened online to where this store can find it. `false`: this store can't have it. */
   takeAlong?(opened: OpenedForm): Promise<boolean>
-  /** Where the photos belong that stand in the record: they are sent once it is saved, and are no part of it. */
+  /** Where photos in fields of the record are sent after the save. They are not part of the record itself. */
   photos?: { moduleId: string; typeCode: string }
-  /** Told once the record is there, before its page goes. */
+  /** Called after a successful save, before the page closes. */
   stored?(): void
 }
 export type FormPlaces = Places<FormStore>
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
-/** Something stands against the save; nothing was sent. */
+/** The save was stopped for a reason that the user can read, and nothing was sent. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
-/** Somebody else was there first. What was typed is offered where the page is opened again. */
+/** A colleague was first. The input is kept as a draft, which is offered when the page is opened again. */
 export const overtaken = (message: string): Outcome => ({ ok: false, message, alone: true, overtaken: true })
-/** The server could not be asked what has to be known first. */
+/** Something that has to be known before the save got no response from the server. */
 export const unsent: Outcome = { ok: false, message: '', silence: 'unsent' }
 
-/** What the answer to a save means. `made`: what it has brought; `done`: whether the server has taken it. */
+/**
+ * Turns the response to a save into its outcome. `made` returns the keys and fields that it contains; `done` tells
+ * whether the server has stored the record.
+ */
 export function answered<R extends object>(
   reply: R | undefined,
   made: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
@@ -163,12 +180,12 @@ export function answered<R extends object>(
 ): Outcome {
   if (!reply) return { ok: false, message: '', silence: 'sent' }
   if (!done) return refused(reasonOf(reply))
-  // Some servers say no more than that it went well.
+  // Some servers return only that the save succeeded.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 
-/** The key of the first row that passes; for a list that was asked for. */
+/** Returns the key of the first row that passes. `false`: there is none. `undefined`: the list got no response. */
 export const keyIn = <T extends Row>(
   rows: T[] | undefined,
   passes: (row: T) => boolean,
@@ -176,14 +193,14 @@ export const keyIn = <T extends Row>(
 ): string | false | undefined => rows && (rows.find(passes)?.[key] ?? false)
 
 // ---- several records in one form
-/** Fields of several records side by side, as "name.FIELD". */
+/** Combines several records into one, with fields named "name.FIELD". */
 export const sideBySide = (records: { [name: string]: Row | undefined }): Row =>
   Object.fromEntries(
     Object.entries(records).flatMap(([name, record]) =>
       Object.entries(record ?? {}).map(([field, value]) => [`${name}.${field}`, value]),
     ),
   )
-/** The record of that name out of a form of several. */
+/** Takes one record out of a combined one. */
 export const apart = (record: Row, name: string): Row =>
   Object.fromEntries(
     Object.entries(record).flatMap(([field, value]) =>

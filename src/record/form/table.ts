@@ -1,6 +1,6 @@
 /*
- * The words in which a form is told: sections of rows, checks, and what a save says. A field is one line. When a form
- * does not fit, add a word here; the form itself stays a table.
+ * The vocabulary for form tables: a form is plain data with sections of rows, checks, and messages around a save. Each
+ * field takes one line. If a form needs something new, add it here, and keep the form a table.
  */
 import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
@@ -13,62 +13,65 @@ import type { Route, Row } from '@/platform/types'
 import type { Source as Listed } from '../codes'
 import type { Unit } from '../merge'
 
-/** What a row may ask of the form that it stands in. */
+/** The state of a form, as far as functions in its table can read it. */
 export interface FormState {
   readonly online: boolean
   /** How the form was opened: "browse", "edit" ... */
   readonly mode: string
   readonly record: Row
-  /** What rows tell each other and nobody keeps. */
+  /** Values that rows share while the form is open. They are never saved. */
   readonly flags: Row
-  /** A list that was asked for got no answer. */
+  /** Whether a list got no response from its server. */
   isLost(from: Source): boolean
 }
 
 export interface RowSettings {
-  /** Only a mark; what must be filled in is told by the checks. */
+  /** Marks the field as required. This is only a sign: `checks` decide what has to be filled in. */
   star?: boolean
   placeholder?: string
-  /** The label stands above the control. */
+  /** Shows the label above the control. */
   above?: boolean
-  /** Shown, never written. */
+  /** Shows the value, but never lets the user change it. */
   disabled?: boolean
   lockedWhen?: (form: FormState) => boolean
-  /** Written unless the form is only looked at; in a form that locks all its rows it says nothing. */
+  /** Locks the row in "browse" mode. Needless in forms with `browse: 'all'`. */
   browseLocks?: boolean
   when?: (form: FormState) => boolean
-  /** What becomes of the text when the person leaves the field. */
+  /** Corrects the text when the user leaves the field. */
   leave?: (value: unknown) => unknown
-  /** Said when the person leaves what he has written; it stays as it is. */
+  /** Returns a warning when the user leaves the field. The value stays as it was typed. */
   doubt?: (value: unknown) => string | undefined
 }
 
-/** A list that some server is asked for when the form opens. */
+/** A list of options that is read from a server when the form opens. */
 export interface AskedList {
-  /** Equal names are one list. */
+  /** Rows with the same name share one list. */
   list: string
-  /** Nothing: no answer, so that it is offered to ask again. A list that is refused is an empty one. */
+  /** `undefined`: no response, so the row offers to try again. If the server refuses, return an empty list. */
   ask: () => Promise<Option[] | undefined>
 }
-/** A list that is known, one to ask for, or one that the form tells. */
+/** Options that are known, that a server returns, or that depend on the form. */
 export type Source = Listed | AskedList | ((form: FormState) => Option[])
 
 type Of<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
   | Of<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
   /**
-   * One code. `shows`: the field that holds its name; `fills`: other fields that follow from the choice. `always`: the form
-   * starts with one, and it can only be changed.
+   * Selects one code. `shows`: the field that stores its name. `fills`: returns other fields that follow from the
+   * choice. `always`: the form starts with a value, which can be changed but not removed.
    */
   | Of<
       'pick',
       { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row; always?: boolean }
     >
-  /** Codes joined by ",", on a sheet or in sight; one code out of a few in sight. */
+  /**
+   * Several codes, joined by ",": in a bottom sheet ('many') or as checkboxes. 'radio': one code out of a few visible
+   * ones.
+   */
   | Of<'many' | 'checks' | 'radio', { field: string; from: Source }>
   /**
-   * `stamp`: the time of the picking goes with the day, or is picked as well. `typed`: may also be written by hand.
-   * `starts`: where the wheels stand while there is no value.
+   * `stamp`: adds the current time to the day ('now'; 'unseen' does not show it), or lets the user pick it ('minute').
+   * `typed`: the date may also be typed. `starts`: where the wheels begin while there is no value.
    */
   | Of<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
 /** Two or three numbers in one row. */
@@ -79,45 +82,48 @@ export type PairRow = Of<
     input: 'integer' | 'decimal'
     between?: string
     units?: string[]
-    /** What a screen reader calls them. */
+    /** Names of the inputs for screen readers. */
     names?: string[]
   }
 >
-/** Boxes that each set a field of their own. */
+/** Checkboxes that each set a field of their own. */
 export type TicksRow = Of<'ticks', { ticks: [label: string, field: string][]; yes: unknown; no: unknown }>
-/** Province, city, county and, on the hazard side, town on wheels; what the record keeps of a choice is up to the form. */
+/** Province, city and county, on the hazard side also town. `choose` returns the fields that the record stores. */
 export type RegionRowTable = Of<
   'region',
   { field: string; hazard?: boolean; at?: (form: FormState) => string; choose: (choice: RegionChoice) => Row }
 >
-/** Opens another page and takes its answer into the record. */
+/** Opens another page, and takes the result of that page into the record. */
 export type OpensRow = Of<
   'opens',
   {
     field: string
     route: Route
     query?: (form: FormState) => Row
-    /** The event that brings the answer, or the key of the store under which it is left. */
+    /** How the result comes back: as an event, or in `storage` under this key. */
     answer: { event: string } | { key: string }
-    /** An answer has to be removed before another is taken: the fields that this empties. */
+    /** Fields that are emptied to remove the result. While there is one, the row offers only that. */
     removes?: string[]
     // eslint-disable-next-line @typescript-eslint/no-explicit-any
     take: (answer: any, form: FormState) => Row
   }
 >
 /**
- * Photos that the store sends by `post` once the record is saved; the field holds `KeptFile[]`. `atOnce`: so many can be
- * chosen in one go.
+ * Photos that are sent after the save (`FormStore.photos`). The field holds `KeptFile[]`. `atOnce`: how many can be
+ * chosen together.
  */
 export type PhotosRow = Of<'photos', { field: string; atOnce?: number }>
-/** A row with a control of its own: it gets the row, and the form by `useForm()`. `photo`: the field tells where one lies. */
+/**
+ * A row with its own component, which gets the row as a prop and the form from `useForm()`. `photo`: the field holds
+ * the path of a photo.
+ */
 export type OwnRow = Of<'own', { field: string; control: Component; props?: Row; photo?: true }>
 export interface Heading {
   kind: 'heading'
   label: string
   when?: RowSettings['when']
 }
-/** A box that shows or hides the rows below it and keeps nothing. */
+/** A checkbox that shows or hides the rows below it. Its own state is not saved. */
 export interface Fold {
   kind: 'fold'
   label: string
@@ -126,17 +132,17 @@ export interface Fold {
   when?: RowSettings['when']
 }
 /**
- * Rows that repeat. Row n binds the fields with that number itself, so what the server holds under a number that no
- * row shows stays where it is.
+ * A block of rows that repeats. `rows(n)` names the fields of block n. Blocks beyond those that the form shows stay
+ * unchanged in the record.
  */
 export interface Group {
   kind: 'group'
   label: string
-  /** So many can be made here. */
+  /** How many blocks the user can add. */
   max: number
-  /** So many can come with a record. */
+  /** How many blocks a record can have. Default: `max`. */
   slots?: number
-  /** Title of a block, followed by its number. */
+  /** Title of each block; its number is added. */
   block?: string
   when?: RowSettings['when']
   rows: (n: number) => Exclude<FormRow, Group>[]
@@ -148,77 +154,80 @@ export interface Section {
   title: string
   /** 'media': the files of the record. */
   rows: FormRow[] | 'media'
-  /** Of a form with several records: the field that names the one whose files these are. The save tells it anew. */
+  /**
+   * In a form with several records: the field with the key of the record that the files belong to. The save returns
+   * that key again.
+   */
   key?: string
-  /** For a form whose parts stand in several places of its page. */
+  /** Name of a part, for a page that shows the sections of its form in several places. */
   part?: string
   when?: RowSettings['when']
 }
 
-/** Refuses an empty field, or whatever `refuse` says. */
+/** Fails if the field is empty, or if `refuse` returns `true`. */
 export type Check = { message: string; onlineOnly?: boolean } & (
   { field: string; refuse?: undefined } | { field?: string; refuse: (record: Row, form: FormState) => boolean }
 )
 
-/** Fields that follow from others: after opening in this order, then whenever one of `from` changes. */
+/** Calculates fields from others: once after opening, in this order, and whenever a field in `from` changes. */
 export interface Derived {
   from: string[]
   apply: (record: Row) => Row
 }
 
-/** What is said and done around a save. */
+/** Messages and events around a save. */
 export interface SaveWords {
-  /** While it runs; '' shows nothing. */
+  /** Shown during the save; '' shows nothing. */
   busy?: string
   done?: string
-  /** With a tick. */
+  /** Shows `done` with a tick. */
   marked?: true
   doneAt?: 'top' | 'centre' | 'bottom'
-  /** Followed by the reason of the refusal. */
+  /** The server's reason is added. */
   failed?: string
   failedAt?: 'top' | 'centre' | 'bottom'
-  /** They are also said when there was no answer. */
+  /** Shows `failed` after a save without a response, too. */
   failedAlways?: true
-  /** To a second tap. */
+  /** Shown after a second tap on the button. */
   again?: string
-  /** The form stays so long after it was saved. */
+  /** Milliseconds until the page closes after the save. */
   leaveAfter?: number
-  /** Event for the app after a save, with its `payload`. */
+  /** Event that is sent to other pages after a save, with its `payload`. */
   tells?: string
   payload?: unknown
 }
 
 export interface FormTable {
-  /** Where the same form stands on several pages: what was typed on one is offered on all of them. */
+  /** Name of the form in draft keys. Pages with the same name share their drafts. Default: the page's route. */
   name?: string
   sections: Section[]
-  /** What people call a record, in words that are said away from its page; otherwise by its first name or title. */
+  /** Returns the name of a record for messages on other pages. Default: the first required text field. */
   called?: (record: Row) => string
-  /** Panels of which one is open, or cards one under the other. */
+  /** 'panels': only one section is open. 'cards': all sections are open, one below the other. */
   layout?: 'panels' | 'cards'
-  /** Tested in this order; the first that fails is told. */
+  /** Run in this order. The user sees the message of the first one that fails. */
   checks: Check[]
-  /** Blanks count as filled in. */
+  /** Accepts a field that contains only spaces as filled in. */
   blanksCount?: boolean
   derive?: Derived[]
-  /** Opened as "browse" all rows are locked. */
+  /** Locks all rows in "browse" mode. */
   browse?: 'all'
   saving?: SaveWords
   /**
-   * What was typed and not saved: offered again at the next opening (the default), or back without a question, but only
-   * when the phone has closed the app.
+   * 'offered' (default): unsaved input is offered when the record is opened again. 'returned': it is restored without a
+   * question, but only if the phone has closed the app.
    */
   drafts?: 'offered' | 'returned'
   /**
-   * Field that tells of when a new record is, as the form sets it by itself. What was begun on an earlier day is of that
-   * day or of today: the person is asked.
+   * The field with the date of a new record, which the form sets itself. If the record was started on an earlier day,
+   * the user is asked which day it belongs to.
    */
   time?: string
-  /** Fields that only make sense in one hand, when a colleague has changed the record as well. */
+  /** Groups of fields that have to come from the same person when a colleague has changed the record as well. */
   together?: Unit[]
 }
 
-// ---- how rows are written
+// ---- functions that build rows
 type More<K extends FieldRow['kind']> = Partial<Omit<Extract<FieldRow, { kind: K }>, 'kind' | 'label' | 'field'>>
 const input =
   <K extends TextKind | 'shown'>(kind: K) =>
@@ -229,13 +238,13 @@ const choice =
     ({ kind, label, field, from, ...more }) as InputRow
 
 export const text = input('text')
-/** A text that is often longer than its line. */
+/** Text that is often longer than one line. */
 export const long = input('wrapped')
 export const multiline = input('multiline')
 export const integer = input('integer')
 export const decimal = input('decimal')
 export const phone = input('phone')
-/** A number that may hold letters. */
+/** A number that may contain letters. */
 export const code = input('code')
 export const password = input('password')
 export const shown = input('shown')
@@ -268,7 +277,7 @@ export const attitude = (
   names: ['倾向', '倾角'],
   ...more,
 })
-/** From the least to the most. */
+/** Minimum and maximum. */
 export const range = (label: string, fields: [string, string], more: RowSettings = {}): PairRow => ({
   kind: 'pair',
   label,
@@ -336,8 +345,8 @@ export const group = (
 export const star = { star: true } as const
 export { dict } from '../codes'
 
-// ---- how rows are read
-/** Options that are known without asking anybody. */
+// ---- functions that read a table
+/** Returns the options that are known without a request. */
 export function optionsOf(from: Source, form?: FormState): Option[] {
   if (Array.isArray(from)) return from
   if (typeof from === 'function') return form ? from(form) : []
@@ -362,33 +371,33 @@ export function fieldsOf(row: FormRow): string[] {
 }
 
 export const rowsOf = ({ rows }: Pick<Section, 'rows'>): FormRow[] => (rows === 'media' ? [] : rows)
-/** All rows, those of folds after their fold. */
+/** Returns all rows; those inside a fold follow it. */
 export const withFolded = (rows: FormRow[]): FormRow[] =>
   rows.flatMap((row) => (row.kind === 'fold' ? [row, ...withFolded(row.rows)] : [row]))
 export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] => withFolded(table.sections.flatMap(rowsOf))
 
-/** Rows that repeat, each time with its number. */
+/** Returns each block of the repeated rows, with its number. */
 export const repeatedIn = (rows: FormRow[]): { row: Group; n: number }[] =>
   rows.flatMap((row) =>
     row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
   )
 
 const filled = (value: unknown) => String(value ?? '') !== ''
-/** Rows that a record fills: up to the last one that holds anything. */
+/** Returns how many repeated blocks a record fills, up to the last one that has a value. */
 export function rowsFilled(group: Group, record: Row): number {
   for (let n = group.slots ?? group.max; n > 0; n--)
     if (group.rows(n).some((row) => fieldsOf(row).some((field) => filled(record[field])))) return n
   return 0
 }
 
-/** What people call a record; '' when it has no name yet. */
+/** Returns the name of a record as users know it, or '' if it has none yet. */
 export function nameIn(table: FormTable, record: Row): string {
   const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
   const first = named && fieldsOf(named)[0]
   return String((table.called ? table.called(record) : first && record[first]) ?? '')
 }
 
-/** The head of a row: what every control takes. */
+/** Returns the props that every control takes from its row. */
 export const headOf = (row: RowSettings & { label: string }, disabled: boolean): RowProps => ({
   label: row.label,
   star: row.star,

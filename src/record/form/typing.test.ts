@@ -1,7 +1,8 @@
 /*
- * Saves that are left behind: one leaves during a save or after it, fills in the next record or edits one of the list, and
- * the answer to the first comes late, never, or after the phone has closed the app. What he wants must be there once, and
- * he must get it there without a question that only others could have raised. Played at random, as in chance.test.ts.
+ * Saves that the user does not wait for: they leave during a save or after it, fill in the next record or edit one from
+ * the list. The response to the first save comes late, never, or after the phone has closed the app. Each record must
+ * be stored once, and the user must not be asked about conflicts that nobody has caused. Steps are played at random, as
+ * in chance.test.ts.
  */
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
@@ -81,22 +82,22 @@ const step: fc.Arbitrary<Step> = fc.oneof(
   ),
 )
 
-/** `ownKeys`: the server gives its own; `by`: the field by which a record is found again. */
+/** `ownKeys`: the server gives a new record a key of its own. `by`: the field by which a record is found again. */
 async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   disk.clear()
   let keys = 0
   const rows = new Map<string, Row>()
   const madeFrom = (sent: Row) => [...rows].find(([, row]) => row[by] === sent[by])
-  /** What is wanted, by its last words; what was given up may be there or not. */
+  /** Latest names of the records that must be stored. Records that were discarded may be stored or not. */
   const wanted = new Set<string>()
   const givenUp = new Set<string>()
-  /** What stood there before these words: it may have been sent. */
+  /** By name: the name that stood there before. It may have been sent. */
   const earlier = new Map<string, string>()
   let words = 0
   let underWay: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
   let restores = true
 
-  /** `key`: of a record out of the list. */
+  /** `key`: of an existing record; '' for a new one. */
   function makeForm(key = '') {
     let end: ((ends: Ends) => void) | undefined
     const store: FormStore = {
@@ -118,13 +119,15 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     const form = createForm(table, store)
     const dialog = async ({ ok }: { ok?: string }) => {
       if (ok === '恢复') return restores ? 'ok' : 'cancel'
-      // Deleted for good: he has been shown no words, so it is looked up what goes.
+      // The question about deleting a draft does not show its input, so the test checks what is deleted.
       return 'ok'
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const files = filesOf(table, form.record)
     const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => false })
-    watch(typing.choosing, (choosing) => expect(choosing, 'nobody else has written').toBeUndefined(), { flush: 'sync' })
+    watch(typing.choosing, (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(), {
+      flush: 'sync',
+    })
     return {
       key,
       form,
@@ -152,11 +155,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     saving = false
     await open.typing.load()
     const onTheirWay = underWay.map(({ name }) => name)
-    if (!key) expect(onTheirWay, 'what is on its way is not offered').not.toContain(open.form.record.NAME)
+    if (!key) expect(onTheirWay, 'a draft that is being saved is not offered').not.toContain(open.form.record.NAME)
     const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
     for (const name of before)
       if (!after.has(name) && wanted.has(name) && open.form.record.NAME !== name) {
-        expect(goesOn, 'only what was asked about is deleted').toBe(false)
+        expect(goesOn, 'a draft is deleted only if the user declines it').toBe(false)
         wanted.delete(name)
         for (let one: string | undefined = name; one; one = earlier.get(one)) givenUp.add(one)
       }
@@ -169,7 +172,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     expect(await first.over, 'a good line takes it at the first tap').toBe(ends === 'well')
     if (first.of !== open) return
     saving = false
-    // A page leaves with its save.
+    // The page closes after its save.
     if (ends === 'well') open = undefined
   }
 
@@ -193,13 +196,13 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     if (now.does === 'answer comes') await answer(now.ends)
     if (now.does === 'saves and waits') while (underWay.length) await answer(now.ends)
     if (now.does === 'closes the app') {
-      // What is on its way may still arrive.
+      // A request that is under way may still arrive.
       while (underWay.length) await answer(words % 2 ? 'answer lost' : 'request lost')
       open = undefined
     }
   }
 
-  // ---- whatever is left is taken up and saved, one after the other
+  // ---- every draft that is left is restored and saved
   while (underWay.length) await answer('request lost')
   for (let left = 20; left && (open || disk.size); left--) {
     const [place = ''] = disk.keys()
@@ -211,7 +214,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     } else await open!.typing.now()
     open = undefined
   }
-  expect(disk.size, 'nothing is left over').toBe(0)
+  expect(disk.size, 'no draft is left').toBe(0)
   const stored = [...rows.values()].map(({ NAME }) => NAME as string)
   for (const name of wanted)
     expect(
@@ -222,11 +225,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
 }
 
 test.each([
-  ['the keys of the phone', false, 'CODE'],
+  ["the phone's record keys", false, 'CODE'],
   ['its own keys', true, 'CODE'],
-  ['its own keys, known by their words alone', true, 'NAME'],
+  ['its own keys, where only the name identifies a record', true, 'NAME'],
 ] as const)(
-  'a save that is left behind and the next record leave each other alone on a server with %s',
+  'a save that the user does not wait for and the next record are both stored once, on a server with %s',
   async (_, ownKeys, by) => {
     await fc.assert(
       fc.asyncProperty(fc.array(step, { minLength: 5, maxLength: 25, size: 'max' }), (steps) =>
@@ -237,7 +240,7 @@ test.each([
   },
 )
 
-test('a new record on the phone that has only a photo so far is offered again', async () => {
+test('a new record on the phone that has only a photo is offered as a draft', async () => {
   disk.clear()
   const dialog = vi.fn(async () => 'ok')
   async function open() {
@@ -263,12 +266,12 @@ test('a new record on the phone that has only a photo so far is offered again', 
   expect(dialog).toHaveBeenCalledTimes(1)
 })
 
-/** What is offered on a record that is there: its own draft was saved without a network, the other was only typed. */
+/** Drafts of an existing record: the first was saved offline, the second was only typed. */
 const SAVED = { fields: { NAME: 'saved' }, at: '1', saved: { fields: { NAME: 'saved' }, at: '1', photos: [] } }
 const TYPED = { fields: { TEAM: 'typed' }, before: { TEAM: '' }, at: '0' }
 const whole: FormTable = { ...table, sections: [{ title: '', rows: [text('名称', 'NAME'), text('组', 'TEAM')] }] }
 
-/** `answers` to the questions, in turn; where others have written the same, theirs stays. */
+/** `answers`: to the questions, in turn. In conflicts the colleague's value stays. */
 async function openRecord(answers: string[] = [], onPhone = false, found?: OpenedForm) {
   const dialog = vi.fn(async (_: Row) => answers.shift() ?? 'dismissed')
   const store: FormStore = {
@@ -299,18 +302,24 @@ const lay = (drafts: { k?: object; hill?: object }) => {
 }
 
 test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
-  ['what was saved is not in question', { k: SAVED }, [], ['saved', ''], 0],
-  ['what was typed beside it is, and goes on with it', { k: SAVED, hill: TYPED }, ['ok'], ['saved', 'typed'], 1],
-  ['or is given up alone', { k: SAVED, hill: TYPED }, ['cancel', 'ok'], ['saved', ''], 2],
-])('of a record that is there %s', async (_, drafts, answers, shown, asked) => {
+  ['input that was saved offline is restored without a question', { k: SAVED }, [], ['saved', ''], 0],
+  ['typed input is restored with it after a question', { k: SAVED, hill: TYPED }, ['ok'], ['saved', 'typed'], 1],
+  [
+    'typed input is discarded alone, and the saved part stays',
+    { k: SAVED, hill: TYPED },
+    ['cancel', 'ok'],
+    ['saved', ''],
+    2,
+  ],
+])('in an existing record, %s', async (_, drafts, answers, shown, asked) => {
   lay(drafts)
   expect(await openRecord(answers)).toMatchObject({ shown, asked })
-  expect([...disk.keys()], 'in one draft').toEqual(['draft:1:report:k'])
-  // Who only looks finds it again.
+  expect([...disk.keys()], 'all input is in one draft').toEqual(['draft:1:report:k'])
+  // Opening the record without a change must keep the draft.
   expect((await openRecord(['ok'])).shown).toEqual(shown)
 })
 
-test('what was typed over a record still stands against that when it was taken up over a copy', async () => {
+test('a draft is still compared with its own record after it was restored into a copy', async () => {
   lay({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
   const copied = { NAME: 'copy', TEAM: 'copy' }
   const hill = await openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
@@ -320,7 +329,7 @@ test('what was typed over a record still stands against that when it was taken u
   expect((await openRecord(['ok'])).shown).toEqual(['there', 'hill'])
 })
 
-test('what was saved without a network stays when what was typed over it is given up', async () => {
+test('input that was saved offline stays when the user discards what they typed over it', async () => {
   lay({ k: SAVED })
   const type = async () => {
     const { form, typing } = await openRecord()
@@ -332,15 +341,15 @@ test('what was saved without a network stays when what was typed over it is give
   }
   await (await type()).forget()
   expect(await openRecord()).toMatchObject({ shown: ['saved', ''], asked: 0 })
-  // The same when the phone has closed the app meanwhile.
+  // The result is the same if the phone has closed the app meanwhile.
   await type()
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ shown: ['saved', ''], asked: 2 })
   const typing = await type()
   typing.end()
-  expect(disk.size, 'it is on the server').toBe(0)
+  expect(disk.size, 'the draft is deleted after the upload').toBe(0)
 })
 
-test('a photo that was saved without a network stays, one that came since goes with the rest', async () => {
+test('a photo that was saved offline stays, and a later one is discarded with the draft', async () => {
   const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
     WaitingFile,
     WaitingFile,
@@ -351,14 +360,14 @@ test('a photo that was saved without a network stays, one that came since goes w
   held.push(since)
   await typing.forget()
   expect((await openRecord()).held).toEqual([saved])
-  // The same when the phone has closed the app meanwhile.
+  // The result is the same if the phone has closed the app meanwhile.
   lay({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
   lay({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['ok'])).held).toEqual([saved, since])
 })
 
-test('who leaves the question open finds his drafts as they were', async () => {
+test('drafts stay unchanged when the user does not answer the question', async () => {
   lay({ k: SAVED, hill: TYPED })
   const before = [...disk]
   const { typing } = await openRecord(['dismissed'])
@@ -366,7 +375,7 @@ test('who leaves the question open finds his drafts as they were', async () => {
   expect([...disk]).toEqual(before)
 })
 
-test('who gives up a draft keeps the photos of the record that it has become', async () => {
+test('discarding a draft keeps the photos of the record that was saved from it', async () => {
   for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
   lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
   expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
@@ -375,42 +384,42 @@ test('who gives up a draft keeps the photos of the record that it has become', a
 
 test.each([
   ['declined', ['cancel', 'ok']],
-  ['restored and given up', ['ok']],
-])('a photo of the phone goes with the draft that is %s, and those of the record stay', async (_, answers) => {
+  ['restored and discarded', ['ok']],
+])('a photo on the phone is deleted with a draft that is %s, and the photos of the record stay', async (_, answers) => {
   const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
   for (const onPhone of [true, false]) {
     photos.set('k', [old!, since!])
     lay({ k: { ...TYPED, here: ['since'] } })
     const { typing } = await openRecord([...answers], onPhone)
     await typing.forget()
-    expect(photos.get('k'), onPhone ? 'without a network' : 'with one').toEqual([old])
+    expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
   }
 })
 
 test.each([
   ['上次填写的内容将被删除，无法找回。', {}],
   ['上次填写的内容和照片将被删除，无法找回。', { files: [{ kept: 'since' }] }],
-])('who gives up a draft reads what goes: %s', async (text, files) => {
+])('before a draft is deleted, the user reads what they will lose: %s', async (text, files) => {
   lay({ k: { ...TYPED, ...files } })
   expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
 })
 
-test('a photo that was taken without a network comes back with the words, also with one', async () => {
+test('a photo that was taken offline is restored with its draft online', async () => {
   photos.clear()
   photos.set('patrol', [{ path: 'since' }])
   lay({ k: { ...TYPED, here: ['since', 'gone up'] } })
   expect(await openRecord(['ok'])).toMatchObject({ shown: ['there', 'typed'], held: [{ kept: 'since' }] })
 })
 
-test('a photo that was taken after all was saved is asked about', async () => {
+test('the user is asked about a photo that was taken after the offline save', async () => {
   photos.set('k', [{ path: 'saved' }, { path: 'since' }])
   const here = ['saved', 'since']
   lay({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ asked: 2, held: [{ kept: 'saved' }] })
-  expect(photos.get('k'), 'none of them waits for an upload').toEqual([])
+  expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
 })
 
-test('a form that goes on with a network takes along what came since, and leaves the rest to the upload', async () => {
+test('a form that goes online takes its new photos along, and leaves the older ones to the upload', async () => {
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
   lay({})
@@ -420,7 +429,7 @@ test('a form that goes on with a network takes along what came since, and leaves
   place.onPhone = false
   await typing.follow([])
   expect(held).toEqual([{ kept: 'since' }])
-  // It was being chosen meanwhile.
+  // This photo was being chosen while the form went online.
   photos.set('k', [old, { id: 2, path: 'late' }])
   await typing.filesChanged(['late'], true)
   expect(held).toEqual([{ kept: 'since' }, { kept: 'late' }])

@@ -1,4 +1,4 @@
-/* What is typed into a form outlives it: kept while it is filled in, offered when its record is opened again. */
+/* Keeps the input of a form as a draft while it is filled in, and offers the draft when the record is opened again. */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
 import { tellFull, whenHidden } from '@/common/script/typed'
 import { asWaiting, forgetRows, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
@@ -29,49 +29,63 @@ import { arrived, foundKey, isUnanswered, nothing } from './saving'
 import type { FormStore } from './store'
 import { nameIn, type FormTable } from './table'
 
-interface Around {
+interface FormContext {
   page: Page
   table: FormTable
   form: Form
   files: ReturnType<typeof filesOf>
   store(): FormStore
-  /** The files are kept on the phone at once, as those of this kind of record. */
+  /** Whether the files of this record are stored on the phone, in its media table. */
   onPhone(): boolean
-  /** What the record that is open is called, where it tells that itself, and what it was called before. */
+  /**
+   * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
+   * ones.
+   */
   names?: () => string[]
 }
 
-export function keepsTyping({ page, table, form, files, store, onPhone, names = () => [] }: Around) {
+export function keepsTyping({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
   const { record, state, opened } = form
   const mediaKey = ref('')
-  /** The draft is to be written: there may be something that is neither saved nor thrown away. */
+  /**
+   * Whether input is written to the draft: `false` until the drafts are restored, and after the input was saved or
+   * discarded.
+   */
   let keeping = false
-  /** What of it was saved without a network. */
-  let saved: Draft['saved']
-  /** Where its photos lie that the phone's table has. */
-  let here: string[] = []
-  const called = () =>
+  /** The part of the draft that was saved offline. */
+  let savedPart: Draft['saved']
+  /** Paths of the draft's photos that are in the phone's media table. */
+  let localPhotos: string[] = []
+  const draftKeys = () =>
     (names().length ? names() : [store().keptAs, ...(store().begunAs ?? [])]) as [string, ...string[]]
-  const name = () => called()[0]
-  /** A save waits for the photos of the draft. */
-  let restored: Promise<void> | undefined
+  const draftKey = () => draftKeys()[0]
+  /** Resolves when the drafts are restored, with their photos. A save waits for it. */
+  let restoring: Promise<void> | undefined
 
-  /** When the typed words became what they are. */
-  let last = { words: '', at: '' }
-  const wordsNow = () => JSON.stringify(form.typedSoFar()?.fields)
+  /** The latest input, and when it was typed. */
+  let last = { input: '', at: '' }
+  const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
   function describe(): Draft | undefined {
     const waiting = files.waitingOnline()
-    if (!keeping) return savedIn({ files: waiting, here, saved })
+    if (!keeping) return savedIn({ files: waiting, here: localPhotos, saved: savedPart })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
-    // Photos alone go up with a record that the phone has.
-    if (!typed && !waiting.length && !(isNew && here.length) && !saved) return undefined
-    const words = wordsNow()
-    if (words !== last.words) last = { words, at: timeText() }
-    return { ...(isNew && { id: form.id() }), fields: {}, ...typed, files: waiting, here, at: last.at, saved }
+    // Photos alone need no draft in an existing record of the phone: they are uploaded with that record.
+    if (!typed && !waiting.length && !(isNew && localPhotos.length) && !savedPart) return undefined
+    const input = currentInput()
+    if (input !== last.input) last = { input, at: timeText() }
+    return {
+      ...(isNew && { id: form.id() }),
+      fields: {},
+      ...typed,
+      files: waiting,
+      here: localPhotos,
+      at: last.at,
+      saved: savedPart,
+    }
   }
-  const offered = table.drafts !== 'returned' && !!store().keptAs
-  const drafts = offered ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
+  const offersDrafts = table.drafts !== 'returned' && !!store().keptAs
+  const drafts = offersDrafts ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
   const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
     watch(record, keepDraft)
@@ -81,126 +95,138 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
 
   const { choosing, choose } = asksWhose(table)
 
-  const leftIn = (draft: Draft): Left => ({
+  const summaryOf = (draft: Draft): Left => ({
     name: nameIn(table, { ...record, ...draft.first, ...draft.fields }),
     at: draft.at,
     sent: isUnanswered(draft.achieved ?? nothing()),
     photos: photosOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
-  /** What is back in the form; false: nothing of it. Nothing: the person has not said, and all stays as it is. */
-  async function takesUp(offers: Offer[], n: number): Promise<Draft | false | undefined> {
+  /**
+   * Asks whether to restore these drafts, and restores them. `false`: none was restored. `undefined`: the user has not
+   * answered, and nothing changes.
+   */
+  async function askAndRestore(offers: Offer[], n: number): Promise<Draft | false | undefined> {
     const draft = offers.map(({ draft }) => draft).reduce(joined)
-    // Some may have gone up since.
+    // Some photos may have been uploaded since.
     draft.here = (await unsentAt(draft.here)).map(liesAt)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
-    // It has arrived after all.
-    const isOver = !!draft.saved && !isSaved(draft)
-    if (!hasFiles && !isOver && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft)) return false
+    const hasLaterInput = !!draft.saved && !isSaved(draft)
+    // A draft that changes nothing needs no question: its save has arrived after all.
+    if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
+      return false
     const restores =
-      isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, leftIn(draft)))
+      isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, summaryOf(draft)))
     if (restores === undefined) return undefined
-    const taken = restores ? draft : savedIn(draft)
-    if (!taken) return false
+    const toRestore = restores ? draft : savedIn(draft)
+    if (!toRestore) return false
     if (!restores) await dropPhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
-    return (state.value === 'ready' && (await form.restore(taken, choose)) && taken) || undefined
+    return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
   }
-  /** Those of new records that have become this one: the answer to their save was lost. */
-  async function madeOf(left: Offer[], known: Offer[]): Promise<Offer[]> {
+  /** Finds drafts of new records that have become this record: their save arrived, but the response was lost. */
+  async function findDraftsOfThisRecord(candidates: Offer[], known: Offer[]): Promise<Offer[]> {
     const keys = Object.values(opened.value.record ?? {})
     const isThis = async ({ place, draft }: Offer) => {
       if (known.some((offer) => offer.place === place)) return false
       const { tries } = draft.achieved ?? nothing()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
-      const there = await arrived(tries, store().find)
-      return !!there && keys.includes(foundKey(there.found))
+      const found = await arrived(tries, store().find)
+      return !!found && keys.includes(foundKey(found.found))
     }
-    const are = await Promise.all(left.map(isThis))
-    return left.filter((_, n) => are[n])
+    const matches = await Promise.all(candidates.map(isThis))
+    return candidates.filter((_, n) => matches[n])
   }
-  async function goOnWith(offers: Offer[]): Promise<void> {
-    saved = undefined
-    here = []
-    let from: Offer[] = []
+  async function continueWith(offers: Offer[]): Promise<void> {
+    savedPart = undefined
+    localPhotos = []
+    let restoredFrom: Offer[] = []
     let draft: Draft | false | undefined
     const isTyped = ({ draft }: Offer) => !isSaved(draft)
-    /** What was typed goes over what was saved. */
-    const together = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
-    // New records are apart; of one that is there all belongs together.
-    const apart = opened.value.isNew ? offers.map((offer) => [offer]) : [together]
-    for (const [n, some] of offers.length ? apart.entries() : []) {
-      draft = await takesUp(some, n)
-      // The page closed before the person answered: the drafts stay as they are, for the next time.
+    /**
+     * Typed drafts come last, since later drafts override earlier ones and typed input overrides what was saved
+     * offline.
+     */
+    const inOrder = [...offers.filter((offer) => !isTyped(offer)), ...offers.filter(isTyped)]
+    // Each new record has a draft of its own. All drafts of an existing record belong together.
+    const groups = opened.value.isNew ? offers.map((offer) => [offer]) : [inOrder]
+    for (const [n, group] of offers.length ? groups.entries() : []) {
+      draft = await askAndRestore(group, n)
+      // The page closed before the user answered: the drafts stay for the next time.
       if (draft === undefined) return
       if (draft) {
-        from = some
+        restoredFrom = group
         break
       }
-      await Promise.all(some.map(forgetThat))
+      await Promise.all(group.map(deleteDraft))
     }
     const { isNew } = opened.value
-    // Under the key of what was given up there may be a record.
+    // Take a new record key: the form was opened with that of a discarded draft, which a record on the server may have.
     if (!draft && isNew && offers.length) await form.load(NewGuid())
     if (draft) {
       await nextTick()
-      here = draft.here ?? []
-      await takePhotos(draft.files)
-      last = { words: wordsNow(), at: draft.at ?? timeText() }
-      saved = draft.saved
+      localPhotos = draft.here ?? []
+      await movePhotos(draft.files)
+      last = { input: currentInput(), at: draft.at ?? timeText() }
+      savedPart = draft.saved
     }
     keeping = true
-    // Until all of it is in the draft of now, it lies where it was.
-    const places = from.map(({ place }) => place)
-    await drafts?.begin(name(), isNew ? form.id() : '', places)
-    await leaveTable()
+    // The old drafts stay until the new draft contains all of them.
+    const places = restoredFrom.map(({ place }) => place)
+    await drafts?.begin(draftKey(), isNew ? form.id() : '', places)
+    await clearPhotoRows()
   }
-  /** They may have been taken with a network and are needed without one, or the other way round. */
-  async function takePhotos(waited: Waiting[] = []): Promise<void> {
-    // The table may have some already: a full phone could not note that they went there.
-    if (onPhone()) here = [...new Set([...here, ...waited.map(liesAt)])]
-    const rows = await unsentAt(here)
+  /**
+   * Moves photos to where this form needs them: the phone's media table offline, the list of pending uploads online.
+   */
+  async function movePhotos(waited: Waiting[] = []): Promise<void> {
+    // The table may have some of these photos already: a full phone could not note in the draft that they were moved.
+    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(liesAt)])]
+    const rows = await unsentAt(localPhotos)
     if (onPhone()) await takeOver(rows, waited, opened.value.key!)
     else files.resume([...waited, ...rows.map(asWaiting)])
   }
-  /** They are noted in the draft, or with their record: a full phone has only its table until then. */
-  async function leaveTable(): Promise<void> {
-    if (onPhone() || !here.length || drafts?.isRefused()) return
-    await forgetRows(await unsentAt(here))
-    here = []
+  /**
+   * Deletes the rows of the draft's photos from the phone's media table, once the draft itself lists them. On a full
+   * phone the rows stay, since the draft could not be written.
+   */
+  async function clearPhotoRows(): Promise<void> {
+    if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
+    await forgetRows(await unsentAt(localPhotos))
+    localPhotos = []
   }
-  /** The person does not want this draft any more. */
-  async function forgetThat(offer: Offer) {
+  /** Deletes a draft that the user does not want, with its photos. */
+  async function deleteDraft(offer: Offer) {
     await files.drop(offer.draft.fields)
     await forgetOffer(offer)
   }
-  /** The person does not want what is in the form. What was `saved` before stays, unless `all` of it is to go. */
+  /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
   async function forget(all = false): Promise<void> {
-    if (all) saved = undefined
+    if (all) savedPart = undefined
     keeping = false
     await files.drop(record)
-    await dropPhotos({ files: files.waitingOnline(), here }, saved)
+    await dropPhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
     await drafts?.now()
   }
 
-  /** Nor what waits for another record, but for what was saved of it. */
+  /** Discards the drafts of another record, except for the parts that were saved offline. */
   async function forgetFor(next: FormStore): Promise<void> {
     for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await forgetSince(offer)
   }
 
-  /** `came`: told as soon as the record is there. */
-  async function load(came = () => {}): Promise<void> {
-    const offersNow = () => drafts?.offers(name(), called().slice(1), store().isBegun) ?? []
-    const before = name()
-    let offers = await offersNow()
+  /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
+  async function load(onLoaded = () => {}): Promise<void> {
+    const readOffers = () => drafts?.offers(draftKey(), draftKeys().slice(1), store().isBegun) ?? []
+    const firstKey = draftKey()
+    let offers = await readOffers()
     const isFree = ({ saving }: Offer) => !saving
     if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
-    came()
-    // Some records tell only now what they are called.
-    if (name() !== before) offers = await offersNow()
+    onLoaded()
+    // Some records determine their draft key only once they are loaded.
+    if (draftKey() !== firstKey) offers = await readOffers()
     if (opened.value.isNew) offers = offers.filter(isFree)
-    else if (drafts) offers = [...offers, ...(await madeOf(await drafts.ofNew(), offers))]
-    restored = form.locked() ? undefined : goOnWith(offers)
-    await restored
+    else if (drafts) offers = [...offers, ...(await findDraftsOfThisRecord(await drafts.ofNew(), offers))]
+    restoring = form.locked() ? undefined : continueWith(offers)
+    await restoring
     mediaKey.value = opened.value.key ?? ''
   }
 
@@ -208,98 +234,111 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     mediaKey,
     choosing,
     load,
-    /** A form that is filled in again and again: the next record. */
-    async startAnew(came: () => void) {
-      saved = undefined
+    /** Opens the next record, in a form that is filled in again and again. */
+    async startAnew(onLoaded: () => void) {
+      savedPart = undefined
       keeping = false
       await drafts?.now()
       askAnew(page)
-      await load(came)
+      await load(onLoaded)
     },
     keepDraft,
-    /** `places`: of photos that came onto the phone here, or are deleted. */
-    async filesChanged(places: string[] = [], came = false) {
-      here = [...here.filter((place) => !places.includes(place)), ...(came ? places : [])]
-      // The next one may take the camera, and the phone the app.
-      if (came && keeping) void drafts?.now()
+    /** `paths`: photos that were added on the phone (`added`) or deleted. */
+    async filesChanged(paths: string[] = [], added = false) {
+      localPhotos = [...localPhotos.filter((place) => !paths.includes(place)), ...(added ? paths : [])]
+      // Write the draft at once: the next photo may open the camera, and the phone may close the app meanwhile.
+      if (added && keeping) void drafts?.now()
       else keepDraft()
-      if (!came || onPhone()) return
-      // The form went on with a network while it was chosen.
-      await takePhotos()
+      if (!added || onPhone()) return
+      // The form may have gone online while the photo was being chosen.
+      await movePhotos()
       await drafts?.now()
-      await leaveTable()
+      await clearPhotoRows()
     },
     now: async () => drafts?.now(),
     during: <T>(save: Promise<T>): Promise<T> => drafts?.during(save) ?? save,
     forget,
     forgetFor,
-    /** What was typed is saved, or waits elsewhere: nothing of it is kept here any more. */
+    /** Ends the draft: its input was saved, or is stored elsewhere. */
     async end() {
-      // On the phone they are its record's. A full one may still have in its table what goes to the server now.
-      const sent = onPhone() ? [] : [...here, ...files.waitingOnline().map(liesAt)]
-      saved = undefined
+      // Offline the photos belong to the record. Online a full phone may still have rows of photos that are being
+      // uploaded.
+      const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(liesAt)]
+      savedPart = undefined
       keeping = false
-      here = []
+      localPhotos = []
       await drafts?.now()
       if (sent.length) await forgetRows(await unsentAt(sent))
     },
-    /** What is typed from here on is kept again. */
+    /** Keeps new input in the draft again, for a form that stays open after its save. */
     goOn() {
       keeping = true
       keepDraft()
     },
     isKeeping: () => keeping,
-    /** Some go when it is given up. */
-    hasPhotos: () => photosOf({ files: files.waitingOnline(), here }).some((photo) => !saved?.photos.includes(photo)),
-    /** Something was saved without a network: whether there is anything else by now. */
-    isOverSaved: () => saved && !isSaved(describe()!),
-    /** Its person reads that it is saved, although it waits here. */
+    /** Whether discarding the draft would delete photos. */
+    hasPhotos: () =>
+      photosOf({ files: files.waitingOnline(), here: localPhotos }).some((photo) => !savedPart?.photos.includes(photo)),
+    /** Whether something was typed since the draft was saved offline. `undefined`: it was not saved offline. */
+    isOverSaved: () => savedPart && !isSaved(describe()!),
+    /**
+     * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
+     * only.
+     */
     async setAside() {
       const draft = keeping && describe()
       if (!draft) return
       const { fields, before, achieved, at } = draft
-      const earlier = saved
-      saved = { fields, before, achieved, at, photos: photosOf(draft) }
+      const earlier = savedPart
+      savedPart = { fields, before, achieved, at, photos: photosOf(draft) }
       await drafts?.now()
-      if (drafts?.isRefused()) saved = earlier
+      if (drafts?.isRefused()) savedPart = earlier
     },
-    /** There is no room for it on the phone. */
+    /** Whether the phone has no room for the draft. */
     isLost: () => !!drafts?.isRefused(),
-    restored: () => restored,
+    restored: () => restoring,
     offerTo: (next: FormStore, draft: Draft, saved?: boolean) =>
-      drafts?.offerTo(next.keptAs, { ...draft, here }, saved),
-    /** What waits for another record, the newest last. Its photos lie on the phone under the key `owner` from here on. */
+      drafts?.offerTo(next.keptAs, { ...draft, here: localPhotos }, saved),
+    /**
+     * Returns the drafts of another record, the newest last. Their photos move to the phone's media table, under the
+     * record key `owner`.
+     */
     async leftFor(next: FormStore, owner: string) {
-      const offers = async () => (await drafts?.offers(next.keptAs)) ?? []
+      const readOffers = async () => (await drafts?.offers(next.keptAs)) ?? []
       // The caller fills its form with these drafts: ask first, and discard what the user does not want.
-      for (const offer of await offers()) {
+      for (const offer of await readOffers()) {
         const isAsked = !offer.saving && !isSaved(offer.draft)
-        if (isAsked && (await asksToRestore(page, 0, leftIn(offer.draft))) === false) await forgetSince(offer)
+        if (isAsked && (await asksToRestore(page, 0, summaryOf(offer.draft))) === false) await forgetSince(offer)
       }
-      const left = await offers()
-      await Promise.all(left.map((offer) => putInTable(offer, owner)))
-      return left.map(({ draft }) => draft)
+      const offers = await readOffers()
+      await Promise.all(offers.map((offer) => putInTable(offer, owner)))
+      return offers.map(({ draft }) => draft)
     },
-    /** Another record stands in the place of this new one: what was typed is offered there, and ends here. */
-    async giveTo(next: FormStore, takes: (field: string) => boolean) {
+    /**
+     * Moves the input of this new record to the draft of an existing record that takes its place. `accepts`: which
+     * fields it takes.
+     */
+    async giveTo(next: FormStore, accepts: (field: string) => boolean) {
       const { fields, first, files, here, at } = describe() ?? {}
       if (!fields) return
-      const taken = Object.fromEntries(Object.entries(fields).filter(([field]) => takes(field)))
-      if (!(await drafts?.offerTo(next.keptAs, { fields: taken, before: first, files, here, at }))) return
-      saved = undefined
+      const accepted = Object.fromEntries(Object.entries(fields).filter(([field]) => accepts(field)))
+      if (!(await drafts?.offerTo(next.keptAs, { fields: accepted, before: first, files, here, at }))) return
+      savedPart = undefined
       keeping = false
       await drafts?.now()
     },
-    /** The form has moved to another store, with the files that waited in the old one. */
+    /**
+     * Takes the draft along when the form has moved to another store. `waiting`: files that waited for an upload there.
+     */
     async follow(waiting: Waiting[]) {
-      await drafts?.moveTo(name(), opened.value.isNew ? form.id() : '')
-      // The list of files is another one now.
+      await drafts?.moveTo(draftKey(), opened.value.isNew ? form.id() : '')
+      // The new store shows its files in another list: clear the key until the photos are moved.
       mediaKey.value = ''
       await nextTick()
-      await takePhotos(waiting)
+      await movePhotos(waiting)
       mediaKey.value = opened.value.key ?? ''
       await drafts?.now()
-      await leaveTable()
+      await clearPhotoRows()
     },
   }
 }

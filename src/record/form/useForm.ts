@@ -1,4 +1,4 @@
-/* The form of a component: an engine, a draft that outlives the app, and the files of the record. */
+/* The form as components use it: the engine, its draft, the files of the record, and the save. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
 import { isCutOff } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
@@ -14,12 +14,12 @@ import { nameIn, type FormTable, type SaveWords } from './table'
 import { keepsTyping } from './typing'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
-/** The form that a row stands in. */
+/** For a row component: the form around it. */
 export const useForm = () => inject(FORM)!
 
 export const NEEDS_NETWORK = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
-const MOVED_NOWHERE = '此记录只能在联网时保存，已填写的内容会保留'
-const ANOTHER = {
+const ONLINE_ONLY = '此记录只能在联网时保存，已填写的内容会保留'
+const SEND_ANOTHER = {
   title: '提示',
   text: '上次提交的内容其实已经保存，不能再修改。要把现在的内容作为新的一条提交吗？',
   ok: '再提交一条',
@@ -27,13 +27,19 @@ const ANOTHER = {
 }
 
 export interface RecordFormHow extends FormHow {
-  /** What the record that is open is called, where it tells that itself, and what it was called before. */
+  /**
+   * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
+   * ones.
+   */
   names?: () => string[]
-  /** A file has come onto the phone for this record, or gone. */
+  /** Called when a file of this record was added to the phone or deleted from it. */
   photographed?: () => void
 }
 
-/** `places`: the record's store, or the one to take with and without a network; then the form follows the session. */
+/**
+ * `places`: one store, or a function that returns the store for online or offline work. With a function the form
+ * changes its store when the network comes or goes.
+ */
 export function useRecordForm(
   table: FormTable,
   places: FormPlaces,
@@ -41,11 +47,11 @@ export function useRecordForm(
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
-  const beganOnline = isOnline()
-  let store = placeAt(places, beganOnline)
+  const openedOnline = isOnline()
+  let store = placeAt(places, openedOnline)
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
-  /** Without a network its records go nowhere. */
+  /** Whether the form can't be saved offline, because it has only one store. */
   const stranded = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
   const words = reactive<SaveWords>({})
   function takeWords() {
@@ -53,32 +59,32 @@ export function useRecordForm(
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
   takeWords()
-  /** The record is kept on the phone, and so are its files; otherwise they go to the server. */
+  /** Whether the record and its files are stored on the phone. Otherwise they go to the server. */
   const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
   const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = typing.load(takeWords))
 
-  // ---- the network goes or comes back while the form is open
+  // ---- the network comes or goes while the form is open
   let moving: Promise<unknown> = Promise.resolve()
-  /** Goes on in the other place, with what was typed and the files that wait. */
+  /** Continues in the store for online or offline work, with the input and the pending files. */
   function follow(online: boolean): Promise<void> {
     const moved = moving.then(async () => {
       const isOpen = state.value === 'ready'
       if (typeof places !== 'function') {
-        // What could not be read may come now.
+        // A record that could not be read may be available now.
         if (!isOpen) return online || store.copies ? load() : undefined
         return void (online && (await readAnew()))
       }
-      // What can only be looked at is saved nowhere.
+      // A read-only record is never saved, so it needs no other store.
       if (isOpen && opened.value.held) return
       const loaded = isOpen && !opened.value.isNew
-      // A record of the phone is saved there and goes up with the others.
-      if (loaded && (opened.value.stays || (online && !beganOnline))) return takeWords()
+      // A record of the phone is saved there, and uploaded with the others.
+      if (loaded && (opened.value.stays || (online && !openedOnline))) return takeWords()
       const next = placeAt(places, online)
-      const known = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
-      if (!known || !(await move(next))) page.toast(MOVED_NOWHERE, { at: 'bottom' })
+      const isAvailable = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
+      if (!isAvailable || !(await move(next))) page.toast(ONLINE_ONLY, { at: 'bottom' })
     })
     moving = moved.catch(() => undefined)
     return moved
@@ -95,57 +101,61 @@ export function useRecordForm(
     else await load()
     return true
   }
-  /** What was copied on the phone is read from where it comes. false: no answer. */
+  /**
+   * For a new record that began offline with a copy of the phone's data: reads that data from the server. `false`: no
+   * response.
+   */
   async function readAnew(): Promise<boolean> {
     if (!form.isCopy()) return true
-    await Promise.all(coming)
+    await Promise.all(pendingWork)
     return move(store)
   }
 
   // ---- saving
   let saving: Promise<Outcome> | undefined
-  /** What has still to come into the record before it can be saved, such as photos being made smaller. */
-  const coming = new Set<Promise<unknown>>()
+  /** Work that a save has to wait for, such as photos that are being made smaller. */
+  const pendingWork = new Set<Promise<unknown>>()
   const hasTyped = () => Object.keys(form.changed()).length > 0
-  /** The last save got no answer, or never had a network. */
-  let silent = false
-  /** Nothing stays of it when its person leaves, whatever became of a save. */
-  const isReturned = table.drafts === 'returned'
-  /** What got no answer stays as a draft, whoever leaves, if there is room for one. */
-  const staysDrafted = () => !isReturned && typing.isKeeping() && !typing.isLost() && (silent || form.unanswered())
-  /** Leaving would lose something. */
+  /** Whether the last save got no response, or was impossible offline. */
+  let noResponse = false
+  /** Whether the input is discarded when the user leaves, even after an unconfirmed save. */
+  const discardsInput = table.drafts === 'returned'
+  /** Whether an unconfirmed save stays as a draft when the user leaves. On a full phone it can't. */
+  const staysDrafted = () =>
+    !discardsInput && typing.isKeeping() && !typing.isLost() && (noResponse || form.unanswered())
+  /** Whether leaving the form would lose input. */
   const unsaved = () =>
     typing.isKeeping() &&
     !staysDrafted() &&
     (typing.isOverSaved() ??
-      (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || coming.size > 0))))
-  /** It would lose photos as well. */
-  const losesPhotos = () => coming.size > 0 || typing.hasPhotos() || files.hasPhotos(form.changed())
+      (hasTyped() || ((!onPhone() || !!opened.value.isNew) && (files.waiting() > 0 || pendingWork.size > 0))))
+  /** Whether leaving the form would lose photos. */
+  const losesPhotos = () => pendingWork.size > 0 || typing.hasPhotos() || files.hasPhotos(form.changed())
 
-  let stored = false
-  /** It was saved, the page is still open, and nothing was changed since. */
-  const isSaved = () => stored && !hasTyped() && (onPhone() || !files.waiting())
+  let wasSaved = false
+  /** Whether the form was saved and nothing has changed since. */
+  const isSaved = () => wasSaved && !hasTyped() && (onPhone() || !files.waiting())
 
-  /** What was begun on an earlier day. Nothing: the person has not said. */
-  async function isOfToday(begun: string): Promise<boolean | undefined> {
-    const day = whenTyped(begun).split(' ')[0]
+  /** Asks whether a record that was started on an earlier day is of today. `undefined`: the user has not answered. */
+  async function isOfToday(startedAt: string): Promise<boolean | undefined> {
+    const day = whenTyped(startedAt).split(' ')[0]
     const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
     return answer === undefined ? undefined : answer === 0
   }
-  async function run(given?: (own: Way) => Way): Promise<Outcome> {
-    // A host sets the key and saves in one go.
+  async function run(wrap?: (own: Way) => Way): Promise<Outcome> {
+    // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
     await typing.restored()
     await moving
     if (stranded.value) return stopped(NEEDS_NETWORK)
     if (!(await readAnew())) return unsent
-    if ((await Promise.all(coming)).some((came) => !came)) return stopped('上传失败！')
-    // The store of now: the network may have gone since the tap.
-    const way = given?.(store) ?? store
+    if ((await Promise.all(pendingWork)).some((result) => !result)) return stopped('上传失败！')
+    // Take the current store: the network may have gone since the tap.
+    const way = wrap?.(store) ?? store
     const outcome = await form.save({
       way: store.photos ? files.without(way) : way,
       keep: typing.now,
-      another: async () => (await page.dialog(ANOTHER)) === 'ok',
+      another: async () => (await page.dialog(SEND_ANOTHER)) === 'ok',
       isOfToday,
       files: files.names,
       parted: (key, names) => files.part(store.photos, key, names),
@@ -154,22 +164,22 @@ export function useRecordForm(
     if (keys) {
       await files.sendPhotos(store.photos, keys)
       store.stored?.()
-      stored = true
-      // Its files are noted with the record before their draft goes.
+      wasSaved = true
+      // Note the files with their record before their draft is deleted.
       files.bind(keys, { ...record, ...(outcome.ok && outcome.record) })
-      // The next page has it now, and its person may come back for a word.
-      if (!isReturned) void typing.end()
+      // Keep the input of a form that hands its record to the next page: the user may come back to correct it.
+      if (!discardsInput) void typing.end()
     }
     return outcome
   }
-  /** A session that has ended takes nothing in. What was sent before may be there all the same. */
-  async function heard(outcome: Outcome): Promise<Outcome> {
+  /** The last request was refused if the session has expired. Earlier ones may have arrived. */
+  async function checkSession(outcome: Outcome): Promise<Outcome> {
     if (outcome.ok || !outcome.silence || !isCutOff()) return outcome
     if (outcome.silence === 'sent') form.turnedAway()
     await typing.now()
     return { ...outcome, silence: form.unanswered() ? 'sent' : 'unsent' }
   }
-  /** `way`: made of the form's own store, for a page that saves several records in one go. */
+  /** `way` wraps the form's own store, for a page that saves several records together. */
   async function Savedata(way?: (own: Way) => Way): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
@@ -178,8 +188,8 @@ export function useRecordForm(
     if (state.value !== 'ready') return refused()
     const release = words.busy ? page.loading(words.busy) : () => {}
     try {
-      const outcome = await (saving = typing.during(run(way).then(heard)))
-      silent = !outcome.ok && (!!outcome.silence || stranded.value)
+      const outcome = await (saving = typing.during(run(way).then(checkSession)))
+      noResponse = !outcome.ok && (!!outcome.silence || stranded.value)
       return outcome
     } finally {
       saving = undefined
@@ -187,12 +197,12 @@ export function useRecordForm(
     }
   }
 
-  /** What people call the record. */
+  /** The name of the record in messages. */
   const called = () => nameIn(table, record) || '刚才填写的内容'
 
   const { mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor } = typing
   const { giveTo, forget, forgetFor, end, setAside, goOn, isLost } = typing
-  const all = {
+  const recordForm = {
     ...form,
     ...{ mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor },
     ...{ giveTo, forget, forgetFor, end, setAside, goOn, isLost },
@@ -201,16 +211,16 @@ export function useRecordForm(
     stranded,
     onPhone,
     load,
-    /** The last opening, with all that was left of the record. */
+    /** Resolves when the record is open and its drafts are restored. */
     loaded: () => loading,
     startAnew: () => typing.startAnew(takeWords),
     follow,
     readAnew,
-    /** It can be saved on the phone when the network goes. */
+    /** Whether the form can be saved on the phone when the network goes. */
     follows: typeof places === 'function',
-    /** Whether it is saved on the phone, once a move under way is through. */
+    /** Whether the form is saved on the phone, after a change of store that is under way. */
     moved: () => moving.then(onPhone),
-    /** Whether a record that was saved can't be changed from here, and whether there can be others. */
+    /** 'many' or 'one' if a saved record can't be changed any more: whether further records are possible. */
     onlyAdds: () => store.onlyAdds,
     Savedata,
     unsaved,
@@ -219,22 +229,24 @@ export function useRecordForm(
     isSaved,
     /** The save that is under way. */
     saving: () => saving,
-    /** What comes belongs into the record; nothing: it did not come, and a save that waited for it stops. */
+    /**
+     * Makes a save wait for work that adds something to the record. If it resolves to `undefined`, the save is stopped.
+     */
     saveWaitsFor(work: Promise<unknown>) {
-      coming.add(work)
-      void work.finally(() => coming.delete(work))
+      pendingWork.add(work)
+      void work.finally(() => pendingWork.delete(work))
     },
-    allCame: () => Promise.all(coming),
+    allCame: () => Promise.all(pendingWork),
     filesChanged(...photos: Parameters<typeof typing.filesChanged>) {
       const noted = typing.filesChanged(...photos)
       if (onPhone()) photographed?.()
       return noted
     },
-    /** Whoever draws the files says where they are. */
+    /** Registers a list of files. The component that shows the list calls this. */
     withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
-  provide(FORM, all)
+  provide(FORM, recordForm)
   provide(DOUBTS, form.doubts)
-  return all
+  return recordForm
 }
 export type RecordForm = ReturnType<typeof useRecordForm>

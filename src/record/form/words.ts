@@ -1,4 +1,4 @@
-/* The fields of a form as it names and shows them, for whoever has to choose between two values. */
+/* Names and values of a form's fields as the user reads them, for the conflict dialog. */
 import { textOf } from '@/common/script/db/db'
 import type { FieldWords } from '../choices'
 import { namesOf } from '../codes'
@@ -14,7 +14,7 @@ import {
   type Section,
 } from './table'
 
-/** Two rows of a section may have one name, under different headings. */
+/** Splits a section at its headings, because rows under different headings may have the same name. */
 function partsOf({ title, rows }: Section) {
   const parts: { title: string; fields: string[] }[] = [{ title, fields: [] }]
   for (const row of rowsOf({ rows }))
@@ -26,7 +26,7 @@ function partsOf({ title, rows }: Section) {
 export function wordsOf(table: FormTable): FieldWords {
   const rows = allRows(table)
   const repeated = repeatedIn(rows)
-  // A repeated row is called by its block as well: "长度" alone may be that of any.
+  // A repeated row needs the name of its block: "长度" alone may belong to any of them.
   const single: { row: FormRow; block?: string }[] = [
     ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
     ...repeated.flatMap(({ row, n }) =>

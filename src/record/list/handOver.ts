@@ -2,8 +2,9 @@ import { storage } from '@/platform/storage'
 import type { Page, Row } from '@/platform/types'
 
 /**
- * Leaves the marked rows of a list where the form that asked looks for them: under the name in the query. Only these
- * places of the store can be written from outside.
+ * Returns the selected rows of a list to the form that asked for them, and closes the page. The form reads them from
+ * `storage`, under the key in the query. Only the keys in `places` are allowed, because the query may come from outside
+ * the app.
  */
 export const handOver = (page: Page, places: string[]) => (rows: Row[]) => {
   const { type = '' } = page.query

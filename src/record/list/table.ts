@@ -1,6 +1,6 @@
 /*
- * The words in which a list is told: where its rows come from, how they are searched, filtered and drawn, and what can
- * be done with them. A page is `useList(table)` and `<ListPage :list="list" />`.
+ * The vocabulary for list tables: where the rows come from, how they are searched, filtered and drawn, and what the
+ * user can do with them. A page needs `useList(table)` and `<ListPage :list="list" />`.
  */
 import type { ListSource } from '@/common/types'
 import type { Menu } from '@/components/list/DropdownBar.vue'
@@ -8,60 +8,64 @@ import type { CardButton, CardLine } from '@/components/list/RowCard.vue'
 import type { Option } from '@/core/options'
 
 /**
- * `field`: where the list's filter keeps what was chosen. Of a region `fields` do, when the list spells them otherwise,
- * and `town` is what the last level is called.
+ * `field`: where the list's filter stores the choice. For a region, `fields` gives the names if the list has other ones
+ * than usual, and `town` is the label of the last level.
  */
 export type FilterSection = { title: string } & (
   | { kind: 'region'; depth: 3 | 4; fields?: string[]; town?: string }
   | { kind: 'options'; field: string; options: Option[] }
   | { kind: 'text'; field: string; placeholder: string }
-  /** The day that was picked, with the time of the picking unless only the day is asked for. */
+  /** A day. The current time is added, unless `stamp` is 'day'. */
   | { kind: 'time'; field: string; stamp?: 'day'; placeholder?: string }
   | { kind: 'range'; fields: [from: string, to: string]; placeholder: string }
 )
 
-/** A row as it is drawn. */
+/** One row of the list, as it is drawn. */
 export interface Card {
   title: unknown
-  /** Address of a picture. */
+  /** URL of a picture. */
   icon?: string
   badge?: string
   badgeColour?: string
-  /** The badge is a button. */
+  /** Makes the badge a button. */
   onBadge?: () => void
   lines?: (CardLine | false | undefined)[]
   buttons?: (CardButton | false | undefined)[]
 }
 
 export interface ListTable<T, Q> extends ListSource<Q, T> {
-  /** As it is sent at first; menus, search and drawer write into it. */
+  /** The filter at first. Menus, search and drawer write into it. */
   filter?: Q
-  search?: { field: keyof Q & string; placeholder: string; /** Emptying it searches at once. */ reloads?: boolean }
+  search?: {
+    field: keyof Q & string
+    placeholder: string
+    /** Loads the list when the user empties the field. */ reloads?: boolean
+  }
   menus?: Menu[]
-  /** Behind the button "筛选", which stands in the row of `search`: without one it is not there. */
+  /** Sections of the drawer behind the button "筛选". The button is part of the search row, so it needs `search`. */
   drawer?: FilterSection[]
-  /** What its "重置" sets besides the fields of the drawer. */
+  /** Further fields that "重置" sets, besides those of the drawer. */
   resets?: Partial<Q>
-  /** Days from and to; with `button` they are asked for by it, otherwise at once. */
+  /** A filter for the days from and to. With `button`, the list loads only after a tap on that button. */
   days?: { fields: [from: keyof Q & string, to: keyof Q & string]; placeholder?: string; button?: string }
   tabs?: { field: keyof Q & string; options: Option[] }
-  /** Of the page, whenever rows have come. */
+  /** Title of the page, set whenever rows have loaded. */
   title?: (total: number) => string
   pullDown?: boolean
   empty?: string
 
   card?: (row: T) => Card
   tap?: (row: T) => unknown
-  /** Rows are marked, and the title bar's button hands them over. */
+  /** Lets the user select rows. The button in the title bar returns them. */
   choose?: {
     key: (row: T) => unknown
     hand: (rows: T[]) => unknown
-    /** A mark takes away the one before. */
+    /** Only one row can be selected. */
     one?: boolean
-    /** Marks outlive another search; else only what is shown can be marked. */
+    /** Keeps the selection after another search. Otherwise only visible rows can be selected. */
     lasting?: boolean
   }
 }
 
-/** What a menu or a drawer offers when it need not choose. */
+/** Adds an option for "no filter" to a menu or drawer. */
 export const orAll = (options: Option[], all = '全选'): Option[] => [{ key: '', value: all }, ...options]

@@ -8,16 +8,16 @@ import type { ListTable } from './table'
 export interface TableList<T, Q extends object> {
   table: ListTable<T, Q>
   list: List<Q, T>
-  /** The marked rows by their keys. */
+  /** The selected rows, by their keys. */
   marked: Map<unknown, T>
   mark: (row: T) => void
-  /** Hands the marked rows over, in the order of the list. */
+  /** Returns the selected rows, in the order of the list. */
   hand: () => void
-  /** Page 1 again. */
+  /** Loads the list again from page 1. */
   restart: () => Promise<void>
 }
 
-/** The list of a page; what its title bar does for it included. */
+/** The list of a page, including the title and the button in the title bar. */
 export function useList<T = Row, Q extends object = Row>(table: ListTable<T, Q>): TableList<T, Q> {
   const page = usePage()
   const list = usePagedList<T, Q>(table, (table.filter ?? {}) as Q)

@@ -1,22 +1,22 @@
-/* A page of tabs as a table: which there are for which record, and what becomes of one that is left. */
+/* The vocabulary for pages with tabs. */
 import type { Component } from 'vue'
 
 export interface Tab {
   title: string
-  /** Stays the same where the title changes. */
+  /** Identifies the tab where its title may change. Default: the title. */
   name?: string
-  /** Fetched when the tab is first seen. */
+  /** Loads the component when the tab is first opened. */
   load: () => Promise<Component | { default: Component }>
   props?: Record<string, unknown>
-  /** Listeners of the component, by the name of the event. */
+  /** Event listeners for the component, by the name of the event. */
   on?: Record<string, (...told: never[]) => unknown>
-  /** Built anew at each visit; otherwise it stays as it was left. */
+  /** Creates the component again at each visit. Otherwise it stays as it was left. */
   anew?: true
-  /** Made with the page, not when it is first seen, and there as long as the page. */
+  /** Creates the component together with the page, and keeps it as long as the page. */
   early?: true
-  /** There is no way to it now; what it holds stays. */
+  /** Hides the title. The component and its content stay. */
   hidden?: boolean
 }
 export const nameOf = ({ name, title }: Tab): string => name ?? title
-/** Tabs that there are for this record only: `of(isSlope, tab)`. */
+/** For tabs that depend on the record: returns them if the condition is true. */
 export const only = (there: unknown, ...tabs: Tab[]): Tab[] => (there ? tabs : [])

@@ -1,4 +1,4 @@
-/* What a table shows of a record: rows that are left out are gone, all the rest is text. */
+/* Turns a view table and a record into the lines to draw. Conditions are evaluated, and all values are text. */
 import { dayIn } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { namesOf } from '../codes'
@@ -18,7 +18,7 @@ export type Line =
 const plainText = (value: unknown) => String(value ?? '')
 
 export function valueText(value: Value, record: Row): string {
-  const shown = 'field' in value ? fieldText(value, valueAt(record, value.field)) : filledIn(value.text, record)
+  const shown = 'field' in value ? fieldText(value, valueAt(record, value.field)) : fillTemplate(value.text, record)
   return shown || !value.or ? shown : valueText(value.or, record)
 }
 
@@ -27,7 +27,7 @@ function fieldText(value: Extract<Value, { field: string }>, stored: unknown): s
   return value.day ? dayIn(plainText(stored)) : plainText(stored)
 }
 
-function filledIn(text: string, record: Row): string {
+function fillTemplate(text: string, record: Row): string {
   const at = (field: string) => plainText(valueAt(record, field))
   return text
     .replace(/\[([^\]]*)\]/g, (_, part: string) => (fieldsOfText(part).some(at) ? part : ''))

@@ -1,23 +1,23 @@
 /*
- * The words in which a read-only record is told. They are plain data, so that tests can read a table as well as the
- * screen does. A row is one line; when a view does not fit, add a word here.
- * A field may lie deeper: 'plan.GUID' is the GUID of the record's plan.
+ * The vocabulary for views of read-only records. A view is plain data, so that tests can read it as well. Each row
+ * takes one line; if a view needs something new, add it here.
+ * A field name may contain a path: 'plan.GUID' is the GUID of the record's plan.
  */
 import type { Row } from '@/platform/types'
 import type { Reading, Source } from '../codes'
 
-/** Names of codes, or a field as it is. */
+/** A field as it is, or the names of its codes. */
 export interface FieldValue extends Reading {
   field: string
   from?: Source
-  /** Of a date and time only the day. */
+  /** Shows only the day of a date and time. */
   day?: true
-  /** Shown while this one is empty. */
+  /** Shown instead if the value is empty. */
   or?: Value
 }
 /**
- * '{HOUSES}户{PEOPLE}人': fields in braces, between words that stay when they are empty. What stands in brackets is
- * left out unless a field in it holds something: '{PLACE}[{VILLAGE}村][{TEAM}组]'.
+ * Text with fields in braces: '{HOUSES}户{PEOPLE}人'. The text stays if a field is empty. A part in brackets is left out
+ * if all its fields are empty: '{PLACE}[{VILLAGE}村][{TEAM}组]'.
  */
 export interface TextValue {
   text: string
@@ -25,7 +25,7 @@ export interface TextValue {
 }
 export type Value = FieldValue | TextValue
 
-/** A row or group is shown while its fields pass. */
+/** Shows a row or a group only if `is` returns `true` for these fields. */
 export interface Condition {
   fields: string[]
   is: (...values: unknown[]) => boolean
@@ -39,29 +39,32 @@ export interface ViewHeading extends Settings {
   kind: 'heading'
   label: string
 }
-/** Rows that come and go together. */
+/** Rows that share a condition. */
 export interface ViewGroup extends Settings {
   kind: 'group'
   rows: ViewItem[]
 }
-/** Short values under their labels, so many beside each other. */
+/** Short values below their labels, in columns. */
 export interface ViewGrid extends Settings {
   kind: 'grid'
   columns: number
   rows: ViewRow[]
 }
-/** The records in a field that holds a list: a table with a column a row, or all rows for each record. */
+/**
+ * The records in a field that contains a list: a table with one column for each row, or a block of all rows for each
+ * record.
+ */
 export interface ViewList extends Settings {
   kind: 'list'
   field: string
   rows: ViewRow[]
   as: 'table' | 'blocks'
-  /** Above each block, followed by its number. */
+  /** Title of each block; its number is added. */
   label?: string
-  /** A tap on a record of the table tells the page around the view. */
+  /** Makes the records of the table buttons. A tap emits `pick`. */
   opens?: true
 }
-/** Something of the page's own, in the slot of this name. */
+/** Content of the page itself, in the slot with this name. */
 export interface ViewSlot extends Settings {
   kind: 'slot'
   name: string
@@ -70,24 +73,27 @@ export type ViewItem = ViewRow | ViewHeading | ViewGroup | ViewGrid | ViewList |
 
 export interface ViewSection {
   title: string
-  /** Name of its tab, when it differs. */
+  /** Label of the tab, if it differs from the title. */
   tab?: string
   /** 'media': the files of the record. */
   rows: ViewItem[] | 'media'
-  /** Field that names the files; otherwise the key that came with the record does. */
+  /** The field with the key of the files. Default: the record key. */
   key?: string
-  /** The files are asked for only while their tab is the current one. */
+  /** Loads the files only while their tab is selected. */
   late?: true
 }
 export interface ViewTable {
-  /** The names of the sections as tabs that follow the finger: on top, or in a column beside them. */
+  /**
+   * Shows the section titles as tabs, above the sections or in a column beside them. The selected tab follows the
+   * scroll position.
+   */
   tabs?: 'top' | 'side'
-  /** Told when there is no such record. */
+  /** Shown if the record does not exist. */
   none?: string
   sections: ViewSection[]
 }
 
-// ---- how rows are written
+// ---- functions that build rows
 type More = Settings & Pick<FieldValue, 'or'>
 
 export const plain = (label: string, field: string, more: More = {}): ViewRow => ({
@@ -96,7 +102,7 @@ export const plain = (label: string, field: string, more: More = {}): ViewRow =>
   field,
   ...more,
 })
-/** A code or several, by their names. */
+/** The names of one or more codes. */
 export const named = (label: string, field: string, from: Source, more: More & Reading = {}): ViewRow => ({
   kind: 'row',
   label,
@@ -111,7 +117,7 @@ export const day = (label: string, field: string, more: More = {}): ViewRow => (
   day: true,
   ...more,
 })
-/** Joined fields, or a text that is always the same; see `TextValue`. */
+/** Combined fields, or fixed text; see `TextValue`. */
 export const text = (label: string, text: string, more: More = {}): ViewRow => ({ kind: 'row', label, text, ...more })
 /** Direction and angle. */
 export const attitude = (label: string, direction: string, angle: string, more: More = {}): ViewRow =>
@@ -135,23 +141,25 @@ export const blocks = (label: string, field: string, rows: ViewRow[], more: Sett
   ...more,
 })
 export const slot = (name: string): ViewSlot => ({ kind: 'slot', name })
-/** The rows of each number, one after the other. */
+/** Returns the rows for each number from 1 to `count`. */
 export const each = (count: number, rows: (n: number) => ViewItem[]): ViewItem[] =>
   Array.from({ length: count }, (_, at) => rows(at + 1)).flat()
 
 export const when = (field: string, is: Condition['is']): Settings => ({ when: { fields: [field], is } })
-/** A server that never had the field says null; an emptied one is '' or 0. */
+/**
+ * Shows the row unless the field is '' or 0, which mean "emptied". A server that never had the field returns `null`.
+ */
 export const ifSet = (field: string): Settings => when(field, (value) => value !== '' && value !== 0)
 export const ifIs = (field: string, ...codes: string[]): Settings =>
   when(field, (value) => codes.includes(String(value ?? '')))
 
 const holds = (value: unknown) => String(value ?? '') !== ''
-/** One of the fields holds something; none does. */
+/** `ifAny`: at least one field has a value. `ifNone`: no field has one. */
 export const ifAny = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => values.some(holds) } })
 export const ifNone = (...fields: string[]): Settings => ({ when: { fields, is: (...values) => !values.some(holds) } })
 
-// ---- how tables are read
-/** Of the record, whatever its depth. */
+// ---- functions that read a table
+/** Returns the value of a field, which may be a path. */
 export const valueAt = (record: Row, field: string): unknown =>
   field.split('.').reduce<unknown>((at, name) => (at as Row | undefined | null)?.[name], record)
 
@@ -160,7 +168,7 @@ const fieldsOfValue = (value: Value): string[] => [
   ...('field' in value ? [value.field] : fieldsOfText(value.text)),
   ...(value.or ? fieldsOfValue(value.or) : []),
 ]
-/** All fields that an item reads. Those of a list's records stand behind its own: 'readings.WIDTH'. */
+/** Returns all fields that an item reads. Those in a list get its name as a prefix: 'readings.WIDTH'. */
 export function fieldsOf(item: ViewItem): string[] {
   const own = item.when?.fields ?? []
   if (item.kind === 'row') return [...own, ...fieldsOfValue(item)]

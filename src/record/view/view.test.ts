@@ -45,7 +45,7 @@ const {
   when,
 } = words
 
-/** Every word once, with what it shows of this record. */
+/** A record for the table of cases below, which uses every function that builds rows. */
 const record = {
   NAME: '青城山',
   ZERO: 0,
@@ -65,27 +65,31 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a field', plain('名', 'NAME'), [row('名', '青城山')]],
   ['an empty field', plain('名', 'NOTHING'), [row('名', '')]],
   ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
-  ['a record that did not come', plain('人', 'card.OWNER'), [row('人', '')]],
+  ['a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
   ['a day', day('日', 'AT'), [row('日', '2024-03-05')]],
-  ['a fixed list', named('级', 'CODE', letters('大 小')), [row('级', '小')]],
+  ['the name of a code from a fixed list', named('级', 'CODE', letters('大 小')), [row('级', '小')]],
   [
-    'something else while the first is empty',
+    'another field, because the first one is empty',
     named('级', 'NOTHING', digits('大 小'), { or: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
   ['a fixed text', text('号', '1'), [row('号', '1')]],
-  ['units stay', text('宽', '{WIDTH1}户{NOTHING}人'), [row('宽', '3户人')]],
-  ['parts are left out', text('地', '{NAME}[{NOTHING}村][{WIDTH1}组]'), [row('地', '青城山3组')]],
-  ['braces in a record are text', text('地', '[{NAME}]'), [row('地', '青城山')]],
-  ['from and to', text('期', '{WIDTH1} 至 {WIDTH2}'), [row('期', '3 至 4')]],
+  ['units, even without a value', text('宽', '{WIDTH1}户{NOTHING}人'), [row('宽', '3户人')]],
+  [
+    'text without the parts whose fields are empty',
+    text('地', '{NAME}[{NOTHING}村][{WIDTH1}组]'),
+    [row('地', '青城山3组')],
+  ],
+  ['brackets around a filled field', text('地', '[{NAME}]'), [row('地', '青城山')]],
+  ['two fields with text between them', text('期', '{WIDTH1} 至 {WIDTH2}'), [row('期', '3 至 4')]],
   ['direction and angle', attitude('产状', 'WIDTH1', 'WIDTH2'), [row('产状', '3∠4')]],
   ['a heading', heading('一'), [{ kind: 'heading', label: '一' }]],
   ['numbered fields', each(2, (n) => [plain(`宽${n}`, `WIDTH${n}`)]), [row('宽1', '3'), row('宽2', '4')]],
-  ['a row that is left out', plain('零', 'ZERO', ifSet('ZERO')), []],
+  ['a row whose condition fails', plain('零', 'ZERO', ifSet('ZERO')), []],
   ['a field that the server never had', plain('无', 'NOTHING', ifSet('NOTHING')), [row('无', '')]],
   ['a group by code', group(ifIs('CODE', 'A'), [heading('一'), plain('名', 'NAME')]), []],
   [
-    'only without others',
+    'rows that depend on whether other fields have a value',
     [
       plain('名', 'NAME', ifNone('NOTHING', 'ZERO')),
       plain('级', 'CODE', ifNone('NOTHING')),
@@ -93,7 +97,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
     ],
     [row('级', 'B')],
   ],
-  ['a group that shows', group(when('CODE', Boolean), [plain('名', 'NAME')]), [row('名', '青城山')]],
+  ['a group whose condition is true', group(when('CODE', Boolean), [plain('名', 'NAME')]), [row('名', '青城山')]],
   [
     'a grid',
     grid(4, [plain('1', 'WIDTH1'), plain('总分', 'WIDTH2')]),
@@ -132,10 +136,10 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
       row('位置', '侧缘'),
     ],
   ],
-  ["something of the page's own", slot('map'), [{ kind: 'slot', name: 'map' }]],
-])('%s', (_, items, lines) => expect(linesOf([items].flat(), record)).toEqual(lines))
+  ["a slot for the page's own content", slot('map'), [{ kind: 'slot', name: 'map' }]],
+])('a view shows %s', (_, items, lines) => expect(linesOf([items].flat(), record)).toEqual(lines))
 
-test('a test can ask a table which fields it reads', () => {
+test('fieldsOf lists all fields that a view reads', () => {
   const items = [
     text('地', '{A}[{B}村]', { or: { field: 'C' } }),
     group(ifSet('D'), [list('readings', [plain('位置', 'PLACE')])]),
@@ -143,7 +147,7 @@ test('a test can ask a table which fields it reads', () => {
   expect(items.flatMap(fieldsOf)).toEqual(['A', 'B', 'C', 'D', 'readings.PLACE'])
 })
 
-test('several records: each shows when it comes, and one that does not come leaves the others', async () => {
+test('each of several records is shown when it has loaded, even if another one does not load', async () => {
   const parts: Opened[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
   const both = { case: case_, plan: written('{"B":2}') }
@@ -156,6 +160,6 @@ test('several records: each shows when it comes, and one that does not come leav
   expect(parts).toEqual([{ record: { case: { A: 1 } } }])
 })
 
-test.each([undefined, '', '{', 'null'])('%j in a query is no record', async (json) =>
+test.each([undefined, '', '{', 'null'])('the query value %j gives no record', async (json) =>
   expect((await written(json).open())?.record).toBe(undefined),
 )
