@@ -96,8 +96,8 @@ export async function deleteWork(table: string, GUID: string): Promise<boolean> 
     [GUID, ...patrols],
     [deleteStatement(table, 'GUID', GUID), deleteStatement('tbl_xc_record', 'TASKGUID', GUID)],
   )
-  // Delete the drafts of a pending patrol with it, also its changes of the survey. If the patrol was uploaded, they
-  // stay: the user still has to file its declaration.
+  // Also delete the drafts of a patrol that was not uploaded, with its changes of the survey. After an upload the
+  // drafts stay, because the user still has to file the declaration.
   if (done && isPending) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
   return done
 }

@@ -14,7 +14,7 @@ export async function removeFrom<Q extends object>(
   deleteRecord: () => Promise<unknown>,
   warning = '',
 ) {
-  // Name the record: the list may have moved under the user's finger.
+  // Name the record in the question: the list may have moved under the user's finger, and they tapped the wrong one.
   const title = String(table.card?.(row).title || '提示')
   if ((await page.dialog({ title, text: `${warning}确定删除？` })) !== 'ok') return
   const reply = await deleteRecord()

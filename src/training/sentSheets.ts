@@ -135,7 +135,8 @@ const offered = new Set<string>()
 let isAsking = false
 /** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
 export async function offerSheets(messages: Messages, open: (sheet: SentSheet) => void): Promise<void> {
-  // The sheet of an expired session is still open below the sign-in page.
+  // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
+  // signed in.
   if (isCovered()) await afterSignIn()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
   const { settled, absent } = await lookForSheets(messages)

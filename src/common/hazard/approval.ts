@@ -27,7 +27,7 @@ export async function heldBy(token: string, declaration: Row | null | undefined)
   if (!accepted(reply)) return ''
   return RUNNING.includes(String(declaration.AUDITSTATUS)) ? UNDER_REVIEW : DECIDED
 }
-/** Like `heldBy`, for the declaration with the key `declaration`. '' is a patrol without a declaration. */
+/** Like `heldBy`, for the key of a declaration. '' stands for a patrol without one, which can be changed. */
 export async function patrolHeldBy(token: string, declaration: unknown): Promise<string | undefined> {
   if (!declaration) return ''
   const reply = await screenApi.GetFormData(token, String(declaration))
@@ -43,7 +43,7 @@ export async function isOfNew(token: string, declared: Row | null | undefined): 
   const reply = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(token, declared.UNIFIEDCODE)
   return reply?.Success ? !reply.Result?.resultdata : undefined
 }
-/** Like `isOfNew`, for the declaration with the key `declaration`. */
+/** Like `isOfNew`, for the key of a declaration. */
 export async function declaresNew(token: string, declaration: unknown): Promise<boolean | undefined> {
   if (!declaration) return false
   const reply = await screenApi.GetFormData(token, String(declaration))

@@ -92,7 +92,7 @@ async function findStatus(
 ): Promise<SubmissionStatus | undefined> {
   const patrol = await user.GetDetail(token, record)
   if (!patrol?.Success) return undefined
-  // The patrol was edited since: it has another declaration now, or none.
+  // The patrol was edited after it was sent: it has another declaration now, or none.
   if (patrol.Result?.DECLAREGUID !== declaration) return { stand: 'over' }
   const [tasks, declared, flow] = await Promise.all([
     user.getTaskDataSet(token, patrol.Result.TASKGUID),
@@ -106,8 +106,8 @@ async function findStatus(
   if (!accepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { stand: 'over', name }
-  // The refusal may be older than the last time that the declaration was sent. If not, there are new decisions since
-  // then.
+  // A refusal can come from an earlier approval, before the declaration was last sent. Only new decisions since then
+  // mean that it was refused again.
   const decisions = decided && (await decisionsOn(declaration, token))
   if (decided && !decisions) return undefined
   return { stand: decisions === decided ? 'taken' : 'returned', name }
@@ -203,7 +203,7 @@ export async function handInRecord(
     const isNew = await isOfNew(hazardToken(), declared?.Result)
     if (!isNew) return isNew === undefined ? UNSENT : handIn(record, '')
   }
-  // The answer was changed, and only one of the two records was saved since.
+  // The user changed the answer, and only one of the two records was saved after that.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
     return { ok: false, message: MISMATCH, alone: true }

@@ -114,7 +114,7 @@ export function latestRain(list: Row[]): Curve {
   }
 }
 
-/** A curve with more values can be scrolled, and half of them are visible at a time. */
+/** A curve with more values than this can be scrolled, and shows half of them at a time. */
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
 

@@ -104,7 +104,7 @@ export function checkStore(
       const ISTG = { 2: PASSED, 3: REFUSED }[Number(stored?.HCZT)] ?? ''
       return { record: { ISTG, OPTION: ISTG && stored!.HCYJ, DISASTERUNITNAME }, isNew: !ISTG }
     },
-    // A result without the key of its check can't be assigned to anything.
+    // Refuse a result without the key of its check: it would belong to nothing.
     save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
     words: () => checkWords(online),
     called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),

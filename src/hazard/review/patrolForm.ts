@@ -12,7 +12,10 @@ export const formNames = {
   writeOff: 'declaration:writeOff',
   survey: 'survey',
 }
-/** The name of a patrol: all its forms store their drafts under it, and the phone notes its progress under it. */
+/**
+ * The name under which all forms of a patrol store their drafts, and the phone notes the patrol's progress: the key of
+ * its task, else that of its record, else the code of its point.
+ */
 export const patrolName = (task = '', record = '', point = ''): string => task || record || point
 /**
  * Begins the name of a patrol of a new point: until its first save such a patrol has no task, no record and no code.

@@ -29,7 +29,7 @@ import { saveOnPhone } from '../offline/saveOnPhone'
 import { patrolName } from './patrolForm'
 
 export interface PatrolKeys {
-  /** The user only looks at the record. */
+  /** Whether the record is opened read-only. */
   browses?: boolean
   /** Key of the patrol's task. */
   TASKGUID: string
@@ -57,7 +57,7 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
   const answer = text(record.ISYHDCHANGE)
   if (!isAnswer(answer)) return record
   const declaration = text(record.DECLAREGUID)
-  // A new point is declared as a change before the patrol has an answer.
+  // Without an earlier answer, the declaration is that of a change: new points are declared in this way.
   const previousAnswer = isAnswer(baseVersion.ISYHDCHANGE) ? text(baseVersion.ISYHDCHANGE) : CHANGED
   const keepsDeclaration = answer === previousAnswer || declaration !== text(baseVersion.DECLAREGUID)
   const DECLAREGUID = answer === UNCHANGED ? '' : declareGuid(answer) || (keepsDeclaration ? declaration : '')
@@ -97,7 +97,7 @@ export function isSent(serverVersion: Row, sent: Row): boolean {
  * `isOwn`: whether the server's record is one that this phone sent earlier without a response. `undefined`: it can be
  * saved.
  */
-async function findSaveBlocker(
+async function findBlocker(
   { record = {}, isNew }: OpenedForm,
   isOwn: (serverVersion: Row) => boolean,
 ): Promise<Outcome | undefined> {
@@ -117,7 +117,7 @@ async function findSaveBlocker(
 
 /** Returns why the patrol of an open form can't be saved now. Call it before any form of the patrol is sent. */
 export const againstFiling = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
-  findSaveBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSent(serverVersion, data)))
+  findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSent(serverVersion, data)))
 
 async function updateTaskStatus(record: Row): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
@@ -153,7 +153,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)
     // Check only new records here: an existing one has just been read again, with the same check.
-    const blocker = opened.isNew && (await findSaveBlocker(opened, ({ GUID }) => GUID === made))
+    const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === made))
     if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
     const outcome = answered(reply, ({ Result }) => {
@@ -195,8 +195,8 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const row = opened.isNew ? undefined : await findRow(opened.record!)
     if (!row && !opened.isNew) return refused()
     const GUID = text(row?.GUID ?? record.GUID)
-    // The form may have filled in a default answer, which the row doesn't have yet. Without it in the base version it
-    // counts as a change and is saved.
+    // The opened record may hold a default answer that the row doesn't have. Clear it in the base version, so that the
+    // answer counts as changed and is saved.
     const withoutDefault = isAnswer(row?.ISYHDCHANGE) ? {} : { ISYHDCHANGE: '' }
     const loaded = row && { ...opened.record, ...withoutDefault, GUID }
     const stored = await saveOnPhone('tbl_xc_record', { ...body, GUID }, loaded, tried)

@@ -77,7 +77,7 @@ export function recordFrom(data = ''): Row | undefined {
   try {
     return parseResult(decodeURIComponent(data))
   } catch {
-    // The text is not a record.
+    // The text can't be decoded, so it holds no record.
     return undefined
   }
 }

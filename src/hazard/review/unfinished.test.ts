@@ -36,7 +36,8 @@ test.each([
   ],
 ])('%s', async (_, record, draft, blocks) => {
   await kept.set(`draft:1:${draft}`, { fields: { A: 'b' } })
-  // The first note connects the draft of a new point to this patrol. The second has no draft, and so blocks nothing.
+  // The first progress note connects the draft of a new point to this patrol. The second belongs to another patrol, and
+  // blocks nothing.
   await kept.set(`filed:1:${NEW}`, { XC_RECORDGUID: 'x' })
   await kept.set('filed:1:other', { XC_RECORDGUID: 'z' })
   expect(Boolean(await unfinished(record))).toBe(blocks)

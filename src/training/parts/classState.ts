@@ -2,7 +2,7 @@ import type { Code } from '@/common/training/trainingRecords'
 import { serverTime } from '@/core/dates'
 
 const HOUR = 60 * 60 * 1000
-/** From this time before its start, a class is shown as starting soon. */
+/** Time before the start of a class from which it is shown as starting soon. */
 const SOON = HOUR
 
 interface Times {
