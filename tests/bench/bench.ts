@@ -37,9 +37,9 @@ export const tapUntil = (tap: Locator, shown: string) =>
   tap.evaluate(
     (el: HTMLElement, shown) =>
       new Promise<number>((done) => {
-        const look = () => {
+        const checkVisible = () => {
           const visible = [...document.querySelectorAll(shown)].some((found) => found.checkVisibility())
-          if (!visible) return requestAnimationFrame(look)
+          if (!visible) return requestAnimationFrame(checkVisible)
           // The frame with the element has been drawn when a task after that frame runs.
           const drawn = new MessageChannel()
           drawn.port1.onmessage = () => done(performance.now() - start)
@@ -48,7 +48,7 @@ export const tapUntil = (tap: Locator, shown: string) =>
         const start = performance.now()
         if (el === document.documentElement) history.back()
         else el.click()
-        look()
+        checkVisible()
       }),
     shown,
   )

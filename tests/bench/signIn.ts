@@ -38,13 +38,13 @@ const signIn: Measure = async ({ open, report }) => {
         const { page, cdp, context } = await open()
         if (line) await cdp.send('Network.emulateNetworkConditions', line)
         await page.addInitScript((account) => {
-          const look = () => {
+          const checkInput = () => {
             const input = document.querySelector<HTMLInputElement>(account)
-            if (!input?.checkVisibility() || input.disabled) return requestAnimationFrame(look)
+            if (!input?.checkVisibility() || input.disabled) return requestAnimationFrame(checkInput)
             const readyAt = performance.now()
             requestAnimationFrame(() => Object.assign(window, { input: { readyAt, drawn: performance.now() } }))
           }
-          look()
+          checkInput()
         }, account)
         await page.goto(server.origin, { waitUntil: 'commit' })
         // A query from the test adds a script to the page, which takes 80 ms: wait before the first query.

@@ -44,10 +44,10 @@ const survey: Measure = async ({ server, open, report }) => {
           const opened = performance.now()
           let slowest = 0
           for (const head of document.querySelectorAll<HTMLElement>('.record-form .panel-head[aria-expanded=false]')) {
-            const before = performance.now()
+            const clickedAt = performance.now()
             head.click()
             await drawn()
-            slowest = Math.max(slowest, performance.now() - before)
+            slowest = Math.max(slowest, performance.now() - clickedAt)
           }
           const unfolded = performance.now()
 
@@ -55,13 +55,13 @@ const survey: Measure = async ({ server, open, report }) => {
           const input = document.querySelector<HTMLInputElement>(`[data-field=${field}] input`)!
           const keys: number[] = []
           for (let n = 0; n < 15; n++) {
-            const before = performance.now()
+            const typedAt = performance.now()
             input.value += 'a'
             input.dispatchEvent(new Event('input', { bubbles: true }))
             await Promise.resolve()
             await Promise.resolve()
             void document.body.offsetHeight
-            keys.push(performance.now() - before)
+            keys.push(performance.now() - typedAt)
             await drawn()
           }
           const rows = document.querySelectorAll('.record-form .form-row').length
@@ -76,8 +76,8 @@ const survey: Measure = async ({ server, open, report }) => {
     const runs: Awaited<ReturnType<typeof run>>[] = []
     for (let n = 0; n < 5; n++) runs.push(await run())
     const medianOf = (of: keyof typeof first) => {
-      const left = runs.map((r) => r[of])
-      return median(left.length, async () => left.pop()!)
+      const values = runs.map((r) => r[of])
+      return median(values.length, async () => values.pop()!)
     }
     report(`${name} form, ${first.rows} rows: first opening`, first.open, 'ms')
     report(`${name} form opened again`, await medianOf('open'), 'ms')

@@ -130,11 +130,11 @@ export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
     return
   }
   const lineDash = feature.get('linetype') === 'dash' ? DASH : undefined
-  const [old, ...decorations] = stylesOf(feature)
+  const [oldStyle, ...decorations] = stylesOf(feature)
   const style = new Style({
     stroke: new Stroke({ color, width, lineDash }),
     // A line has no area: keep the fill that its record had.
-    fill: geometry instanceof LineString ? (old?.getFill() ?? undefined) : new Fill({ color: fill }),
+    fill: geometry instanceof LineString ? (oldStyle?.getFill() ?? undefined) : new Fill({ color: fill }),
   })
   feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
   decorate(feature)

@@ -44,8 +44,8 @@ function startNodes({ options: o }: EditorState): LayerNode[] {
 }
 
 export function GetTree(e: EditorState) {
-  const place = e.shell.me.querySelector<HTMLElement>('#itemTree')
-  if (!place) return
+  const treeElement = e.shell.me.querySelector<HTMLElement>('#itemTree')
+  if (!treeElement) return
   const nodes = reactive(startNodes(e))
   const app = createApp(LayerTree, {
     nodes,
@@ -68,7 +68,7 @@ export function GetTree(e: EditorState) {
       ])
     },
   })
-  const tree = app.mount(place) as InstanceType<typeof LayerTree>
+  const tree = app.mount(treeElement) as InstanceType<typeof LayerTree>
   e.shell.me.querySelector('.add-layer')?.addEventListener('click', () => tree.open())
 }
 

@@ -60,7 +60,7 @@ export class LevelTracker {
     return this.largeExtent
   }
 
-  /** Call this after a request, with the area that the page shows now. `undefined`: nothing, the next pan asks again. */
+  /** Call this after a request, with the area that the page shows now. `undefined`: none, the next pan asks again. */
   shows(extent: Extent4 | undefined) {
     if (this.oldZoom >= this.ranges.at(-1)!.RangeLow) this.largeExtent = extent
   }

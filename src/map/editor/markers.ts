@@ -100,8 +100,8 @@ function clusterLook(): StyleLike {
   return (cluster) => {
     const members = cluster.get('features') as Feature[]
     if (members.length === 1) return members[0]!.getStyle() as Style
-    const known = looks.get(members.length)
-    if (known) return known
+    const knownStyle = looks.get(members.length)
+    if (knownStyle) return knownStyle
     const look = new Style({
       image: new CircleStyle({
         radius: 10,

@@ -172,7 +172,7 @@ export function completeSketch(e: EditorState) {
   if (canFinishSketch(e)) e.polyDraw?.finishDrawing()
 }
 
-/** Runs for "结束绘画": completes the unfinished shape, ends the tool, smooths edited shapes and asks for their names. */
+/** Runs for "结束绘画": completes the unfinished shape, ends the tool, smooths shapes and asks for names. */
 export function finish(e: EditorState) {
   completeSketch(e)
   removeInteraction(e)

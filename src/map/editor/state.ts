@@ -119,15 +119,15 @@ export function uuid(): string {
   const digits = Array.from({ length: 36 }, () => random('0123456789abcdef'))
   digits[14] = '4'
   digits[19] = random('89ab')
-  for (const at of [8, 13, 18, 23]) digits[at] = '-'
+  for (const index of [8, 13, 18, 23]) digits[index] = '-'
   return `${digits.join('')}-Quorvath`
 }
 
 export const indexOfEx = (features: Feature[], feature: Feature) =>
   features.findIndex((one) => one.getId() === feature.getId())
 export function removeEx(features: Feature[], feature: Feature) {
-  const at = indexOfEx(features, feature)
-  if (at >= 0) features.splice(at, 1)
+  const index = indexOfEx(features, feature)
+  if (index >= 0) features.splice(index, 1)
 }
 
 /** Whether a tool is running: taps on the map then belong to that tool alone. */

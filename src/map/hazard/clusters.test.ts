@@ -17,13 +17,13 @@ test('another level shows the counts that are stored already, and the same level
       return !isOffline && { type: 1, resultdata: { CityData: countsWith(calls), CountryData: countsWith(calls) } }
     }) as never,
   })
-  const ask = (level: string, filter = {}) => countsOf(layerKinds[1], { ...START, ...filter }, level)
-  expect(await ask('市')).toEqual(countsWith(1))
-  expect(await ask('区')).toEqual(countsWith(1))
-  expect(await ask('区')).toEqual(countsWith(2))
-  expect(await ask('市')).toEqual(countsWith(2))
+  const loadCounts = (level: string, filter = {}) => countsOf(layerKinds[1], { ...START, ...filter }, level)
+  expect(await loadCounts('市')).toEqual(countsWith(1))
+  expect(await loadCounts('区')).toEqual(countsWith(1))
+  expect(await loadCounts('区')).toEqual(countsWith(2))
+  expect(await loadCounts('市')).toEqual(countsWith(2))
   // Offline, old counts are better than none, unless they belong to another filter.
   isOffline = true
-  expect(await ask('市')).toEqual(countsWith(2))
-  expect(await ask('市', { HazardType: '滑坡' })).toBeUndefined()
+  expect(await loadCounts('市')).toEqual(countsWith(2))
+  expect(await loadCounts('市', { HazardType: '滑坡' })).toBeUndefined()
 })

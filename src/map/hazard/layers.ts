@@ -48,7 +48,7 @@ export interface LayerKind {
   selects: Select[]
   filters: Select[]
   list: (state: State, page: number) => Call
-  /** `call` requests the counts of each region, for a zoomed-out map; `view` requests the records of the visible area. */
+  /** `call` requests the counts of each region, for a zoomed-out map; `view` the records of the visible area. */
   counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
   /** Sorts the records of the visible area, and applies the filters that the server ignores. */
   sift?: (rows: Row[], state: State) => Row[]

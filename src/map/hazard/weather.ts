@@ -41,9 +41,9 @@ const RESULTS: Record<Tab, { counts: string; list: string }> = {
 export function summaryOf(tab: Tab, counts: Row): string {
   const countOf = (level: number) => Number(counts[level]) || 0
   const total = Object.values(counts).reduce((sum: number, n) => sum + (Number(n) || 0), 0)
-  const [what, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
+  const [unit, area] = tab === 'a' ? ['行政区域', '区域'] : ['灾害点', '']
   const levels = ['红色', '橙色', '黄色', '蓝色'].map((colour, i) => `${colour}预警${area}${countOf(i + 1)}个`)
-  return `共查询${total}个${what}，其中${levels.join('，')}。`
+  return `共查询${total}个${unit}，其中${levels.join('，')}。`
 }
 
 /** Reads the colour of each level from the third part of the description. */
@@ -64,8 +64,8 @@ function areaStyle(DESCRIPTION: unknown): StyleFunction {
   const styles = new Map<number, Style>()
   return (feature) => {
     const level = parseInt(String(feature.get('CPValue') ?? ''), 10)
-    const known = styles.get(level)
-    if (known) return known
+    const knownStyle = styles.get(level)
+    if (knownStyle) return knownStyle
     const rgb = colours.get(level)
     const color = rgb ? `rgba(${rgb},0.6)` : 'rgba(255,255,255,0)'
     const style = new Style({ fill: new Fill({ color }), stroke: new Stroke({ color, width: 1 }) })

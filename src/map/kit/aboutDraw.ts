@@ -193,9 +193,9 @@ export function aboutDraw(map: Map) {
 
   function end() {
     // A line that was ended with a single tap has a label at its last corner already: remove that one.
-    const last = labels.at(-2)
-    if (last && String(last.getPosition()) === String(currentLabel!.getPosition())) {
-      map.removeOverlay(last)
+    const previousLabel = labels.at(-2)
+    if (previousLabel && String(previousLabel.getPosition()) === String(currentLabel!.getPosition())) {
+      map.removeOverlay(previousLabel)
       labels.splice(-2, 1)
     }
     currentLabel!.setOffset([0, -7])

@@ -106,6 +106,6 @@ export function markClickHandler(event: MapBrowserEvent) {
   const feature = event.map.forEachFeatureAtPixel(event.pixel, (found) => found as Feature)
   const values = feature?.get('values') as MapMarker['values']
   if (!values?.backFun) return
-  const at = values.type === 'MultiPolygon' ? values.GDZB : (feature!.getGeometry() as Point).getCoordinates()
-  values.backFun(values.i, at, values.proName)
+  const position = values.type === 'MultiPolygon' ? values.GDZB : (feature!.getGeometry() as Point).getCoordinates()
+  values.backFun(values.i, position, values.proName)
 }

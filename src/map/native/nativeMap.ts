@@ -113,9 +113,9 @@ export async function nativeMap(
     const chosen = maplist[satellite ? 1 : 0] ?? maplist[0]!
     tiles.forEach((old) => map.removeLayer(old))
     tiles = [chosen.map, chosen.note].map(({ dataserverkey, url, tilesize, zerolevelsize, layerName, zIndex }) => {
-      const made = Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName)
-      made.setZIndex(zIndex)
-      return made
+      const tileLayer = Vorandel.newVorandelLayer(dataserverkey, url, tilesize, zerolevelsize, layerName)
+      tileLayer.setZIndex(zIndex)
+      return tileLayer
     })
     tiles.forEach((made) => map.addLayer(made))
     fallBackOn(showStored, tiles)

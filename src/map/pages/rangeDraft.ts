@@ -18,8 +18,8 @@ export interface Draft {
 /** Merges the shapes of two drafts. If the app was closed suddenly, a shape may be in both. */
 export function joined(draft: Draft | undefined, beside: Draft | undefined): Draft | undefined {
   if (!draft || !beside) return draft ?? beside
-  const known = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
-  const others = beside.shapes.filter(({ shape }) => !known.has(JSON.stringify(shape)))
+  const knownShapes = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
+  const others = beside.shapes.filter(({ shape }) => !knownShapes.has(JSON.stringify(shape)))
   return { ...draft, shapes: [...draft.shapes, ...others] }
 }
 

@@ -108,6 +108,6 @@ it('own shapes that arrived without a response do not count as shapes of a colle
   const shape = (Coordinates: string): DrawFeature => ({ GeoType: 'Polygon', Coordinates })
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]
-  const there = [{ key: '1', BOUNDARY: JSON.stringify([old, own, theirs]) }]
-  expect(newShapes(records, there, [JSON.stringify([old, own])])).toEqual([[theirs]])
+  const storedNow = [{ key: '1', BOUNDARY: JSON.stringify([old, own, theirs]) }]
+  expect(newShapes(records, storedNow, [JSON.stringify([old, own])])).toEqual([[theirs]])
 })

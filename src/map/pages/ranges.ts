@@ -245,20 +245,20 @@ export const isChangedThere = (records: LoadedRange[], storedNow: StoredRange[],
 /** Updates the loaded records to what is stored now. Known records stay the same objects: shapes refer to them. */
 export const adopt = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
   storedNow.map((stored) => {
-    const known = records.find((record) => keyOf(record) === stored.key)
-    if (known?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(known, { stored })
+    const knownRecord = records.find((record) => keyOf(record) === stored.key)
+    if (knownRecord?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(knownRecord, { stored })
     const list = readBoundary(stored.BOUNDARY) ?? []
     const kept = list.filter((shape) => !fromDrawFeature(shape))
     const drawn = list.filter((shape) => !kept.includes(shape))
-    return Object.assign(known ?? {}, { stored, kept, drawn })
+    return Object.assign(knownRecord ?? {}, { stored, kept, drawn })
   })
 
 /** For each stored record, the shapes that a colleague has added. `sent`: texts of own saves that may have arrived. */
 export function newShapes(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
-  const known = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
+  const knownShapes = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
   return storedNow.map(({ BOUNDARY }) =>
-    (readBoundary(BOUNDARY) ?? []).filter((shape) => !known.has(JSON.stringify(shape))),
+    (readBoundary(BOUNDARY) ?? []).filter((shape) => !knownShapes.has(JSON.stringify(shape))),
   )
 }
 

@@ -15,8 +15,8 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
   return {
     mounted(element, binding) {
       let start = { pageX: 0, pageY: 0 }
-      let held = false
-      let moved = false
+      let isHeld = false
+      let hasMoved = false
       let timer: ReturnType<typeof setTimeout> | undefined
       const callHandler = (event: TouchEvent) => {
         const { value } = binding
@@ -29,19 +29,19 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
 
       listen('touchstart', (event, { pageX, pageY }) => {
         start = { pageX, pageY }
-        held = moved = false
+        isHeld = hasMoved = false
         timer = setTimeout(() => {
-          held = true
+          isHeld = true
           if (type === 'longtap') callHandler(event)
         }, LONG_TAP_MS)
       })
       listen('touchmove', () => {
-        moved = true
+        hasMoved = true
         clearTimeout(timer)
       })
       listen('touchend', (event, { pageX, pageY }) => {
         clearTimeout(timer)
-        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, held, moved).includes(type)) callHandler(event)
+        if (gesturesOf(pageX - start.pageX, pageY - start.pageY, isHeld, hasMoved).includes(type)) callHandler(event)
       })
     },
   }

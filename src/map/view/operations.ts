@@ -141,13 +141,13 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     /** Returns a function that later centres the map on a position, unless the user has moved the map by then. */
     centerLater() {
       const currentView = () => String([view.getCenter(), view.getZoom()])
-      let before = currentView()
+      let viewBefore = currentView()
       // An animation that began before this call is not a move by the user: compare with the view at its end.
       if (view.getAnimating()) {
-        before = ''
-        map.once('moveend', () => (before = currentView()))
+        viewBefore = ''
+        map.once('moveend', () => (viewBefore = currentView()))
       }
-      return (at: Position) => void (['', currentView()].includes(before) && view.setCenter(toNumbers(at)))
+      return (at: Position) => void (['', currentView()].includes(viewBefore) && view.setCenter(toNumbers(at)))
     },
     /** Centres a marker that is covered by a sheet. `top`: the upper edge of that sheet in the window. */
     keepAbove(at: Position, top: number) {
@@ -172,11 +172,11 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
       const fix = await device.locate({ datum: 'wgs84' })
       if (ownRequest !== locationRequest) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
-      const at: Pair = [fix.longitude, fix.latitude]
-      setIconLocation(at)
-      moveTo(at)
+      const position: Pair = [fix.longitude, fix.latitude]
+      setIconLocation(position)
+      moveTo(position)
       messages.toast(offText(fix.accuracy))
-      callback?.(at, fix)
+      callback?.(position, fix)
     },
 
     /** `radius` is in hundredths of a degree. */

@@ -21,7 +21,7 @@ export const removeT = (text: string) => (text ? text.replace('T', ' ') : '')
 
 type Entry = Record<string, unknown>
 
-/** Text of a code, or the joined texts of a list of codes, from the dictionary `name`. 1 and "1" are different codes. */
+/** Text of a code, or joined texts of a list of codes, from the dictionary `name`. 1 and "1" are different codes. */
 export function valueToText(
   value: unknown,
   dictionaries: Record<string, Entry[]> | undefined,

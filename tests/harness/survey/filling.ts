@@ -33,33 +33,35 @@ const confirm = (sheet: HTMLElement) => sheet.querySelector<HTMLElement>('.over-
 
 let count = 0
 /** Fills in a row and returns the values of its fields; an empty object for a row that is only shown. */
-async function fillRow(row: FormRow, at: HTMLElement): Promise<Row> {
+async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
   const n = ++count
   const fields = fieldsOf(row)
   const [field] = fields
   if (row.kind === 'shown' || ('disabled' in row && row.disabled)) return {}
-  if (at.querySelector('.form-row.disabled') || at.matches('.disabled')) throw new Error(`${field} is locked`)
+  if (rowElement.querySelector('.form-row.disabled') || rowElement.matches('.disabled'))
+    throw new Error(`${field} is locked`)
   if ('from' in row) {
     const options = optionsOf(row.from)
     const chosen = options[n % options.length]
     const others = row.kind === 'many' || row.kind === 'checks' ? [options.at(-1)!] : []
     const codes = options.filter((option) => option === chosen || others.includes(option)).map(({ key }) => key)
     if (row.kind === 'radio' || row.kind === 'checks')
-      for (const box of at.querySelectorAll('input'))
-        if (codes.includes(options[[...at.querySelectorAll('input')].indexOf(box)].key) !== box.checked) box.click()
+      for (const box of rowElement.querySelectorAll('input'))
+        if (codes.includes(options[[...rowElement.querySelectorAll('input')].indexOf(box)].key) !== box.checked)
+          box.click()
     if (row.kind === 'pick' || row.kind === 'many') {
-      const sheet = await sheetOf(at)
+      const sheet = await sheetOf(rowElement)
       for (const code of codes)
         sheet.querySelectorAll<HTMLElement>('[role=option]')[options.findIndex(({ key }) => key === code)].click()
       if (row.kind === 'many') confirm(sheet)
     }
     return { [field]: codes.join(',') }
   }
-  const inputs = [...at.querySelectorAll<HTMLInputElement>('input, textarea')]
+  const inputs = [...rowElement.querySelectorAll<HTMLInputElement>('input, textarea')]
   if (row.kind === 'date' && !inputs.length) {
-    confirm(await sheetOf(at))
+    confirm(await sheetOf(rowElement))
     await nextTick()
-    return { [field]: at.querySelector('button.value')!.textContent!.trim() }
+    return { [field]: rowElement.querySelector('button.value')!.textContent!.trim() }
   }
   // The form warns about a value that can't be a position, so enter one that can.
   if (row.kind === 'date') return { [field]: typeText(inputs[0], `2024-03-${10 + (n % 20)}`) }
@@ -88,11 +90,11 @@ async function fillRows(rows: FormRow[], box: HTMLElement): Promise<Row> {
         Object.assign(filled, await fillRows(row.rows(n), box))
       }
     } else {
-      const at = box.querySelector<HTMLElement>(`[data-field="${fieldsOf(row).join(' ')}"]`)
+      const rowElement = box.querySelector<HTMLElement>(`[data-field="${fieldsOf(row).join(' ')}"]`)
       // The row is shown only after a certain choice in another row.
-      if (!at && row.when) continue
-      if (!at) throw new Error(`${fieldsOf(row)} is not on the screen`)
-      Object.assign(filled, await fillRow(row, at))
+      if (!rowElement && row.when) continue
+      if (!rowElement) throw new Error(`${fieldsOf(row)} is not on the screen`)
+      Object.assign(filled, await fillRow(row, rowElement))
       await nextTick()
     }
   }

@@ -23,8 +23,8 @@ async function show(section: string, extras: object = {}) {
   await settingsReady()
   pages.push(routeOf('k/host'))
   await new Promise((shown) => setTimeout(shown))
-  const place = { top: 48, height: innerHeight - 48 }
-  const view = webviews.create('tests/harness/webkit', 'kit', place, { section, ...extras })
+  const area = { top: 48, height: innerHeight - 48 }
+  const view = webviews.create('tests/harness/webkit', 'kit', area, { section, ...extras })
   view.loaded(() => view.show())
 }
 Object.assign(window, { show, pages })
