@@ -63,10 +63,10 @@ export class Engine {
   }
 
   private attempt(work: () => Row[]): Outcome {
-    const before = this.db.changes(true)
+    const changesBefore = this.db.changes(true)
     try {
       const rows = work()
-      return { ok: true, rows, changes: this.db.changes(true) - before }
+      return { ok: true, rows, changes: this.db.changes(true) - changesBefore }
     } catch (e) {
       if (this.inTransaction()) this.db.exec('rollback')
       const trouble = troubleOf(this.sqlite3, e, this.cause())
@@ -242,7 +242,7 @@ function copyTable(old: Connection, fresh: Connection, name: string, sql: string
   const columns = ['rowid', ...oldColumns.map(quoted)].join(', ')
   const placeholders = ['?', ...oldColumns.map(() => '?')].join(', ')
   const insert = fresh.prepare(`insert or ignore into ${table} (${columns}) values (${placeholders})`)
-  const before = fresh.changes(true)
+  const changesBefore = fresh.changes(true)
   fresh.exec('begin')
   // Read from both ends of the table, each time up to the damage.
   for (const order of ['asc', 'desc']) {
@@ -258,5 +258,5 @@ function copyTable(old: Connection, fresh: Connection, name: string, sql: string
   }
   fresh.exec('commit')
   insert.finalize()
-  return fresh.changes(true) - before
+  return fresh.changes(true) - changesBefore
 }

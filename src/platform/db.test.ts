@@ -16,26 +16,26 @@ describe('statements', () => {
     await db.run({ sql: 'create table t (id integer primary key, name varchar(255) unique)' })
   })
 
-  it('binds values safely and returns the number of changes', async () => {
+  it('a statement binds its values safely and returns the number of changes', async () => {
     const name = `it's "x"; drop table t; --`
     expect(await db.run({ sql: 'insert into t (name) values (?)', values: [name] })).toMatchObject({ changes: 1 })
     expect(rows(await db.run({ sql: 'select name from t where name = ?', values: [name] }))).toEqual([{ name }])
     expect(await db.run({ sql: 'update t set name = 1 where id = 99' })).toMatchObject({ ok: true, changes: 0 })
   })
 
-  it('undoes the whole batch if one statement fails', async () => {
+  it('a failing statement undoes its whole batch', async () => {
     const insert = (name: string) => ({ sql: 'insert into t (name) values (?)', values: [name] })
     expect(await db.batch([insert('a'), insert('b'), insert('a')])).toMatchObject({ ok: false })
     expect(rows(await db.run({ sql: 'select * from t' }))).toEqual([])
     expect(await db.batch([insert('a'), insert('b')])).toMatchObject({ ok: true, changes: 2 })
   })
 
-  it('refuses a statement that leaves a transaction open', async () => {
+  it('a statement that leaves a transaction open is refused', async () => {
     expect(await db.run({ sql: 'begin' })).toMatchObject({ ok: false })
     expect(await db.batch([{ sql: "insert into t (name) values ('a')" }])).toMatchObject({ ok: true })
   })
 
-  it('returns a column that was added after the first use of a statement', async () => {
+  it('a statement returns a column that was added after its first use', async () => {
     const select = { sql: 'select * from t' }
     await db.run({ sql: "insert into t (name) values ('a')" })
     await db.run(select)
@@ -65,7 +65,7 @@ describe('a broken file', async () => {
     insert into work (text) select printf('%0300d', i) from n`
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
-  it('is not reported when the disk is full', () => {
+  it('a full disk is not reported as a broken file', () => {
     expect(troubleOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 
@@ -75,22 +75,25 @@ describe('a broken file', async () => {
     ['overwritten in the middle', (b: Uint8Array) => b.slice().fill(7, 20 * 4096, 21 * 4096), 370, 399],
     ['no database at all', () => new Uint8Array(5000).fill(65), 0, 0],
     ['empty', () => new Uint8Array(0), 0, 0],
-  ])('that is %s is detected, and its readable rows are rescued', (_, harm, atLeast, atMost) => {
-    const broken = harm(fileOf(...used, fill))
-    const db = broken.length ? openBytes(sqlite3, broken) : undefined
-    expect(db ? isSound(db, complete, true) : false).toBe(false)
-    db?.close()
+  ])(
+    'a database file that is %s is detected as broken, and its readable rows are rescued',
+    (_, harm, atLeast, atMost) => {
+      const broken = harm(fileOf(...used, fill))
+      const db = broken.length ? openBytes(sqlite3, broken) : undefined
+      expect(db ? isSound(db, complete, true) : false).toBe(false)
+      db?.close()
 
-    const made = rescue(sqlite3, fileOf(...shipped), broken)
-    expect(made.rows).toBeGreaterThanOrEqual(atLeast)
-    expect(made.rows).toBeLessThanOrEqual(atMost)
-    const fresh = openBytes(sqlite3, made.bytes)
-    expect(isSound(fresh, complete, true)).toBe(true)
-    expect(fresh.selectValue('select code from region')).toBe('new')
-    if (atLeast) {
-      expect(fresh.selectValue('select text from own')).toBe('x')
-      expect(Number(fresh.selectValue('select max(cast(text as int) = id) from work'))).toBe(1)
-    }
-    fresh.close()
-  })
+      const made = rescue(sqlite3, fileOf(...shipped), broken)
+      expect(made.rows).toBeGreaterThanOrEqual(atLeast)
+      expect(made.rows).toBeLessThanOrEqual(atMost)
+      const fresh = openBytes(sqlite3, made.bytes)
+      expect(isSound(fresh, complete, true)).toBe(true)
+      expect(fresh.selectValue('select code from region')).toBe('new')
+      if (atLeast) {
+        expect(fresh.selectValue('select text from own')).toBe('x')
+        expect(Number(fresh.selectValue('select max(cast(text as int) = id) from work'))).toBe(1)
+      }
+      fresh.close()
+    },
+  )
 })

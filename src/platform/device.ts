@@ -152,9 +152,9 @@ function awake() {
   let released = false
   const requestLock = async () => {
     if (document.visibilityState !== 'visible') return
-    const given = await navigator.wakeLock?.request('screen').catch(() => undefined)
-    if (released) void given?.release()
-    else lock = given
+    const newLock = await navigator.wakeLock?.request('screen').catch(() => undefined)
+    if (released) void newLock?.release()
+    else lock = newLock
   }
   document.addEventListener('visibilitychange', requestLock)
   void requestLock()

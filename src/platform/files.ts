@@ -25,15 +25,15 @@ const isStorageFull = (e: unknown) =>
   e instanceof Error && /quota|InvalidState|UnknownError/i.test(`${e.name} ${e.message}`)
 
 function revokeUrls(path: string): void {
-  for (const [known, address] of objectUrls)
-    if (known === path || known.startsWith(`${path}/`)) {
+  for (const [key, address] of objectUrls)
+    if (key === path || key.startsWith(`${path}/`)) {
       URL.revokeObjectURL(address)
-      objectUrls.delete(known)
+      objectUrls.delete(key)
     }
 }
 
-function describeFile(path: string, data: Blob, given = ''): LocalFile {
-  const name = given || path.slice(path.lastIndexOf('/') + 1)
+function describeFile(path: string, data: Blob, givenName = ''): LocalFile {
+  const name = givenName || path.slice(path.lastIndexOf('/') + 1)
   const ext = extensionOf(name) || extensionFor(data.type)
   return { path, name, ext, type: data.type || typeOf(ext), size: data.size }
 }
@@ -130,8 +130,8 @@ async function read(path: string): Promise<File | undefined> {
 async function url(path: string, as?: string): Promise<string> {
   // A key below the file's path, so that `revokeUrls` finds it too.
   const key = as ? `${path}/${as}` : path
-  const known = objectUrls.get(key)
-  if (known) return known
+  const existingUrl = objectUrls.get(key)
+  if (existingUrl) return existingUrl
   const file = await read(path)
   if (!file) return ''
   // Check again: a second call may have stored its URL meanwhile, and this one would never be revoked.
@@ -248,16 +248,16 @@ export const files: Files = {
     if (chosen.length > max) messages.toast(`最多选择${max}张图片`)
     const taken = chosen.slice(0, max)
     if (!compressed) return taken
-    const made: LocalFile[] = []
+    const compressedImages: LocalFile[] = []
     // The loading indicator blocks the page: a save during the compression would miss the photos.
     const done = messages.loading('正在处理照片...', true)
     try {
       // One at a time: a phone lacks the memory to decode nine photos at once.
-      for (const file of taken) made.push(await files.compress(file, 0.8))
+      for (const file of taken) compressedImages.push(await files.compress(file, 0.8))
     } finally {
       done()
     }
-    return made
+    return compressedImages
   },
   video: (from) => choose('video/*', { capture: from === 'camera' }),
   any: (mime = '') => choose(mime),
@@ -310,10 +310,10 @@ export const files: Files = {
   },
   async compress(f, quality) {
     const data = await read(f.path)
-    const made = data && (await shrink(data, quality))
-    if (!made) return f
+    const smaller = data && (await shrink(data, quality))
+    if (!smaller) return f
     const name = f.name.replace(/(\.[^.]*)?$/, '.jpg')
-    return { ...(await write(`tmp/${crypto.randomUUID()}.jpg`, made)), name }
+    return { ...(await write(`tmp/${crypto.randomUUID()}.jpg`, smaller)), name }
   },
 
   preview(list, start = 0) {

@@ -34,15 +34,15 @@ let toastTimer: ReturnType<typeof setTimeout>
 function ask(question: Omit<Question, 'answer'>): Promise<'ok' | 'other' | 'cancel' | 'dismissed' | number> {
   return new Promise((resolve) => {
     if (question.page && !question.page.alive) return resolve('dismissed')
-    const asked: Question = {
+    const waiting: Question = {
       ...question,
-      answer(given) {
-        const at = questions.indexOf(asked)
+      answer(choice) {
+        const at = questions.indexOf(waiting)
         if (at >= 0) questions.splice(at, 1)
-        resolve(given)
+        resolve(choice)
       },
     }
-    questions.push(asked)
+    questions.push(waiting)
   })
 }
 
@@ -61,12 +61,12 @@ onClosed((page) => questions.filter((question) => question.page === page).forEac
 /** Dialogs and bottom sheets of a page; without a page they belong to the app. */
 export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
-    const given = await ask({ ...o, page })
-    return typeof given === 'number' ? 'dismissed' : given
+    const choice = await ask({ ...o, page })
+    return typeof choice === 'number' ? 'dismissed' : choice
   },
   async sheet(items, title) {
-    const given = await ask({ items, title, page })
-    return typeof given === 'number' ? given : undefined
+    const choice = await ask({ items, title, page })
+    return typeof choice === 'number' ? choice : undefined
   },
 })
 

@@ -58,10 +58,10 @@ export function makeTurn(name: string, onRequested: () => void): Turn {
 
 function showNotice(useHere: () => void): HTMLElement {
   const make = (tag: string, style: string, text = '') => {
-    const made = document.createElement(tag)
-    made.style.cssText = style
-    made.textContent = text
-    return made
+    const element = document.createElement(tag)
+    element.style.cssText = style
+    element.textContent = text
+    return element
   }
   const notice = make(
     'div',

@@ -33,14 +33,14 @@ export const update: Update = {
   version: __VERSION__,
 
   async download(progress) {
-    const own = await registration()
+    const current = await registration()
     // Without a service worker nothing is cached: the next start loads the new build anyway.
-    if (!own) return true
+    if (!current) return true
     const hear = ({ data }: MessageEvent) => data?.update === 'progress' && progress(data.percent)
     navigator.serviceWorker.addEventListener('message', hear)
     try {
-      if (!own.waiting && !own.installing) await own.update()
-      return own.installing ? await waitForInstall(own.installing) : true
+      if (!current.waiting && !current.installing) await current.update()
+      return current.installing ? await waitForInstall(current.installing) : true
     } catch {
       return false
     } finally {
@@ -49,9 +49,9 @@ export const update: Update = {
   },
 
   async install() {
-    const own = await registration()
-    if (!own) return true
-    const next = own.waiting
+    const current = await registration()
+    if (!current) return true
+    const next = current.waiting
     if (!next) return false
     const frame = makeWakeUpFrame()
     // Appending the frame again reloads it.

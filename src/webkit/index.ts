@@ -30,7 +30,7 @@ export const webKit: Plugin = (app) => {
 
 /** A plugin that registers further components: pages import one of `src/webkit/scripts/` and call `app.use(...)`. */
 export const script =
-  (given: Record<string, Component>): Plugin =>
+  (extra: Record<string, Component>): Plugin =>
   (app) => {
-    for (const [name, component] of Object.entries(given)) app.component(name, component)
+    for (const [name, component] of Object.entries(extra)) app.component(name, component)
   }

@@ -17,9 +17,9 @@ export function placeOf(path: string): Place | undefined {
 }
 
 export function demand(path: string): Place {
-  const place = placeOf(path)
-  if (!place) throw new Error(`No path of a file: ${path}`)
-  return place
+  const parsed = placeOf(path)
+  if (!parsed) throw new Error(`No path of a file: ${path}`)
+  return parsed
 }
 
 export async function directory(folder: string[], create = false): Promise<FileSystemDirectoryHandle> {

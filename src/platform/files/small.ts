@@ -19,8 +19,8 @@ interface Thumbnail {
 const thumbnails = new Map<string, Thumbnail>()
 /** One at a time: a phone lacks the memory to decode thirty originals at once. */
 const enqueue = makeQueue()
-export const smallCopy = (original: Blob, wanted = () => true) =>
-  enqueue(() => (wanted() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
+export const smallCopy = (original: Blob, isNeeded = () => true) =>
+  enqueue(() => (isNeeded() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
 
 async function readStored(path: string, since: number): Promise<Blob | undefined> {
   const { folder, name } = placeOf(path)!
@@ -39,19 +39,19 @@ export function smallOf(
   read: (path: string) => Promise<File | undefined>,
   store: (folder: string[], name: string, data: Blob) => Promise<void>,
 ): Promise<string> {
-  const known = thumbnails.get(path)
-  if (known) return known.address
-  const wanted = () => thumbnails.get(path) === copy
+  const existing = thumbnails.get(path)
+  if (existing) return existing.address
+  const isNeeded = () => thumbnails.get(path) === copy
   const find = async () => {
     const original = await read(path)
     if (!original) return undefined
     const isPermanent = path.startsWith('_doc/')
     const storedCopy = isPermanent ? await readStored(path, original.lastModified) : undefined
     if (storedCopy) return storedCopy
-    const small = await smallCopy(original, wanted)
+    const small = await smallCopy(original, isNeeded)
     const { folder, name } = placeOf(path)!
     // When the phone is full, the thumbnail is shown without being stored, and made again next time.
-    if (small && isPermanent && wanted()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
+    if (small && isPermanent && isNeeded()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
     // The photo was removed meanwhile.
     if (isPermanent && !thumbnails.has(path)) await removeSmall(path)
     return small
@@ -60,7 +60,7 @@ export function smallOf(
     address: Promise.resolve()
       .then(find)
       .then(
-        (small) => (small && wanted() ? URL.createObjectURL(small) : ''),
+        (small) => (small && isNeeded() ? URL.createObjectURL(small) : ''),
         () => '',
       ),
   }
@@ -70,10 +70,10 @@ export function smallOf(
 
 /** Drops the thumbnail of a file that was replaced or removed; for a folder, those of all its files. */
 export function forgetSmall(path: string): void {
-  for (const [known, { address }] of thumbnails)
-    if (known === path || known.startsWith(`${path}/`)) {
-      thumbnails.delete(known)
-      void address.then((given) => given && URL.revokeObjectURL(given))
+  for (const [key, { address }] of thumbnails)
+    if (key === path || key.startsWith(`${path}/`)) {
+      thumbnails.delete(key)
+      void address.then((url) => url && URL.revokeObjectURL(url))
     }
 }
 

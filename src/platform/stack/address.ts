@@ -1,9 +1,9 @@
 import type { Query } from '../types'
 
 /** Query values as text: objects and lists become JSON; null and undefined are left out. */
-export function toQuery(given: object = {}): Query {
+export function toQuery(values: object = {}): Query {
   const query: Record<string, string> = {}
-  for (const [key, value] of Object.entries(given)) {
+  for (const [key, value] of Object.entries(values)) {
     if (value === undefined || value === null) continue
     query[key] = typeof value === 'object' ? JSON.stringify(value) : String(value)
   }

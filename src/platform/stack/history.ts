@@ -18,11 +18,11 @@ interface State {
  */
 export function keepHistory(o: {
   stack: () => Kept[]
-  /** The user pressed back. */
+  /** Called when the user presses back. */
   pressed: () => void
-  /** The user typed another address while the app was running. */
+  /** Called when the user types another address while the app is running. */
   typed: (address: string) => void
-  /** The app can't leave, because the history has nothing before it: the next back press closes the app. */
+  /** Called when the app can't leave because it is the first entry of the history: the next back press closes it. */
   staying: () => void
 }) {
   /** Page ids by history position, as far as known. Position 0 is the entry below the first page. */
@@ -54,10 +54,10 @@ export function keepHistory(o: {
 
   function follow() {
     if (moveTimer || isLeaving) return
-    const wanted = [0, ...o.stack().map((page) => page.id)]
+    const wantedIds = [0, ...o.stack().map((page) => page.id)]
     let firstDifferent = 1
-    while (firstDifferent < wanted.length && wanted[firstDifferent] === knownIds[firstDifferent]) firstDifferent++
-    if (firstDifferent === wanted.length) {
+    while (firstDifferent < wantedIds.length && wantedIds[firstDifferent] === knownIds[firstDifferent]) firstDifferent++
+    if (firstDifferent === wantedIds.length) {
       if (current !== firstDifferent - 1) go(firstDifferent - 1)
       else if (outdated.has(current)) write('replaceState', current)
     } else if (firstDifferent <= current) {

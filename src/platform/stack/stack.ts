@@ -100,9 +100,9 @@ let history: ReturnType<typeof keepHistory> | undefined
 let lastId = 0
 let lastPushAt = 0
 
-export function makeEntry(requestedRoute: string, given: Query, opener?: Entry, id = ++lastId): Entry {
+export function makeEntry(requestedRoute: string, requestedQuery: Query, opener?: Entry, id = ++lastId): Entry {
   const allowed = options?.allows?.(requestedRoute) ?? true
-  const [route, query] = allowed ? [requestedRoute, given] : [options.table[0]![0], {}]
+  const [route, query] = allowed ? [requestedRoute, requestedQuery] : [options.table[0]![0], {}]
   const [, title = '', style = {}] = styles?.get(route) ?? []
   lastId = Math.max(lastId, id)
   return markRaw({
@@ -305,7 +305,7 @@ const overlays: { close: () => void; over?: Entry }[] = []
  * press, such as a drawing in progress.
  */
 export function overlay(close: () => void, over?: Entry, covers = true): () => void {
-  // A framed web page has no back key of its own.
+  // A framed web page has no page stack: register the overlay with the app around it.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return bridge.overlay(close, covers)
   const overlayEntry = { close, over }
@@ -350,9 +350,9 @@ function parseExternalAddress(address: string): [route: string, query: Query] | 
 }
 
 /** Starts the page stack: restores the pages from before a reload, or opens the page of the address. */
-export function startPages(given: StartOptions) {
-  options = given
-  styles = new Map(given.table.map((row) => [row[0], row]))
+export function startPages(startOptions: StartOptions) {
+  options = startOptions
+  styles = new Map(startOptions.table.map((row) => [row[0], row]))
   watchWindow()
   onWindowChange(() => {
     const page = top()
@@ -360,7 +360,7 @@ export function startPages(given: StartOptions) {
     page.size = windowSize()
     tell(page, 'resize', windowInfo)
   })
-  const entryPage = given.table[0]![0]
+  const entryPage = startOptions.table[0]![0]
   history = keepHistory({
     stack: () => stack.map(({ id, route, kept }): Kept => ({ id, route, query: kept })),
     pressed: () => pressBack('key'),
@@ -368,22 +368,22 @@ export function startPages(given: StartOptions) {
       const to = parseExternalAddress(address)
       if (to) replaceStack([makeEntry(...to)], true)
     },
-    staying: () => given.staying?.(),
+    staying: () => startOptions.staying?.(),
   })
   const address = location.hash.slice(1)
-  const before = history.restore()
-  if (!before) given.fresh?.()
+  const restoredPages = history.restore()
+  if (!restoredPages) startOptions.fresh?.()
   // The history has to see a replacement as a different page, so it needs an unused id.
-  lastId = Math.max(0, ...(before ?? []).map(({ id }) => id))
-  const instead = before && given.instead?.(before.map(({ route }) => route))
-  const wanted = instead ? [{ id: ++lastId, route: instead, query: {} }] : before
-  const kept = wanted?.filter(({ route }) => styles.has(route) && (given.allows?.(route) ?? true))
+  lastId = Math.max(0, ...(restoredPages ?? []).map(({ id }) => id))
+  const instead = restoredPages && startOptions.instead?.(restoredPages.map(({ route }) => route))
+  const pagesToOpen = instead ? [{ id: ++lastId, route: instead, query: {} }] : restoredPages
+  const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.allows?.(route) ?? true))
   if (!kept?.length) return replaceStack([makeEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
   const entries: Entry[] = []
   for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
-  given.restored?.()
+  startOptions.restored?.()
   // Load the pages below too, after the top one: they wait for its replies.
   void (async () => {
     for (const entry of [...entries].reverse()) {
