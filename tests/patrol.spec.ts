@@ -1,4 +1,4 @@
-/* Patrols: what one save stores, in which order, and what a failure leaves to be done. */
+/* Patrols: the records that one save stores, their order, and how the user continues after a failure. */
 import type { Page } from '@playwright/test'
 import { openSession } from '../backend/client'
 import { demoPassword } from '../backend/seed/accounts'
@@ -10,44 +10,44 @@ import { formOn, giveCode, keptValues, leaveDuringSave, localRows, refuseToKeep,
 const ROUTE = 'pages/application/Screen/tabForm/tabForm'
 const POINT = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
 const TO_DO = 'pages/user/Screening/Screening'
-/** What it declares of the point needs the network. */
-const KEPT_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
-/** Said of a declaration where the phone shows what it has of the point. */
-const IS_ON_SERVER = /之前保存的申请表在服务器上/
+/** Message after an offline save of a patrol that found a change: its declaration can only be completed online. */
+const SAVED_IN_PART = '已保存在手机上，有网络后请上传！上传后请在“巡排查”中编辑这条任务，补全后提交。'
+/** Offline message above a declaration that was saved online: the phone shows only its own data of the point. */
+const DECLARED_ONLINE = /之前保存的申请表在服务器上/
 const CALLS = /\/(api|settings)/
 const SAVES = /SaveBySH|SaveEntity|SaveWithSH|SubmitEntity|CommitSH|SaveEntity_XZ/
 
-/** A task as the list of tasks opens it. */
+/** The query with which the task list opens a new task. */
 function taskOf(server: StandIn, kind = '滑坡') {
   const task = server.store.rows('TASK_ASSIGNMENT').find((t) => t.DISASTERTYPE === kind && t.STATUS === '待巡查')!
   return { GUID: task.GUID as string, UNIFIEDCODE: task.UNIFIEDCODE as string, ZHLX: kind }
 }
 const find = (server: StandIn, table: string, key: string, value: unknown) => server.store.find(table, key, value)!
-/** What was saved, in its order. */
+/** The calls that saved or submitted something, in their order. */
 const saves = (server: StandIn) =>
   server.calls('/api/TBL_').flatMap(({ path }) => (SAVES.test(path) ? [path.replace(/^.*TBL_|Api/g, '')] : []))
 
 const tab = (page: Page, name: string) => page.getByRole('tab', { name, exact: true })
-const said = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true })).toBeVisible()
-async function fillRecord(page: Page, found?: string) {
+const isShown = (page: Page, text: string | RegExp) => expect(page.getByText(text, { exact: true })).toBeVisible()
+async function fillRecord(page: Page, change?: string) {
   const form = formOn(page, ROUTE)
   await form.pick('XCLEVEL', '市级')
   await form.fill('XCINFO', '裂缝加宽')
-  if (found) await form.pick('ISYHDCHANGE', found)
+  if (change) await form.pick('ISYHDCHANGE', change)
   return form
 }
-/** Out of the survey, which lies behind a tab. */
+/** The field for the village in the survey. */
 const villageOn = (page: Page) =>
   formOn(page, ROUTE)
     .form.getByRole('tabpanel', { name: '调查表' })
     .locator('[data-field="VILLAGE"]')
     .locator('input, textarea')
-/** A save waits for no form. */
-async function surveyIsThere(page: Page) {
+/** Opens the survey and waits until it is loaded, because a save does not wait for that. */
+async function openSurvey(page: Page) {
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toBeVisible()
 }
-/** The patrol has found a change: its record, its declaration and its survey. */
+/** Fills in a patrol that found a change: its record, its declaration and its survey. */
 async function fillChange(page: Page, village: string) {
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
@@ -69,40 +69,40 @@ async function download(page: Page, app: App, name: string) {
   await expect(page.getByText('下载完成')).toBeVisible()
 }
 
-/** Whichever call tells first that the network is gone, he goes on without one. */
-async function networkGoes(page: Page) {
-  const goesOn = page.getByRole('button', { name: '离线继续', exact: true })
-  await page.addLocatorHandler(goesOn, () => goesOn.click())
+/** Makes all calls fail. When the app asks, the user continues offline. */
+async function loseNetwork(page: Page) {
+  const continueOffline = page.getByRole('button', { name: '离线继续', exact: true })
+  await page.addLocatorHandler(continueOffline, () => continueOffline.click())
   await page.route(CALLS, (route) => route.abort())
 }
-/** Without a network from the next page on. */
-async function goOnTheHill(page: Page) {
+/** Switches the app to offline mode, from the next page on. */
+async function goOffline(page: Page) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
-  // The app sees that the server could be reached, and asks.
-  const stays = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stays, () => stays.click())
+  // The server still responds, so the app asks whether to go online again.
+  const stayOffline = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stayOffline, () => stayOffline.click())
 }
-/** The network is back, and all that waits goes up without a question. */
-async function uploadAtHome(page: Page, app: App) {
+/** Goes online and uploads all that is pending. The app must not ask the user anything. */
+async function uploadAll(page: Page, app: App) {
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await isShown(page, '全部上传完成。')
 }
 
-test('a patrol without a change is one record, and its task is done', async ({ page, app, server }) => {
+test('a patrol that found no change is saved as one record, and completes its task', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = formOn(page, ROUTE)
   await expect(form.row('XCLEVEL')).toBeVisible()
   await form.save.click()
-  await said(page, '请选择巡查级别！')
+  await isShown(page, '请选择巡查级别！')
   await fillRecord(page)
   await form.save.dblclick()
   await savedIsSaid(page)
   expect(saves(server)).toEqual(['XC_RECORD/SaveEntity'])
-  // Without a photo there is nothing to upload, and nobody is told so.
+  // A patrol without photos sends no call for files.
   expect(server.calls('BusinessFileinfoRelate')).toEqual([])
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({
     XCLEVEL: 'B',
@@ -114,7 +114,7 @@ test('a patrol without a change is one record, and its task is done', async ({ p
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
 })
 
-test('a change: declaration, record and survey in one go; a failure repeats only what is missing', async ({
+test('submitting a patrol that found a change saves its declaration, record and survey, and a retry sends only what is missing', async ({
   page,
   app,
   server,
@@ -124,23 +124,23 @@ test('a change: declaration, record and survey in one go; a failure repeats only
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await submitAll(page)
-  // The way leads to what is missing.
-  await said(page, '请输入威胁户数！')
+  // The app opens the form in which a value is missing.
+  await isShown(page, '请输入威胁户数！')
   await expect(tab(page, '隐患点变更')).toHaveAttribute('aria-selected', 'true')
   await form.fill('WXHS', '12')
   await form.row('DISASTERUNITNAME').first().locator('input').fill('老鹰岩滑坡')
   await tab(page, '调查表').click()
-  // The survey is about the same point.
+  // The survey gets the new name of the point from the declaration.
   await expect(form.row('DISASTERUNITNAME').last().locator('input, textarea')).toHaveValue('老鹰岩滑坡')
 
   server.fail('XC_RECORDApi/SaveEntity', { json: { Success: false, Result: { message: '任务已关闭' } }, times: 1 })
   await submitAll(page)
-  await said(page, '任务已关闭')
+  await isShown(page, '任务已关闭')
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
-  await said(page, '没有审批人')
+  await isShown(page, '没有审批人')
   await submitAll(page)
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   expect(saves(server)).toEqual([
     'DECLARE/SaveBySH',
     'XC_RECORD/SaveEntity',
@@ -167,7 +167,11 @@ test('a change: declaration, record and survey in one go; a failure repeats only
   ])
 })
 
-test('a position that no map can show is told before a patrol takes it along', async ({ page, app, server }) => {
+test('a patrol warns of an impossible position in its survey before it is saved, and the next tap saves it', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
   const form = await fillChange(page, '一村')
@@ -175,17 +179,17 @@ test('a position that no map can show is told before a patrol takes it along', a
   await survey.locator('[data-field="LONGITUDE"] input').fill('1036.5')
   await form.save.tap()
   await expect(page.getByText(/“1036.5”不是经度/)).toBeVisible()
-  // The next tap, not the second half of this one.
+  // A tap within half a second would count as a double tap.
   await page.waitForTimeout(600)
   expect(saves(server)).toEqual([])
   await form.save.tap()
   await savedIsSaid(page)
 })
 
-test('who leaves while a patrol is saved finds it whole', async ({ page, app, server }) => {
+test('a patrol is saved completely even if the user leaves during the save', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server, '崩塌')
-  /** In the surveys that the point itself has. */
+  /** The village in the two surveys of the point itself, which are not part of the declaration. */
   const villages = () =>
     ['AVALANCHE', 'DCXM_AVALANCHE'].map((table) => find(server, table, 'UNIFIEDCODE', task.UNIFIEDCODE).VILLAGE)
   const before = villages()
@@ -211,9 +215,9 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = server.store.rows('AVALANCHE_HISTORY').filter((r) => r.SJLYID === DECLAREGUID)
   expect(declared).toMatchObject([{ VILLAGE: '新村' }])
-  expect(villages(), 'the point itself waits for the approval').toEqual(before)
+  expect(villages(), 'the point itself changes only with the approval').toEqual(before)
 
-  // The list was read before, and takes the task for a new one.
+  // The list was loaded before the save, so it opens the task as a new one.
   await row.getByRole('button', { name: '巡查' }).click()
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
@@ -222,7 +226,11 @@ test('who leaves while a patrol is saved finds it whole', async ({ page, app, se
   expect(server.store.rows('DECLARE').filter((r) => r.WXHS === '12')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
-test('a write-off goes with its record, and comes back as it was filed', async ({ page, app, server }) => {
+test('a write-off is saved with the record of its patrol, and shows all its values when it is edited again', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
@@ -231,7 +239,7 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   await form.fill('DISASTERUNITNAME', '青龙嘴老滑坡')
   await form.row('orzLongitude').getByLabel('经度秒').fill('9')
   await form.row('place').click()
-  // The wheels stand where the point lies.
+  // The wheels already show the town of the point.
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await form.fill('WXHS', '3')
   await form.pick('FHHXTJ', '已完成工程治理')
@@ -247,8 +255,8 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   })
 
   const { DISASTERNAME: DISASTERUNITNAME } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
-  const filed = { XCRECORDGUID: GUID, DECLAREGUID, DISASTERUNITNAME, ISYHDCHANGE: 3 }
-  await app.open(ROUTE, { ...task, type: 'edit', ...filed })
+  const saved = { XCRECORDGUID: GUID, DECLAREGUID, DISASTERUNITNAME, ISYHDCHANGE: 3 }
+  await app.open(ROUTE, { ...task, type: 'edit', ...saved })
   await expect(form.row('XCINFO')).toBeVisible()
   await tab(page, '隐患点核销').click()
   await expect(form.row('FHHXTJ')).toContainText('已完成工程治理')
@@ -261,8 +269,8 @@ test('a write-off goes with its record, and comes back as it was filed', async (
   expect(server.store.rows('DECLARE').filter((r) => r.HXSM === '已搬迁')).toMatchObject([{ GUID: DECLAREGUID }])
 })
 
-/** Saves of one person, each of which gives the key. */
-async function saverOf({ origin }: StandIn, account: string) {
+/** Signs a user in without the app. Returns a function that sends a call and returns the key of the saved record. */
+async function signInAs({ origin }: StandIn, account: string) {
   const { userInfo } = await openSession(origin, account, demoPassword)
   return async (path: string, body: object = {}) => {
     const headers = { authorization: (userInfo as Row).token, 'content-type': 'application/json' }
@@ -270,33 +278,33 @@ async function saverOf({ origin }: StandIn, account: string) {
     return (await reply.json()).Result.resultdata
   }
 }
-/** A patrol with its declaration, saved and not handed in, as the list of tasks opens it again. */
-async function declared(server: StandIn, answer: 2 | 3, [account, XCPEOPLE] = ['diaocha', '陈志强']) {
+/** Saves a patrol with its declaration, but doesn't submit it. Returns the query with which the task list opens it. */
+async function createDeclaredPatrol(server: StandIn, answer: 2 | 3, [account, XCPEOPLE] = ['diaocha', '陈志强']) {
   const task = server.store.find('TASK_ASSIGNMENT', 'GUID', taskOf(server).GUID)!
-  const save = await saverOf(server, account!)
+  const save = await signInAs(server, account!)
   const point = { ...server.store.find('LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE), GUID: undefined }
   const declaration = { ...point, DISASTERTYPE: '滑坡', WXHS: '3', STATETYPE: answer === 3 ? 'D' : 'U' }
   const DECLAREGUID: string = await save('TBL_DECLAREApi/SaveBySH', declaration)
-  const found = { XCLEVEL: 'B', XCPEOPLE, XCINFO: '已巡查' }
-  const record = { TASKGUID: task.GUID, ISYHDCHANGE: answer, DECLAREGUID, ...found }
+  const findings = { XCLEVEL: 'B', XCPEOPLE, XCINFO: '已巡查' }
+  const record = { TASKGUID: task.GUID, ISYHDCHANGE: answer, DECLAREGUID, ...findings }
   const XCRECORDGUID: string = await save('TBL_XC_RECORDApi/SaveEntity', record)
   const { GUID, UNIFIEDCODE, DISASTERNAME: DISASTERUNITNAME } = task
   const query = { type: 'edit', GUID, UNIFIEDCODE, ZHLX: '滑坡', XCRECORDGUID, DECLAREGUID, DISASTERUNITNAME }
   return { task, query: { ...query, ISYHDCHANGE: answer } }
 }
 
-test('the gaps of an old survey hold up no patrol; a point that nobody has known needs a whole one', async ({
+test('a patrol can be saved if the old survey of its point lacks required values, but a new point needs a complete survey', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
-  const { query } = await declared(server, 2)
+  const { query } = await createDeclaredPatrol(server, 2)
   const survey = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
   Object.assign(survey, { TOWN: '', TOWNNAME: '' })
   const form = formOn(page, ROUTE)
   await app.open(ROUTE, query)
-  await surveyIsThere(page)
+  await openSurvey(page)
   await villageOn(page).fill('一村')
   await form.save.click()
   await savedIsSaid(page)
@@ -306,10 +314,10 @@ test('the gaps of an old survey hold up no patrol; a point that nobody has known
   const at = points.findIndex(({ UNIFIEDCODE }) => UNIFIEDCODE === query.UNIFIEDCODE)
   points.splice(at, 1)
   await app.open(ROUTE, query)
-  await surveyIsThere(page)
+  await openSurvey(page)
   await villageOn(page).fill('二村')
   await form.save.click()
-  await said(page, '请选择乡镇！')
+  await isShown(page, '请选择乡镇！')
   expect(survey.VILLAGE).toBe('一村')
 })
 
@@ -317,14 +325,14 @@ for (const [late, call] of [
   ['the survey', 'GetDetailInfoByDc'],
   ['the record of the patrol', 'XC_RECORDApi/GetFormJson'],
 ] as const)
-  test(`what is declared reaches the survey also when ${late} comes later, and leaves what was put back there`, async ({
+  test(`values of the declaration are copied to the survey even if ${late} loads late, and don't overwrite a correction there`, async ({
     page,
     app,
     server,
   }) => {
     await app.signIn('field')
-    const { query } = await declared(server, 2)
-    const comes = server.hold(call)
+    const { query } = await createDeclaredPatrol(server, 2)
+    const arrive = server.hold(call)
     await app.open(ROUTE, query)
     await tab(page, '隐患点变更').click()
     const change = formOn(page, ROUTE)
@@ -333,57 +341,69 @@ for (const [late, call] of [
     await field('THREATENASSETS').fill('88')
     await change.row('DISASTERLEVEL').first().click()
     await page.getByRole('option', { name: '中型', exact: true }).click()
-    comes()
+    arrive()
 
-    await surveyIsThere(page)
+    await openSurvey(page)
     await change.section('滑坡危害').click()
     const survey = change.form.getByRole('tabpanel', { name: '调查表' })
     const row = (name: string) => survey.locator(`[data-field="${name}"]`)
     await expect(row('THREATENPEOPLE').locator('input')).toHaveValue('99')
     await expect(row('THREATENASSETS').locator('input')).toHaveValue('88')
     await expect(row('DISASTERLEVEL')).toContainText('中型')
-    // Also when the phone closes the app.
+    // The correction in the survey also survives a restart of the app.
     await row('DISASTERLEVEL').click()
     await page.getByRole('option', { name: '小型', exact: true }).click()
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('"DISASTERLEVEL":"D"')
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
-    await surveyIsThere(page)
+    await openSurvey(page)
     await change.save.click()
     await savedIsSaid(page)
-    const told = { THREATENPEOPLE: '99', THREATENASSETS: '88' }
-    expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID)).toMatchObject({ ...told, DISASTERLEVEL: 'C' })
+    const copied = { THREATENPEOPLE: '99', THREATENASSETS: '88' }
+    expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID)).toMatchObject({ ...copied, DISASTERLEVEL: 'C' })
     const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
-    expect(stored).toMatchObject({ ...told, DISASTERLEVEL: 'D' })
+    expect(stored).toMatchObject({ ...copied, DISASTERLEVEL: 'D' })
   })
 
-test('a write-off that became a change is decided as what it is then', async ({ page, app, server }) => {
+test('a write-off that the user corrected to a change is submitted for approval as a change', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const { query } = await declared(server, 3)
+  const { query } = await createDeclaredPatrol(server, 3)
   await app.open(ROUTE, query)
   const form = formOn(page, ROUTE)
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await expect(form.row('STATETYPE')).toContainText('变更')
   await submitAll(page)
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
 })
 
-test('an answer corrected in the to-do page needs a declaration of its own', async ({ page, app, server }) => {
+test('a patrol that the user corrects from write-off to change on the to-do page needs a new declaration', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const { task } = await declared(server, 3)
+  const { task } = await createDeclaredPatrol(server, 3)
   await app.open(TO_DO, { data: JSON.stringify({ guid: task.GUID }) })
   const form = formOn(page, TO_DO)
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await form.save.click()
-  await said(page, /保存成功！申请表还没有填写/)
+  await isShown(page, /保存成功！申请表还没有填写/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-test('what a colleague has declared meanwhile does not go with another answer', async ({ page, app, server }) => {
+test('a write-off that a colleague has declared meanwhile is not linked to a patrol that the user saves as a change', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const { task } = await declared(server, 3)
+  const { task } = await createDeclaredPatrol(server, 3)
   const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const { ISYHDCHANGE, DECLAREGUID } = record
   Object.assign(record, { ISYHDCHANGE: 1, DECLAREGUID: '' })
@@ -393,49 +413,53 @@ test('what a colleague has declared meanwhile does not go with another answer', 
   Object.assign(record, { ISYHDCHANGE, DECLAREGUID })
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
   await form.save.click()
-  await said(page, /保存成功！/)
+  await isShown(page, /保存成功！/)
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: '' })
 })
 
-const ask = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
+const tap = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
 
-test('what a colleague has handed in can only be looked at, until it is refused', async ({ page, app, server }) => {
+test('a patrol that a colleague submitted is read-only until the approval refuses it', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const { query } = await declared(server, 3)
+  const { query } = await createDeclaredPatrol(server, 3)
   const record = find(server, 'XC_RECORD', 'GUID', query.XCRECORDGUID)
   await app.open(ROUTE, query)
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '没有变化')
   await form.pick('ISYHDCHANGE', '变更隐患点信息')
-  await surveyIsThere(page)
-  const colleague = await saverOf(server, 'xianji')
+  await openSurvey(page)
+  const colleague = await signInAs(server, 'xianji')
   await colleague(`TBL_XC_RECORDApi/SubmitEntity?keyValue=${query.XCRECORDGUID}`)
   await colleague(`TBL_DECLAREApi/CommitSH?keyValue=${query.DECLAREGUID}`)
   await form.save.click()
   await expect(page.getByText(/申请表正在审批.*您填写的内容会保留/)).toBeVisible()
-  await ask(page, '打开')
-  await said(page, /申请表正在审批/)
-  const found = form.row('XCINFO').locator('textarea')
-  await expect(found).toHaveValue('已巡查')
-  await expect(found).not.toBeEditable()
+  await tap(page, '打开')
+  await isShown(page, /申请表正在审批/)
+  const findings = form.row('XCINFO').locator('textarea')
+  await expect(findings).toHaveValue('已巡查')
+  await expect(findings).not.toBeEditable()
   await expect(form.save).toHaveCount(0)
   expect(record).toMatchObject({ XCINFO: '已巡查', ISYHDCHANGE: 3 })
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).STATETYPE).toBe('D')
 
   const [item] = server.store.rows('AUDITINFO').filter(({ BUSINESSID }) => BUSINESSID === query.DECLAREGUID)
-  const county = await saverOf(server, 'xianji')
+  const county = await signInAs(server, 'xianji')
   Object.assign(item!, { REPORTER: 'diaocha' })
   await county(`TBL_AUDITINFOApi/AuditComit?keyValue=${item!.GUID}`, { ISTG: '0', OPTION: '材料不足' })
   await app.open(ROUTE, query)
-  await ask(page, '恢复')
-  await expect(found).toHaveValue('没有变化')
-  await surveyIsThere(page)
+  await tap(page, '恢复')
+  await expect(findings).toHaveValue('没有变化')
+  await openSurvey(page)
   await form.save.click()
   await savedIsSaid(page)
   expect(record).toMatchObject({ XCINFO: '没有变化', ISYHDCHANGE: 2 })
 })
 
-test('a task that a colleague has answered meanwhile keeps one record, and what was typed is offered on it', async ({
+test('if a colleague has completed the same task meanwhile, the task keeps one record, and the user can add their input to it', async ({
   page,
   app,
   server,
@@ -446,17 +470,17 @@ test('a task that a colleague has answered meanwhile keeps one record, and what 
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
-  // The declaration is in, and the record never arrives.
+  // The server stores the declaration, but the record never arrives.
   await page.route(/XC_RECORDApi\/SaveEntity/, (route) => route.abort(), { times: 1 })
   await form.save.click()
-  await said(page, /不确定是否成功/)
-  const { query } = await declared(server, 2, ['xianji', '唐敏'])
+  await isShown(page, /不确定是否成功/)
+  const { query } = await createDeclaredPatrol(server, 2, ['xianji', '唐敏'])
   await form.save.click()
-  await said(page, /^唐敏已经填写了这条任务/)
-  await ask(page, '打开')
-  await ask(page, '恢复')
+  await isShown(page, /^唐敏已经填写了这条任务/)
+  await tap(page, '打开')
+  await tap(page, '恢复')
   await page.getByRole('radio', { name: /裂缝加宽/ }).click()
-  await ask(page, '恢复')
+  await tap(page, '恢复')
   await expect(form.row('XCPEOPLE').locator('input')).toHaveValue('唐敏')
   await tab(page, '隐患点变更').click()
   await expect(form.row('WXHS').locator('input')).toHaveValue('12')
@@ -468,36 +492,36 @@ test('a task that a colleague has answered meanwhile keeps one record, and what 
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).WXHS).toBe('12')
 })
 
-test('a declaration goes to its approval by itself, also after the app was closed, or its person is asked', async ({
+test('a declaration that could not be sent to its approval is sent after a restart of the app, and a refusal lets the user retry', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
-  const { task, query } = await declared(server, 2)
+  const { task, query } = await createDeclaredPatrol(server, 2)
   await page.route(/CommitSH/, (route) => route.abort())
   await app.open(ROUTE, query)
   await expect(formOn(page, ROUTE).row('XCINFO')).toBeVisible()
-  await surveyIsThere(page)
+  await openSurvey(page)
   await submitAll(page)
-  await said(page, '提交成功！申请表会在有网络时自动送审。')
+  await isShown(page, '提交成功！申请表会在有网络时自动送审。')
   expect(task.STATUS).toBe('已巡查')
 
-  // Its next try may come at any moment.
+  // Close the app before the network is back, because it may retry at any moment.
   await page.goto('about:blank')
   await page.unroute(/CommitSH/)
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await app.open('pages/index')
-  await said(page, /申请表没有送审成功！没有审批人/)
+  await isShown(page, /申请表没有送审成功！没有审批人/)
   await app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
   await page.getByRole('button', { name: '重新送审', exact: true }).click()
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: query.DECLAREGUID, UPDATETYPE: 'U' })
   expect(await keptValues(page, 'owed:')).toEqual([])
   expect(server.calls('SubmitEntity')).toHaveLength(1)
 })
 
-/** A point that nobody has known, on its three forms, ready to be saved. */
+/** Fills in the three forms of a new hazard point, so that it can be saved. */
 async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '510181019001') {
   await app.open('pages/application/dataCollection/hazardType/hazardType', { type: 'xpc', projectGUID: 'p1' })
   await page.getByRole('button', { name: '滑坡', exact: true }).click()
@@ -505,7 +529,7 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   await tab(page, '申请表').click()
   await giveCode(page, code)
   await form.save.click()
-  await said(page, '请输入隐患点名称！')
+  await isShown(page, '请输入隐患点名称！')
   const declared = form.form.getByRole('tabpanel', { name: '申请表' })
   const row = (field: string) => declared.locator(`[data-field="${field}"]`)
   await row('DISASTERUNITNAME').locator('input').fill(name)
@@ -516,7 +540,7 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   for (const [field, parts] of Object.entries(typed))
     for (const [at, part] of parts.entries()) await row(field).locator('input').nth(at).fill(String(part))
   await form.save.click()
-  // The survey has all that the declaration has told it; the rest is asked for.
+  // The survey gets its values from the declaration. The app opens it because others are missing.
   await expect(tab(page, '调查表')).toHaveAttribute('aria-selected', 'true')
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.locator('[data-field="UNIFIEDCODE"]')).toContainText(code)
@@ -530,29 +554,29 @@ async function fillNewPoint(page: Page, app: App, name = '新滑坡', code = '51
   return form
 }
 
-test('a point that nobody has known: patrol and declaration in one call, then its survey', async ({
+test('a new hazard point is saved with its patrol and declaration in one call, and its survey in the next', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
-  // What is no position would leave the point where the map begins.
+  // 96 minutes are no position. The form asks again: the point would be stored at the start position of the map.
   const minutes = form.row('orzLongitude').locator('input').nth(1)
   for (const typed of ['96', '36']) {
     await tab(page, '申请表').click()
     await minutes.fill(typed)
     if (typed === '36') continue
     await form.save.click()
-    await said(page, '请输入经度！')
+    await isShown(page, '请输入经度！')
   }
 
-  // Stored, but nobody hears of it.
+  // The server stores patrol and declaration, but not the survey.
   server.fail('SaveWithSH', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, /不确定是否成功/)
+  await isShown(page, /不确定是否成功/)
   await form.save.click()
-  await said(page, '新增成功！')
+  await isShown(page, '新增成功！')
   expect(saves(server)).toEqual([
     'XC_RECORD/SaveEntity_XZ',
     'LANDSLIP_HISTORY/SaveWithSH',
@@ -582,7 +606,7 @@ test('input typed after a draft was discarded survives a change of the hazard ki
   await page.reload()
   for (const name of ['不恢复', '删除']) await page.getByRole('button', { name, exact: true }).click()
 
-  await surveyIsThere(page)
+  await openSurvey(page)
   await villageOn(page).fill('新村')
   await expect.poll(drafts).toContain('新村')
   for (const [kind, village] of [
@@ -592,41 +616,41 @@ test('input typed after a draft was discarded survives a change of the hazard ki
     await tab(page, '申请表').click()
     await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="DISASTERTYPE"]').click()
     await page.getByRole('option', { name: kind, exact: true }).click()
-    await surveyIsThere(page)
+    await openSurvey(page)
     await expect(villageOn(page)).toHaveValue(village)
   }
 })
 
-test('a new point that arrived unheard is left without a question, and goes on as it was begun or as a task', async ({
+test('after a save without a response the user leaves a new point without a question, and continues it as a new point or from its task', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   const add = () => app.open(ROUTE, { type: 'add', projectGUID: 'p1', DISASTERTYPE: '滑坡' })
-  const answers = (name: string) => page.getByRole('button', { name, exact: true }).click()
+  const answer = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const info = () => formOn(page, ROUTE).row('XCINFO').locator('textarea')
-  async function leaveUnheard(name: string, code: string) {
+  async function leaveUnconfirmed(name: string, code: string) {
     const form = await fillNewPoint(page, app, name, code)
     await page.route(/SaveEntity_XZ/, async (route) => (await route.fetch(), route.abort()), { times: 1 })
     await form.save.click()
-    await said(page, /不确定是否成功/)
+    await isShown(page, /不确定是否成功/)
     await tab(page, '巡排查记录').click()
     await form.fill('XCINFO', `${name}，已立警示牌`)
     await page.goBack()
     await expect(form.form).toHaveCount(0)
   }
-  await leaveUnheard('甲滑坡', '510181019001')
+  await leaveUnconfirmed('甲滑坡', '510181019001')
   await add()
-  await said(page, /“甲滑坡”.*没有收到服务器的答复/)
-  await answers('不恢复')
-  await answers('删除')
+  await isShown(page, /“甲滑坡”.*没有收到服务器的答复/)
+  await answer('不恢复')
+  await answer('删除')
   await expect(info()).toHaveValue('')
   expect((await keptValues(page, 'draft:')).join()).not.toContain('甲滑坡')
 
-  await leaveUnheard('乙滑坡', '510181019002')
+  await leaveUnconfirmed('乙滑坡', '510181019002')
   await add()
-  await answers('恢复')
+  await answer('恢复')
   await expect(info()).toHaveValue('乙滑坡，已立警示牌')
   await page.goBack()
   await expect(info()).toHaveCount(0)
@@ -634,11 +658,11 @@ test('a new point that arrived unheard is left without a question, and goes on a
   const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const listed = { XCRECORDGUID, DECLAREGUID, ISYHDCHANGE, DISASTERUNITNAME: '乙滑坡', ZHLX: '滑坡' }
   await app.open(ROUTE, { type: 'edit', GUID: task.GUID, UNIFIEDCODE: task.UNIFIEDCODE, ...listed })
-  await said(page, /“乙滑坡”.*没有收到服务器的答复/)
-  await answers('恢复')
+  await isShown(page, /“乙滑坡”.*没有收到服务器的答复/)
+  await answer('恢复')
   await expect(info()).toHaveValue('乙滑坡，已立警示牌')
   await expect(page.getByRole('radio', { name: /手机上的|服务器上的/ })).toHaveCount(0)
-  await surveyIsThere(page)
+  await openSurvey(page)
   await formOn(page, ROUTE).save.click()
   await savedIsSaid(page)
   expect(find(server, 'XC_RECORD', 'GUID', XCRECORDGUID)).toMatchObject({ XCINFO: '乙滑坡，已立警示牌' })
@@ -647,7 +671,7 @@ test('a new point that arrived unheard is left without a question, and goes on a
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toHaveCount(0)
 })
 
-test("a new point that has not arrived is not taken for a colleague's of the same code, name and place", async ({
+test("a new point that has not arrived is not mistaken for a colleague's point with the same code, name and position", async ({
   page,
   app,
   server,
@@ -656,8 +680,8 @@ test("a new point that has not arrived is not taken for a colleague's of the sam
   const form = await fillNewPoint(page, app)
   await page.route(/SaveEntity_XZ/, (route) => route.abort(), { times: 1 })
   await form.save.click()
-  await said(page, /不确定是否成功/)
-  const save = await saverOf(server, 'xianji')
+  await isShown(page, /不确定是否成功/)
+  const save = await signInAs(server, 'xianji')
   const place = { LONGITUDE: '103.600000', LATITUDE: '31.100000' }
   const point = {
     UNIFIEDCODE: '510181019001',
@@ -671,17 +695,17 @@ test("a new point that has not arrived is not taken for a colleague's of the sam
     DeclareDto: { ...point, ...place, WXHS: '3' },
   })
   await form.save.click()
-  await said(page, '新增成功！')
+  await isShown(page, '新增成功！')
   const declared = server.store.rows('DECLARE').filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
   expect(declared).toMatchObject([{ WXHS: '3' }, { WXHS: '7' }])
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[0]!.GUID).XCINFO).toBe('新裂缝')
   expect(find(server, 'XC_RECORD', 'DECLAREGUID', declared[1]!.GUID).XCINFO).toBe('裂缝加宽')
 })
 
-/** The patrol of a point that nobody has known, which "has not changed", and its row in the list. */
+/** Saves a new hazard point whose patrol has the answer "no change", and opens the list that shows it. */
 async function newPoint(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
-  const save = await saverOf(server, 'diaocha')
+  const save = await signInAs(server, 'diaocha')
   const point = { ...server.store.rows('LANDSLIP')[0]!, GUID: undefined }
   const declaration = { ...point, UNIFIEDCODE: '510181019001', DISASTERTYPE: '滑坡', DISASTERUNITNAME: '新滑坡' }
   const { XC_RECORDGUID, DECLAREGUID } = await save('TBL_XC_RECORDApi/SaveEntity_XZ', {
@@ -701,64 +725,68 @@ async function newPoint(page: Page, app: App, server: StandIn) {
     row,
     openList,
     edit: () => row.getByRole('button', { name: '编辑', exact: true }).click(),
-    async handIn(UPDATETYPE = 'A') {
+    async submit(UPDATETYPE = 'A') {
       await row.getByRole('button', { name: '提交', exact: true }).click()
       await page.getByRole('button', { name: '确定', exact: true }).click()
-      await said(page, '提交成功！')
+      await isShown(page, '提交成功！')
       expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).AUDITSTATUS).toBe('3')
       expect(find(server, 'AUDITINFO', 'BUSINESSID', DECLAREGUID).UPDATETYPE).toBe(UPDATETYPE)
     },
   }
 }
 
-test('a new point that "has not changed" can be corrected, and goes to its approval', async ({ page, app, server }) => {
-  const { XC_RECORDGUID, DECLAREGUID, edit, handIn } = await newPoint(page, app, server)
+test('the declaration of a new point can be corrected and submitted although its patrol has the answer "no change"', async ({
+  page,
+  app,
+  server,
+}) => {
+  const { XC_RECORDGUID, DECLAREGUID, edit, submit } = await newPoint(page, app, server)
   await edit()
   const { form, ...patrol } = formOn(page, ROUTE)
   await expect(patrol.row('ISYHDCHANGE')).toContainText('无变化')
   await tab(page, '隐患点变更').click()
   const homes = form.getByRole('tabpanel', { name: '隐患点变更' }).locator('[data-field="WXHS"] input')
   await homes.fill('5')
-  await surveyIsThere(page)
+  await openSurvey(page)
   await patrol.save.click()
   await savedIsSaid(page)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).WXHS).toBe('5')
   expect(find(server, 'XC_RECORD', 'GUID', XC_RECORDGUID)).toMatchObject({ ISYHDCHANGE: 1, DECLAREGUID })
-  await handIn()
+  await submit()
 })
 
-test('a new point whose patrol went on on the phone is still to be handed in, and goes to its approval', async ({
+test('a new point whose patrol was continued offline can be submitted after the upload', async ({
   page,
   app,
   server,
 }) => {
-  const { row, openList, edit, handIn } = await newPoint(page, app, server)
+  const { row, openList, edit, submit } = await newPoint(page, app, server)
   await edit()
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '新裂缝，已立警示牌')
-  await surveyIsThere(page)
-  await networkGoes(page)
+  await openSurvey(page)
+  await loseNetwork(page)
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await isShown(page, '已保存在手机上，有网络后请上传！')
   await expect(row).toContainText('已巡查')
 
   await page.unroute(CALLS)
-  await uploadAtHome(page, app)
+  await uploadAll(page, app)
   await expect(page.getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
   await openList()
-  await handIn()
+  await submit()
 })
 
-test('a new point that was written off by mistake stays declared, and goes to its approval as a point', async ({
+test('a new point that was written off by mistake keeps its declaration, and can be submitted after the correction', async ({
   page,
   app,
   server,
 }) => {
-  const { XC_RECORDGUID, DECLAREGUID, edit, handIn } = await newPoint(page, app, server)
+  const { XC_RECORDGUID, DECLAREGUID, edit, submit } = await newPoint(page, app, server)
   const form = formOn(page, ROUTE)
-  async function answerWith(found: string, more: () => Promise<unknown>) {
+  async function answerWith(change: string, more: () => Promise<unknown>) {
     await edit()
-    await form.pick('ISYHDCHANGE', found)
+    await form.pick('ISYHDCHANGE', change)
     await more()
     await form.save.click()
     await savedIsSaid(page)
@@ -769,33 +797,37 @@ test('a new point that was written off by mistake stays declared, and goes to it
     await form.fill('HXSM', '已搬迁')
   })
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID).STATETYPE).toBe('D')
-  // Whether the point is new is answered late: he is quicker.
-  const comes = server.hold('GetEntityByUNIFIEDCODE')
+  // The user saves before the server has said whether the point is new.
+  const arrive = server.hold('GetEntityByUNIFIEDCODE')
   await answerWith('无变化', async () => {
     await form.save.click()
-    comes()
-    await surveyIsThere(page)
+    arrive()
+    await openSurvey(page)
   })
-  await handIn('U')
+  await submit('U')
 })
 
-test('who leaves the question about a change open, and fills in none, declares none', async ({ page, app, server }) => {
+test('a patrol creates no declaration if the user leaves the question about a change open and fills in no change', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server)
-  const said = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
-  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...said }
+  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '0', DECLAREGUID: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...saved }
   server.store.rows('XC_RECORD').push(record)
   const declared = server.store.rows('DECLARE').length
   const edit = () =>
     app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
   await edit()
-  await surveyIsThere(page)
+  await openSurvey(page)
   await tab(page, '巡排查记录').click()
   const form = formOn(page, ROUTE)
   await form.fill('XCINFO', '无异常，已告知住户')
   await form.save.click()
   await savedIsSaid(page)
-  expect(record).toMatchObject({ ...said, XCINFO: '无异常，已告知住户' })
+  expect(record).toMatchObject({ ...saved, XCINFO: '无异常，已告知住户' })
   const isDone = () => find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS
   expect(isDone()).toBe('待巡查')
   await edit()
@@ -805,24 +837,28 @@ test('who leaves the question about a change open, and fills in none, declares n
   expect(server.store.rows('DECLARE')).toHaveLength(declared)
 })
 
-test('who fills in a change has answered that there is one', async ({ page, app, server }) => {
+test('a user who fills in a change has also answered the question whether there is one', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   const task = taskOf(server)
-  // Begun in the to-do page, where the question has no star.
-  const said = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '裂缝加宽', ISYHDCHANGE: '' }
-  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, DECLAREGUID: '', ...said }
+  // The patrol was started on the to-do page, where this question is optional.
+  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '裂缝加宽', ISYHDCHANGE: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, DECLAREGUID: '', ...saved }
   server.store.rows('XC_RECORD').push(record)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
   const form = formOn(page, ROUTE)
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
-  await surveyIsThere(page)
+  await openSurvey(page)
   await form.save.click()
   await savedIsSaid(page)
   expect(record).toMatchObject({ ISYHDCHANGE: 2, DECLAREGUID: find(server, 'DECLARE', 'WXHS', '12').GUID })
 })
 
-test('the network goes while a new point is saved: its forms stay in sight, and all of them go on later', async ({
+test('if the network fails while a new point is saved, its forms stay open, and the user saves all of them later', async ({
   page,
   app,
   server,
@@ -830,7 +866,7 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
   await app.signIn('field')
   const form = await fillNewPoint(page, app)
   await villageOn(page).fill('一村')
-  await networkGoes(page)
+  await loseNetwork(page)
   await form.save.click()
   await tab(page, '申请表').click()
   await form.form.getByRole('tabpanel', { name: '申请表' }).locator('[data-field="WXHS"] input').fill('8')
@@ -845,12 +881,12 @@ test('the network goes while a new point is saved: its forms stay in sight, and 
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('二村')
   await form.save.click()
-  await said(page, '新增成功！')
+  await isShown(page, '新增成功！')
   const { GUID } = find(server, 'DECLARE', 'WXHS', '8')
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', GUID)).toMatchObject({ VILLAGE: '二村' })
 })
 
-test('without a network patrols and checks wait on the phone', async ({ page, app, server }) => {
+test('offline, patrols and checks are saved on the phone, and uploaded later', async ({ page, app, server }) => {
   test.slow()
   await app.signIn('field')
   const task = taskOf(server)
@@ -861,14 +897,14 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   for (const name of names) await page.getByRole('listitem').filter({ hasText: name }).first().click()
   await page.locator('.action-bar').getByRole('button', { name: '下载', exact: true }).click()
   await expect(page.getByText('下载完成')).toHaveCount(2)
-  await goOnTheHill(page)
+  await goOffline(page)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '隐患点变更').click()
   await expect(page.getByText(/没有网络时不能提交，已填写的内容会保留/)).toBeVisible()
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '灾害点范围').click()
   const map = page.locator('.webview iframe')
@@ -879,10 +915,10 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await form.pick('ISYHDCHANGE', '无变化')
   await form.addPhoto()
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await isShown(page, '已保存在手机上，有网络后请上传！')
   expect(await localRows(page, 'select STATUS from tbl_task_assignment')).toEqual([{ STATUS: '已巡查' }])
 
-  // A new point has no task that its patrol could wait for.
+  // A new point can't be saved offline, because its patrol has no task.
   await app.open(ROUTE, { type: 'add', DISASTERTYPE: '滑坡' })
   await form.save.click()
   await expect(page.getByText('新增的隐患点需要联网才能保存。')).toHaveCount(2)
@@ -894,20 +930,20 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   await page.getByText('不通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '提交', exact: true }).click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await isShown(page, '已保存在手机上，有网络后请上传！')
   expect(saves(server)).toEqual([])
 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  // Filed anew, it would stand against the first.
+  // The app must not submit the check again online, because that would conflict with the pending upload.
   await openCheck()
   await expect(page.getByText('这次核查已保存在手机上，还没有上传。')).toBeVisible()
   await expect(page.getByPlaceholder('请输入')).toHaveValue('位置不对')
   await page.getByPlaceholder('请输入').fill('位置不对，差80米')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  await said(page, '请先保存，再上传')
+  await isShown(page, '请先保存，再上传')
   await page.getByPlaceholder('请输入').fill('位置不对')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  // Stored, but nobody hears of it: the next upload finds it.
+  // The server stores the check, but the response is lost. The next upload detects that.
   await page.route(
     /AuditHcGL/,
     async (route) => {
@@ -918,15 +954,15 @@ test('without a network patrols and checks wait on the phone', async ({ page, ap
   )
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await page.getByRole('button', { name: '继续上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await isShown(page, '全部上传完成。')
   expect(find(server, 'XC_RECORD', 'TASKGUID', task.GUID)).toMatchObject({ XCINFO: '裂缝加宽', ISYHDCHANGE: 1 })
   expect(find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).STATUS).toBe('已巡查')
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   expect(check).toMatchObject({ HCYJ: '位置不对', HCZT: '3' })
 })
 
-/** Nothing of the point has been downloaded. */
-async function onUnknownHill(page: Page, app: App, server: StandIn) {
+/** Starts an offline patrol of a point that was not downloaded. */
+async function patrolWithoutDownload(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/dataCollection')
   await expect(page.getByRole('listitem').first()).toBeVisible()
@@ -937,26 +973,26 @@ async function onUnknownHill(page: Page, app: App, server: StandIn) {
   return { task, form: await fillRecord(page, '变更隐患点信息') }
 }
 
-test("without a network a patrol is saved without the survey that isn't on the phone, and its tab says so", async ({
+test("offline, a patrol is saved without its survey if that isn't on the phone, and the tab of the survey says so", async ({
   page,
   app,
   server,
 }) => {
-  const { form } = await onUnknownHill(page, app, server)
+  const { form } = await patrolWithoutDownload(page, app, server)
   await tab(page, '调查表').click()
   const survey = form.form.getByRole('tabpanel', { name: '调查表' })
   await expect(survey.getByText(/这个灾害点的调查表不在手机上/)).toBeVisible()
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
   expect(await localRows(page, 'select XCINFO from tbl_xc_record')).toEqual([{ XCINFO: '裂缝加宽' }])
   expect(await localRows(page, 'select * from tbl_landslip_history')).toEqual([])
-  // Its task was not there either: by that the patrol is found on the phone, and named in the upload.
+  // The task was not on the phone either. The save adds it, because lists and uploads find the patrol by its task.
   expect(await localRows(page, 'select DISASTERNAME, STATUS from tbl_task_assignment')).toEqual([
     { DISASTERNAME: '甲坡', STATUS: '待巡查' },
   ])
 })
 
-test('a patrol with a change that was filed with a network can be corrected without one, and goes up', async ({
+test('a patrol that was saved online with a change can be corrected offline, and the correction is uploaded', async ({
   page,
   app,
   server,
@@ -974,22 +1010,22 @@ test('a patrol with a change that was filed with a network can be corrected with
   await savedIsSaid(page)
   await expect.poll(async () => (await localRows(page, 'select * from tbl_xc_record')).length).toBe(1)
 
-  await goOnTheHill(page)
+  await goOffline(page)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '隐患点变更').click()
-  await expect(page.getByText(IS_ON_SERVER)).toBeVisible()
+  await expect(page.getByText(DECLARED_ONLINE)).toBeVisible()
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await tab(page, '巡排查记录').click()
   await form.fill('XCINFO', '又宽了')
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
 
-  await uploadAtHome(page, app)
+  await uploadAll(page, app)
   const record = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(record.XCINFO).toBe('又宽了')
-  // What it says of the survey waits for its declaration, with the photo.
+  // The input for the survey and its photo stay on the phone until the user saves the declaration again.
   const { GUID: XCRECORDGUID, DECLAREGUID, ISYHDCHANGE } = record
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, DECLAREGUID, ISYHDCHANGE })
   await tab(page, '调查表').click()
@@ -1002,7 +1038,7 @@ test('a patrol with a change that was filed with a network can be corrected with
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 })
 
-test('whoever has handed in a change hears on the next hill day that the point is under approval', async ({
+test('offline, a user who has submitted a change is warned that the point is under approval', async ({
   page,
   app,
   server,
@@ -1014,10 +1050,10 @@ test('whoever has handed in a change hears on the next hill day that the point i
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await fillChange(page, '新村')
   await submitAll(page)
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   const listed = () => localRows(page, 'select AUDITSTATUS from tbl_hazardbasicinfo_history')
   await expect.poll(listed).toEqual([{ AUDITSTATUS: '3' }])
-  // Nobody has changed it here, whatever the approval says.
+  // The new approval status of the local copy must not count as an edit that is not uploaded.
   const point = find(server, 'HAZARDBASICINFO', 'UNIFIEDCODE', task.UNIFIEDCODE)
   point.DISASTERNAME = '新名滑坡'
   await app.open('pages/application/downLoad/downLoad')
@@ -1033,13 +1069,13 @@ test('whoever has handed in a change hears on the next hill day that the point i
   await question.getByRole('button', { name: '覆盖', exact: true }).click()
   await expect(page.getByText('下载完成')).toBeVisible()
 
-  await goOnTheHill(page)
+  await goOffline(page)
   await app.open('pages/application/dataCollection/dataCollection')
   await page.getByRole('listitem').getByRole('button', { name: '编辑' }).click()
   await expect(page.getByText(/此灾害点存在审核数据，修改后可能无法上传/)).toBeVisible()
 })
 
-test('what a patrol says of the survey without a network is in sight there and nowhere else, and comes with its declaration', async ({
+test('survey input of an offline patrol appears in that patrol only, offline and online, until it is declared', async ({
   page,
   app,
   server,
@@ -1051,20 +1087,20 @@ test('what a patrol says of the survey without a network is in sight there and n
   await download(page, app, DISASTERNAME)
   const connect = (mode: '1' | '2') => page.evaluate((mode) => localStorage.setItem('app:isOnline', mode), mode)
   await connect('2')
-  const stays = page.getByRole('button', { name: '继续离线', exact: true })
-  await page.addLocatorHandler(stays, () => stays.click())
-  const { row, form: whole } = formOn(page, ROUTE)
+  const stayOffline = page.getByRole('button', { name: '继续离线', exact: true })
+  await page.addLocatorHandler(stayOffline, () => stayOffline.click())
+  const { row, form: patrol } = formOn(page, ROUTE)
   const team = row('TEAM').locator('input')
-  const survey = whole.getByRole('tabpanel', { name: '调查表' })
+  const survey = patrol.getByRole('tabpanel', { name: '调查表' })
   const photo = survey.getByRole('button', { name: '后缘.png' })
-  async function isInSight() {
+  async function isComplete() {
     await tab(page, '调查表').click()
     await expect(team).toHaveValue('9组')
     await survey.getByRole('button', { name: '多媒体', exact: true }).click()
     await expect(photo).toBeVisible()
   }
 
-  // In two goes, as somebody who remembers something on the way back.
+  // The user fills in the survey in two visits.
   for (const [field, text] of [
     ['TEAM', '9组'],
     ['VILLAGE', '新村'],
@@ -1076,42 +1112,42 @@ test('what a patrol says of the survey without a network is in sight there and n
     await form.fill(field, text)
     if (field === 'TEAM') await form.addPhoto('多媒体', survey)
     await form.save.click()
-    await said(page, KEPT_IN_PART)
+    await isShown(page, SAVED_IN_PART)
   }
   await app.open(POINT, { UNIFIEDCODE: task.UNIFIEDCODE, sjly: '3', loginStatus: 'off' })
   const { VILLAGE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
   await expect(formOn(page, POINT).row('VILLAGE').locator('input')).toHaveValue(VILLAGE)
 
   await connect('1')
-  // It is as it was: nothing asks whether to write over it.
+  // The local copy of the point is unchanged, so the download doesn't ask whether to overwrite it.
   await download(page, app, DISASTERNAME)
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await isShown(page, '全部上传完成。')
   await connect('2')
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  await isInSight()
+  await isComplete()
 
   await connect('1')
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
-  await isInSight()
+  await isComplete()
   await expect(row('VILLAGE').locator('input')).toHaveValue('新村')
-  // Whoever has only looked at it goes on on the hill, and takes no photo again.
+  // The user has only viewed the patrol online. Offline, text and photo must still be there.
   await connect('2')
   await app.open(ROUTE, { ...task, type: 'xpc' })
-  await isInSight()
+  await isComplete()
 })
 
-/** The word of the hill and its photo are in the survey of the declaration, once. */
-async function isDeclared(server: StandIn, task: { GUID: string }) {
+/** Expects the village that was typed offline and its photo in the survey of the declaration, each once. */
+async function expectDeclared(server: StandIn, task: { GUID: string }) {
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID)
   expect(declared.VILLAGE).toBe('新村')
   await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([declared.GUID])
 }
-/** A change is filled in without a network, with a word in the survey. */
-async function patrolOnHill(page: Page, app: App, server: StandIn) {
+/** Starts an offline patrol that found a change, and types a village into its survey. */
+async function patrolOffline(page: Page, app: App, server: StandIn) {
   await app.signIn('field')
   const task = taskOf(server)
   await download(page, app, find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID).DISASTERNAME)
@@ -1121,14 +1157,14 @@ async function patrolOnHill(page: Page, app: App, server: StandIn) {
   const form = await fillRecord(page, '变更隐患点信息')
   await tab(page, '调查表').click()
   await villageOn(page).fill('新村')
-  async function networkIsBack() {
+  async function goOnline() {
     await page.unroute(CALLS)
     await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
   }
-  return { task, form, networkIsBack }
+  return { task, form, goOnline }
 }
 
-/** What is declared, and its photo. */
+/** The declaration of a change, and its photo. */
 function declarationOn(page: Page) {
   const { form, addPhoto } = formOn(page, ROUTE)
   const part = form.getByRole('tabpanel', { name: '隐患点变更' })
@@ -1142,31 +1178,31 @@ function declarationOn(page: Page) {
     },
   }
 }
-/** A colleague has counted and measured anew, and knows the day, which the phone does not. */
+/** Values that a colleague has corrected on the server after the download. */
 const CORRECTED = { THREATENPEOPLE: '777', LONGITUDE: '103.700000', OCCURTIME: '2020-05-06 00:00:00' }
 function correctSurvey(server: StandIn, UNIFIEDCODE: string) {
   for (const table of ['LANDSLIP', 'LANDSLIP_HISTORY', 'HAZARDBASICINFO'])
     for (const row of server.store.rows(table)) if (row.UNIFIEDCODE === UNIFIEDCODE) Object.assign(row, CORRECTED)
 }
 
-test('a change is filled in on the hill with what the phone has, and declared with what the server has by then', async ({
+test('an offline declaration starts with the data on the phone, and is submitted with the newer data of the server', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form } = await patrolOnHill(page, app, server)
+  const { task, form } = await patrolOffline(page, app, server)
   const { field, photo, photograph } = declarationOn(page)
   await tab(page, '隐患点变更').click()
   const { DISASTERUNITNAME, THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
   await expect(field('DISASTERUNITNAME')).toHaveValue(DISASTERUNITNAME)
   await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
-  await expect(page.getByText(IS_ON_SERVER)).toHaveCount(0)
+  await expect(page.getByText(DECLARED_ONLINE)).toHaveCount(0)
   await field('WXHS').fill('12')
   await photograph()
   await form.save.click()
-  await said(page, KEPT_IN_PART)
-  // It stands there when he looks again.
+  await isShown(page, SAVED_IN_PART)
+  // The declaration keeps its input when the user opens the patrol again.
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '隐患点变更').click()
   await expect(field('WXHS')).toHaveValue('12')
@@ -1174,15 +1210,15 @@ test('a change is filled in on the hill with what the phone has, and declared wi
 
   correctSurvey(server, task.UNIFIEDCODE)
   await page.unroute(CALLS)
-  await uploadAtHome(page, app)
+  await uploadAll(page, app)
   expect(server.store.rows('mediaBinding')).toEqual([])
   const { GUID: XCRECORDGUID, ISYHDCHANGE } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID, ISYHDCHANGE })
   await tab(page, '隐患点变更').click()
   await expect(field('WXHS')).toHaveValue('12')
-  await surveyIsThere(page)
+  await openSurvey(page)
   await submitAll(page)
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   const declared = find(server, 'DECLARE', 'GUID', DECLAREGUID)
   expect(declared).toMatchObject({ WXHS: '12', ...CORRECTED, STATETYPE: 'U' })
@@ -1190,24 +1226,24 @@ test('a change is filled in on the hill with what the phone has, and declared wi
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test('a change of a point that is not on the phone gets what it lacks when the network is back', async ({
+test("an offline declaration of a point that is not on the phone gets the point's data when the network is back", async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form } = await onUnknownHill(page, app, server)
+  const { task, form } = await patrolWithoutDownload(page, app, server)
   await tab(page, '隐患点变更').click()
   const { field, photo, photograph } = declarationOn(page)
   await expect(field('THREATENPEOPLE')).toHaveValue('')
   await field('WXHS').fill('12')
   await photograph()
   await page.unroute(CALLS)
-  // The first look at the point gets no answer: the save looks again.
+  // The first request for the point fails, and the save repeats it.
   server.fail('TBL_LANDSLIPApi/GetFormJson', { status: 502, times: 1 })
-  const looked = page.waitForResponse(/LANDSLIPApi.GetFormJson/)
+  const pointLoaded = page.waitForResponse(/LANDSLIPApi.GetFormJson/)
   await page.getByRole('button', { name: '恢复在线', exact: true }).click({ timeout: 60_000 })
-  await looked
+  await pointLoaded
   await form.save.click()
   const { THREATENPEOPLE } = find(server, 'LANDSLIP', 'UNIFIEDCODE', task.UNIFIEDCODE)
   await expect(field('THREATENPEOPLE')).toHaveValue(THREATENPEOPLE)
@@ -1215,22 +1251,22 @@ test('a change of a point that is not on the phone gets what it lacks when the n
   await expect.poll(() => server.store.rows('DECLARE').some(({ WXHS }) => WXHS === '12')).toBe(true)
 })
 
-test('who forgot the upload is told so where he goes on, and goes on with all that he has said', async ({
+test('a user who continues a patrol online before its upload is told to upload it, and keeps all their input', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form } = await patrolOnHill(page, app, server)
+  const { task, form } = await patrolOffline(page, app, server)
   await form.save.click()
-  await said(page, KEPT_IN_PART)
-  // A second visit is not saved.
+  await isShown(page, SAVED_IN_PART)
+  // The user changes the patrol once more, and doesn't save it.
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await form.fill('XCINFO', '又宽了')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('又宽了')
   await page.unroute(CALLS)
   await page.evaluate(() => localStorage.setItem('app:isOnline', '1'))
-  // It would go up with the old words.
+  // An upload now would send the older text.
   await app.open('pages/user/offlineData/offlineData')
   await page.getByRole('button', { name: '上传', exact: true }).click()
   await expect(page.getByRole('dialog').getByText(/请先在“巡排查”中打开并保存，再上传/)).toBeVisible()
@@ -1241,21 +1277,21 @@ test('who forgot the upload is told so where he goes on, and goes on with all th
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('又宽了')
   await page.getByRole('button', { name: '去上传', exact: true }).click()
-  await said(page, '请先保存，再上传')
+  await isShown(page, '请先保存，再上传')
   await tab(page, '隐患点变更').click()
   await expect(page.getByText(/请先上传这次巡查/)).toBeVisible()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('新村')
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await page.getByRole('button', { name: '去上传', exact: true }).click()
   await page.getByRole('button', { name: '上传', exact: true }).click()
-  await said(page, '全部上传完成。')
+  await isShown(page, '全部上传完成。')
   const records = server.store.rows('XC_RECORD').filter(({ TASKGUID }) => TASKGUID === task.GUID)
   expect(records.map(({ XCINFO }) => XCINFO)).toEqual(['又宽了'])
-  // The county sees nothing of it yet, and the list cannot hand it in.
+  // The patrol is uploaded, but not submitted. The list can't submit it, because its declaration is missing.
   await expect(page.getByRole('dialog').getByText(/还没有提交，请在“巡排查”中编辑这条任务/)).toBeVisible()
   const { DISASTERNAME, PROJECTGUID: projectGUID } = find(server, 'TASK_ASSIGNMENT', 'GUID', task.GUID)
   await app.open('pages/application/Screen/Screen', { projectGUID })
@@ -1266,13 +1302,13 @@ test('who forgot the upload is told so where he goes on, and goes on with all th
   await form.fill('WXHS', '12')
 })
 
-test('the phone closes the app on the hill: the word that was typed and the photo beside it go on in the declaration', async ({
+test('text and photo of an offline survey are declared online even if the phone closed the app before they were saved', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form } = await patrolOnHill(page, app, server)
+  const { task, form } = await patrolOffline(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*_doc|_doc.*新村/)
   await page.unroute(CALLS)
@@ -1285,31 +1321,31 @@ test('the phone closes the app on the hill: the word that was typed and the phot
   await expect(villageOn(page)).toHaveValue('新村')
   await form.save.click()
   await savedIsSaid(page)
-  await isDeclared(server, task)
+  await expectDeclared(server, task)
 })
 
-test('a patrol that is deleted before it went up takes along what it said of the survey', async ({
+test('deleting a patrol that is not uploaded also deletes its survey input and photo from the phone', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { form } = await patrolOnHill(page, app, server)
+  const { form } = await patrolOffline(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
   await app.open('pages/user/offlineData/offlineData')
   await page.getByText('调查表', { exact: true }).first().click()
   await page.getByText('巡排查', { exact: true }).last().click()
   await expect(page.getByText('待上传').first()).toBeVisible()
   await page.getByRole('button', { name: '删除', exact: true }).first().click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
-  await said(page, '删除成功！')
+  await isShown(page, '删除成功！')
   await expect.poll(() => localRows(page, 'select * from mediaTable')).toEqual([])
   expect((await keptValues(page, 'draft:')).join()).not.toContain('新村')
 })
 
-test('a check without a network says when the phone has another survey than the one to be checked', async ({
+test('offline, a check says so if the phone has only another survey than the one to check', async ({
   page,
   app,
   server,
@@ -1321,7 +1357,7 @@ test('a check without a network says when the phone has another survey than the 
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   const { GUID, UNIFIEDCODE, DISASTERTYPE: type, SJLY, SJLYID } = check
   const onlyOld = page.getByText('手机上只有该点原来的调查表，要核查的内容请联网查看。')
-  // The second one is what a patrol has declared.
+  // The second check is about a survey that a patrol has declared.
   for (const [origin, sjly, isOther] of [
     [SJLY, SJLYID, false],
     ['2', 'declared', true],
@@ -1335,7 +1371,7 @@ test('a check without a network says when the phone has another survey than the 
   }
 })
 
-test('a patrol that is given up leaves no photo behind', async ({ page, app, server }) => {
+test('discarding a patrol deletes its photo from the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   const open = () => app.open(ROUTE, { ...taskOf(server), type: 'xpc' })
   await open()
@@ -1346,162 +1382,174 @@ test('a patrol that is given up leaves no photo behind', async ({ page, app, ser
   const photos = () => localRows(page, 'select path from mediaTable').catch(() => [])
   await expect.poll(photos).toHaveLength(1)
   await page.goBack()
-  await said(page, '填写的内容和照片还没有保存，确定要离开吗？')
+  await isShown(page, '填写的内容和照片还没有保存，确定要离开吗？')
   await page.getByRole('button', { name: '离开', exact: true }).click()
   await expect.poll(photos).toEqual([])
 })
 
-test('what a patrol says of the survey on a full phone waits with the point', async ({ page, app, server }) => {
-  test.slow()
-  const { form } = await patrolOnHill(page, app, server)
-  await refuseToKeep(page)
-  await form.save.click()
-  await said(page, KEPT_IN_PART)
-  const rows = await localRows(page, 'select VILLAGE from tbl_landslip_history')
-  expect(rows).toEqual([{ VILLAGE: '新村' }])
-})
-
-test('a change that a full phone cannot keep is not left behind', async ({ page, app, server }) => {
-  test.slow()
-  const { form } = await patrolOnHill(page, app, server)
-  await refuseToKeep(page)
-  await tab(page, '隐患点变更').click()
-  const { field } = declarationOn(page)
-  await field('WXHS').fill('12')
-  await form.save.click()
-  await said(page, /申请表还没有保存/)
-  await expect(field('WXHS')).toHaveValue('12')
-  await page.getByRole('button', { name: '取消', exact: true }).click()
-  await said(page, /还没有保存，确定要离开吗/)
-})
-
-test('the network is back while a patrol is filled in on the phone: its survey goes to the approval with it', async ({
+test('on a full phone, the survey input of a patrol is stored in the local copy of the point', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form, networkIsBack } = await patrolOnHill(page, app, server)
+  const { form } = await patrolOffline(page, app, server)
+  await refuseToKeep(page)
+  await form.save.click()
+  await isShown(page, SAVED_IN_PART)
+  const rows = await localRows(page, 'select VILLAGE from tbl_landslip_history')
+  expect(rows).toEqual([{ VILLAGE: '新村' }])
+})
+
+test('on a full phone, a user who leaves a declaration is warned that it is not saved', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { form } = await patrolOffline(page, app, server)
+  await refuseToKeep(page)
+  await tab(page, '隐患点变更').click()
+  const { field } = declarationOn(page)
+  await field('WXHS').fill('12')
+  await form.save.click()
+  await isShown(page, /申请表还没有保存/)
+  await expect(field('WXHS')).toHaveValue('12')
+  await page.getByRole('button', { name: '取消', exact: true }).click()
+  await isShown(page, /还没有保存，确定要离开吗/)
+})
+
+test('survey input of a patrol that was started offline and submitted online is part of the declaration', async ({
+  page,
+  app,
+  server,
+}) => {
+  test.slow()
+  const { task, form, goOnline } = await patrolOffline(page, app, server)
   await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
   await form.section('滑坡危害').click()
   await form.row('DISASTERLEVEL').last().click()
   await page.getByRole('option', { name: '小型', exact: true }).click()
-  await networkIsBack()
+  await goOnline()
   await tab(page, '隐患点变更').click()
   await form.fill('WXHS', '12')
   await submitAll(page)
-  await said(page, '提交成功！')
-  await isDeclared(server, task)
-  // What the declaration reads anew says nothing against it.
+  await isShown(page, '提交成功！')
+  await expectDeclared(server, task)
+  // The declaration loads the point again. Its level must not overwrite the one that the user chose in the survey.
   const { DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', DECLAREGUID).DISASTERLEVEL).toBe('D')
 })
 
 for (const [end, isOffline, when] of [
-  ['恢复', false, 'after the answer'],
-  ['不恢复', false, 'after the answer'],
-  ['离开', false, 'after the answer'],
-  ['不恢复', true, 'before the question'],
+  ['恢复', false, 'after the question about a draft'],
+  ['不恢复', false, 'after the question about a draft'],
+  ['离开', false, 'after the question about a draft'],
+  ['不恢复', true, 'before the question about a draft'],
 ] as const)
-  test(`the network goes before the survey loads, ${when}: its draft is declared or discarded (${end})`, async ({
+  test(`if the network fails ${when} while the survey is not loaded, its draft is saved or discarded as the user decides: ${end}`, async ({
     page,
     app,
     server,
   }) => {
     test.slow()
     await app.signIn('field')
-    const { task, query } = await declared(server, 2)
+    const { task, query } = await createDeclaredPatrol(server, 2)
     await download(page, app, task.DISASTERNAME)
     const stored = find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)
     const before = stored.VILLAGE
     await app.open(ROUTE, query)
     const form = formOn(page, ROUTE)
     await form.fill('XCINFO', '又宽了')
-    await surveyIsThere(page)
+    await openSurvey(page)
     await villageOn(page).fill('新村')
     await form.addPhoto('多媒体', form.form.getByRole('tabpanel', { name: '调查表' }))
     await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toMatch(/新村.*后缘|后缘.*新村/)
 
-    const goes = isOffline ? () => {} : server.hold('GetDetailInfoByDc', { silent: true })
-    const tap = (name: string) => page.getByRole('button', { name, exact: true }).click()
-    const goOffline = async () => {
+    const lose = isOffline ? () => {} : server.hold('GetDetailInfoByDc', { silent: true })
+    const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
+    const failAndContinue = async () => {
       await page.route(CALLS, (route) => route.abort())
-      goes()
+      lose()
       if (isOffline) await page.reload()
-      await tap('离线继续')
+      await press('离线继续')
     }
-    if (isOffline) await goOffline()
+    if (isOffline) await failAndContinue()
     else await page.reload()
-    await tap(end === '不恢复' ? end : '恢复')
-    if (end === '不恢复') await tap('删除')
+    await press(end === '不恢复' ? end : '恢复')
+    if (end === '不恢复') await press('删除')
     await expect(form.row('XCINFO')).toBeAttached()
-    if (!isOffline) await goOffline()
-    await surveyIsThere(page)
+    if (!isOffline) await failAndContinue()
+    await openSurvey(page)
     await page.unroute(CALLS)
     await page.evaluate(() => void dispatchEvent(new Event('online')))
-    await tap('恢复在线')
+    await press('恢复在线')
     if (end === '离开') {
-      await tap('取消')
-      await tap(end)
+      await press('取消')
+      await press(end)
       return expect.poll(() => keptValues(page, 'draft:')).toEqual([])
     }
     await form.save.click()
     await savedIsSaid(page)
-    if (end === '恢复') return isDeclared(server, task as { GUID: string })
+    if (end === '恢复') return expectDeclared(server, task as { GUID: string })
     expect(stored.VILLAGE).toBe(before)
     expect(server.store.rows('mediaBinding')).toEqual([])
   })
 
-test('who gives up a visit when the network is back keeps what he has saved on the phone before', async ({
+test('a user who discards their latest input when the network is back keeps what they had saved offline before', async ({
   page,
   app,
   server,
 }) => {
   test.slow()
-  const { task, form, networkIsBack } = await patrolOnHill(page, app, server)
+  const { task, form, goOnline } = await patrolOffline(page, app, server)
   await form.save.click()
-  await said(page, KEPT_IN_PART)
+  await isShown(page, SAVED_IN_PART)
 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   await tab(page, '调查表').click()
   await form.fill('TEAM', '9组')
-  // Whoever is typing is not interrupted.
+  // Leave the field first: the app doesn't interrupt a user who is typing.
   await form.row('TEAM').locator('input').blur()
-  await networkIsBack()
+  await goOnline()
   await page.getByRole('button', { name: '取消', exact: true }).click()
   await page.getByRole('button', { name: '离开', exact: true }).click()
-  const left = async () => (await keptValues(page, 'draft:')).join()
-  await expect.poll(left).not.toContain('9组')
-  expect(await left()).toContain('新村')
+  const drafts = async () => (await keptValues(page, 'draft:')).join()
+  await expect.poll(drafts).not.toContain('9组')
+  expect(await drafts()).toContain('新村')
 })
 
-test('a check on site is filed once', async ({ page, app, server }) => {
+test('a check on site needs a result and a comment, and is submitted once even after a double tap', async ({
+  page,
+  app,
+  server,
+}) => {
   const check = server.store.rows('HC')[0]!
   await app.signIn('field')
   await app.open('pages/application/onCheck/checked/checked', { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
   const submit = page.getByRole('button', { name: '提交', exact: true })
   await submit.click()
-  await said(page, '请选择核查结果！')
-  // Nobody would ever see a photo of it.
+  await isShown(page, '请选择核查结果！')
+  // The check offers no photos, because no page would show them.
   await expect(page.getByRole('button', { name: '添加文件' })).toHaveCount(0)
   await page.getByText('通过', { exact: true }).click()
   await page.getByPlaceholder('请输入').fill('  ')
   await submit.click()
-  await said(page, '请输入核查意见！')
+  await isShown(page, '请输入核查意见！')
   await page.getByPlaceholder('请输入').fill(' 属实 ')
   server.fail('AuditHcGL', { json: { Success: true, Result: null }, times: 1 })
   await submit.click()
-  await said(page, '提交失败！')
+  await isShown(page, '提交失败！')
   const arrive = server.hold('AuditHcGL')
   await submit.click()
   await submit.click({ force: true })
   arrive()
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   expect(server.calls('AuditHcGL').map(({ body }) => body)).toEqual(Array(2).fill({ ISTG: '1', OPTION: ' 属实 ' }))
   expect(check.HCZT).toBe('2')
 })
 
-test('the phone closes the app at any moment: nothing typed is lost, nothing is filed twice', async ({
+test('a patrol keeps its input and is saved once, even if the phone closes the app before the save or after a failure', async ({
   page,
   app,
   server,
@@ -1512,9 +1560,9 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await app.open(ROUTE, { ...task, type: 'xpc' })
   let form = await fillChange(page, '新村')
 
-  /** One question for all that the page held. */
+  /** Restarts the app, and restores all forms of the patrol with one answer. */
   async function restart() {
-    // What was typed in the last two seconds may go with the app.
+    // The app may lose what was typed in its last two seconds.
     await page.waitForTimeout(2500)
     await page.reload()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -1528,7 +1576,7 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   await restart()
   server.fail('XC_RECORDApi/SaveEntity', { status: 500, times: 1 })
   await form.save.click()
-  await said(page, /不确定是否成功/)
+  await isShown(page, /不确定是否成功/)
   await restart()
   await form.save.click()
   await savedIsSaid(page)
@@ -1539,47 +1587,47 @@ test('the phone closes the app at any moment: nothing typed is lost, nothing is 
   expect(surveys).toHaveLength(1)
   expect(surveys[0]!.VILLAGE).toBe('新村')
 
-  // Nothing is left to be asked about.
+  // No draft is left that the app could offer.
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'x', ISYHDCHANGE: 2 })
   await expect(tab(page, '隐患点变更')).toBeVisible()
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 })
 
-test('the network goes while a patrol is saved: it goes on on the phone', async ({ page, app, server }) => {
+test('if the network fails while a patrol is saved, it is saved on the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillRecord(page)
-  await networkGoes(page)
+  await loseNetwork(page)
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await isShown(page, '已保存在手机上，有网络后请上传！')
   const rows = await localRows(page, 'select TASKGUID, XCINFO from tbl_xc_record')
   expect(rows).toEqual([{ TASKGUID: task.GUID, XCINFO: '裂缝加宽' }])
 })
 
-test('the network goes while the question about a change is answered: the answer goes up without another', async ({
+test('if the network fails, the answer to the question about a change is saved on the phone, and uploaded without a question', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('field')
   const task = taskOf(server)
-  const said0 = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '', DECLAREGUID: '' }
-  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...said0 }
+  const saved = { XCLEVEL: 'B', XCPEOPLE: '陈志强', XCINFO: '无异常', ISYHDCHANGE: '', DECLAREGUID: '' }
+  const record: Row = { GUID: 'patrol', TASKGUID: task.GUID, ...saved }
   server.store.rows('XC_RECORD').push(record)
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: 'patrol', DECLAREGUID: '', ISYHDCHANGE: '' })
   const form = formOn(page, ROUTE)
   await expect(form.row('XCINFO').locator('textarea')).toHaveValue('无异常')
   await form.pick('ISYHDCHANGE', '无变化')
-  await networkGoes(page)
+  await loseNetwork(page)
   await form.save.click()
-  await said(page, '已保存在手机上，有网络后请上传！')
+  await isShown(page, '已保存在手机上，有网络后请上传！')
   await page.unroute(CALLS)
-  await uploadAtHome(page, app)
+  await uploadAll(page, app)
   expect(String(record.ISYHDCHANGE)).toBe('1')
 })
 
-test('the network goes when a declaration has just arrived: the record goes up later, and the survey waits for its person', async ({
+test('if the network fails right after the declaration was saved, the record is uploaded later, and the survey keeps its input', async ({
   page,
   app,
   server,
@@ -1588,19 +1636,19 @@ test('the network goes when a declaration has just arrived: the record goes up l
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillChange(page, '一村')
-  const gone = /\/(api|settings)/
-  let isGone = false
-  await page.route(gone, async (route) => {
-    if (isGone) return route.abort()
-    isGone = /DECLAREApi\/SaveBySH/.test(route.request().url())
+  const requests = /\/(api|settings)/
+  let isOffline = false
+  await page.route(requests, async (route) => {
+    if (isOffline) return route.abort()
+    isOffline = /DECLAREApi\/SaveBySH/.test(route.request().url())
     return route.continue()
   })
   await form.save.click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
   await expect(page.getByText(/已保存在手机上/)).toBeVisible()
 
-  await page.unroute(gone)
-  await uploadAtHome(page, app)
+  await page.unroute(requests)
+  await uploadAll(page, app)
   const { GUID, DECLAREGUID } = find(server, 'XC_RECORD', 'TASKGUID', task.GUID)
   expect(find(server, 'DECLARE', 'GUID', DECLAREGUID)).toMatchObject({ WXHS: '12' })
   await app.open(ROUTE, { ...task, type: 'edit', XCRECORDGUID: GUID, ISYHDCHANGE: 2, DECLAREGUID })
@@ -1608,7 +1656,7 @@ test('the network goes when a declaration has just arrived: the record goes up l
   await expect(villageOn(page)).toHaveValue('一村')
 })
 
-test('the network goes when only the survey is missing: nobody is sent to an upload that has nothing to take', async ({
+test("if the network fails when only the survey is not saved yet, the message doesn't ask the user to upload", async ({
   page,
   app,
   server,
@@ -1617,40 +1665,44 @@ test('the network goes when only the survey is missing: nobody is sent to an upl
   const task = taskOf(server)
   await app.open(ROUTE, { ...task, type: 'xpc' })
   const form = await fillChange(page, '一村')
-  let isGone = false
+  let isOffline = false
   await page.route(/\/(api|settings)/, (route) =>
-    (isGone ||= /SaveWithSH/.test(route.request().url())) ? route.abort() : route.continue(),
+    (isOffline ||= /SaveWithSH/.test(route.request().url())) ? route.abort() : route.continue(),
   )
   await form.save.click()
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
-  await said(page, /巡查记录已保存到服务器，其余内容会保留/)
+  await isShown(page, /巡查记录已保存到服务器，其余内容会保留/)
 })
 
-test('half a patrol is not handed in: the list says where to go on', async ({ page, app, server }) => {
+test("the list doesn't submit a patrol that is not saved completely, and leads the user back to it", async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
-  const { task, query } = await declared(server, 2)
+  const { task, query } = await createDeclaredPatrol(server, 2)
   const list = () => app.open('pages/application/Screen/Screen', { projectGUID: task.PROJECTGUID })
   await app.open(ROUTE, query)
   await tab(page, '调查表').click()
   await villageOn(page).fill('一村')
   await page.route(/SaveWithSH/, (route) => route.abort(), { times: 1 })
   await page.getByRole('button', { name: '保存', exact: true }).click()
-  await said(page, /不确定是否成功/)
+  await isShown(page, /不确定是否成功/)
   await list()
   const row = page.locator('.webview iframe').contentFrame().locator('.row', { hasText: task.DISASTERNAME })
   await row.getByRole('button', { name: '提交' }).click()
   await page.getByRole('button', { name: '确定', exact: true }).click()
-  await said(page, /没有保存到服务器/)
+  await isShown(page, /没有保存到服务器/)
   expect(server.calls('SubmitEntity')).toEqual([])
 
-  // Its approval is refused, and something is corrected after that.
+  // The approval can't start, and the user corrects the survey after that.
   await row.getByRole('button', { name: '编辑' }).click()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('一村')
   server.fail('CommitSH', { json: { Success: true, Result: { type: 0, message: '没有审批人' } }, times: 1 })
   await submitAll(page)
-  await said(page, /没有审批人/)
+  await isShown(page, /没有审批人/)
   await villageOn(page).fill('二村')
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('二村')
   await list()
@@ -1659,7 +1711,7 @@ test('half a patrol is not handed in: the list says where to go on', async ({ pa
   await tab(page, '调查表').click()
   await expect(villageOn(page)).toHaveValue('二村')
   await submitAll(page)
-  await said(page, '提交成功！')
+  await isShown(page, '提交成功！')
   expect(find(server, 'LANDSLIP_HISTORY', 'SJLYID', query.DECLAREGUID)).toMatchObject({ VILLAGE: '二村' })
   expect(find(server, 'DECLARE', 'GUID', query.DECLAREGUID).AUDITSTATUS).toBe('3')
 })

@@ -1,4 +1,4 @@
-/* What the app promises about every save, whichever form it is. */
+/* Rules for saves in all forms: no input is lost, no record is stored twice, and no colleague's change is overwritten. */
 import type { Page, Route } from '@playwright/test'
 import type { StandIn } from '../backend/server'
 import type { Row } from '../src/platform/types'
@@ -6,32 +6,32 @@ import { expect, test } from './fixture'
 import { answer, formOn, keptValues, leaveDuringSave, localRows } from './forms'
 
 const APP = 'pages/application'
-const LISTS = `${APP}/dataCollection`
-const surveyOf = (name: string) => `${LISTS}/common/${name}/${name}`
+const COLLECTION = `${APP}/dataCollection`
+const surveyOf = (name: string) => `${COLLECTION}/common/${name}/${name}`
 const LANDSLIP = surveyOf('landSlipForm')
 const VIEW = `${APP}/AuditList/common/landSlipForm/landSlipForm`
-const WATCH = `${APP}/monitorinfo/monitorinfoadd`
-const PAPERS = `${APP}/qcqf/LkybManage/LkybManage`
+const PATROL = `${APP}/monitorinfo/monitorinfoadd`
+const DOCUMENTS = `${APP}/qcqf/LkybManage/LkybManage`
 const HOUSEHOLD = `${APP}/qcqf/BZDetail/BZDetail`
 const REPORT = `${APP}/disasterreport/adddisaster`
 const CHECK = `${APP}/onCheck/checked/checked`
 
 const top = (page: Page) => page.locator('.page:not([inert])')
 const tap = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true }).click()
-const said = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
-/** Some message, whatever its words. */
-const isTold = async (page: Page) => {
+const isShown = (page: Page, text: string | RegExp) => expect(page.getByText(text).first()).toBeVisible()
+/** Waits until the save has ended with any message. */
+const waitForMessage = async (page: Page) => {
   await expect(page.locator('.loading')).toHaveCount(0)
   await expect(page.locator('.messages')).toHaveText(/\S/)
 }
 const question = (page: Page) => page.getByRole('alertdialog')
 const restore = (page: Page) => page.getByRole('button', { name: '恢复', exact: true }).click()
 const go = (page: Page, route: string) => page.evaluate((route) => void (location.hash = `#/${route}`), route)
-/** What was typed is kept after a moment. */
+/** Waits until the typed text is in a stored draft. */
 const isKept = (page: Page, text: string) =>
   expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain(text)
-/** The server has taken it, and nobody hears of it. */
-const loseAnswer = (page: Page, address: RegExp) =>
+/** Lets the server handle the next call to this address, but loses the response. */
+const loseResponse = (page: Page, address: RegExp) =>
   page.route(
     address,
     async (route: Route) => {
@@ -54,12 +54,16 @@ const pointOf = (server: StandIn) => {
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test("a colleague's change of a prevention plan and a work card stays", async ({ page, app, server }) => {
+test('a save of a prevention plan keeps what a colleague has changed meanwhile in the plan and the work card', async ({
+  page,
+  app,
+  server,
+}) => {
   const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
   const plan = server.store.find('QCQF_DISASTERPREVENTIO', 'UNIFIEDCODE', code)!
   const card = server.store.find('QCQF_WORKUNDERSTANDCARD', 'UNIFIEDCODE', code)!
-  await app.open(PAPERS, { UNIFIEDCODE: code, type: 'edit' })
-  const form = formOn(page, PAPERS)
+  await app.open(DOCUMENTS, { UNIFIEDCODE: code, type: 'edit' })
+  const form = formOn(page, DOCUMENTS)
   await form.section('防灾预案信息').click()
   await form.fill('plan.ALARMSIGNAL', '三声长锣')
   plan.ALARMTEL = '13999999999'
@@ -69,20 +73,20 @@ test("a colleague's change of a prevention plan and a work card stays", async ({
   expect([plan.ALARMTEL, card.RISKDUTYPHONE]).toEqual(['13999999999', '13888888888'])
 })
 
-/** From the plan of a point to the card of its first household. */
+/** Opens the card of the first household from the documents of a point. */
 async function openHousehold(page: Page) {
   await page.getByRole('tab', { name: '避灾明白卡' }).click()
-  await formOn(page, PAPERS).form.getByRole('button', { name: '编辑' }).first().click()
+  await formOn(page, DOCUMENTS).form.getByRole('button', { name: '编辑' }).first().click()
   const card = formOn(page, HOUSEHOLD)
   await expect(card.row('HOUSEHOLDERNAME').locator('input')).not.toHaveValue('')
   return card
 }
 
-test("a colleague's change of a household card stays", async ({ page, app, server }) => {
+test('a save of a household card keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
   const code = server.store.rows('QCQF_DISASTERPREVENTIO')[0]!.UNIFIEDCODE
   const household = server.store.find('QCQF_ESCUNDERSTANDCARD', 'UNIFIEDCODE', code)!
   Object.assign(household, { AGE1: '1971-05-06', AGE11: '', AGE2: '1972-05-06', AGE12: '' })
-  await app.open(PAPERS, { UNIFIEDCODE: code, type: 'edit' })
+  await app.open(DOCUMENTS, { UNIFIEDCODE: code, type: 'edit' })
   const card = await openHousehold(page)
   await card.fill('HOUSEHOLDSIZE', '5')
   const corrected = { ADDRESS: '新地址', AGE1: '1980-02-02', AGE2: '1972-09-09' }
@@ -92,7 +96,7 @@ test("a colleague's change of a household card stays", async ({ page, app, serve
   expect(household).toMatchObject(corrected)
 })
 
-test("a colleague's change of a monitoring point stays", async ({ page, app, server }) => {
+test('a save of a monitoring point keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
   const point = server.store.rows('JC_MONITORPOINTINFO')[0]!
   const route = 'pages/mapview/jcwaring/jcdEdit'
   await app.open(route, { id: point.MONITORPOINTCODE })
@@ -105,7 +109,7 @@ test("a colleague's change of a monitoring point stays", async ({ page, app, ser
   expect(point.CONTACTDEPTNAME).toBe('新单位')
 })
 
-test("a colleague's change of a patrol stays", async ({ page, app, server }) => {
+test('a save of a patrol keeps what a colleague has changed meanwhile', async ({ page, app, server }) => {
   const record = server.store.rows('XC_RECORD').find((row) => row.TASKGUID)!
   const route = 'pages/user/Screening/Screening'
   await app.open(route, { type: 'edit', data: JSON.stringify({ GUID: record.TASKGUID }) })
@@ -118,16 +122,19 @@ test("a colleague's change of a patrol stays", async ({ page, app, server }) => 
   expect(saved().DEALWAY).toBe('已设警示牌')
 })
 
-test('a draft lies untouched while the question stands, and until its files are back', async ({ page, app }) => {
+test('a draft stays stored until the user has answered whether to restore it, and until its files are restored', async ({
+  page,
+  app,
+}) => {
   await app.open(REPORT)
   await formOn(page, REPORT).fill('DANGECASETITLE', '河堤裂缝')
   await isKept(page, '河堤裂缝')
   await page.reload()
   await expect(question(page)).toBeVisible()
-  // The phone closes the app before anybody answers.
+  // The phone may close the app before the user answers, so the draft must still be stored.
   await page.waitForTimeout(1500)
   expect((await keptValues(page, 'draft:')).join()).toContain('河堤裂缝')
-  // And again right after the answer, while the phone's tables are still starting.
+  // The phone may also close the app right after the answer, while the phone database is still starting.
   await page.route(/\.wasm/, () => undefined)
   await page.reload()
   await restore(page)
@@ -136,11 +143,11 @@ test('a draft lies untouched while the question stands, and until its files are 
 })
 
 for (const [name, route, typed, time] of [
-  ['patrol of a landslide', `${WATCH}HP`, '', 'MONITORTIME'],
-  ['patrol of a debris flow', `${WATCH}NSL`, 'MUDLEVEL', 'MONITORTIME'],
+  ['patrol of a landslide', `${PATROL}HP`, '', 'MONITORTIME'],
+  ['patrol of a debris flow', `${PATROL}NSL`, 'MUDLEVEL', 'MONITORTIME'],
   ['danger report', `${APP}/qcqf/qcqfSB`, 'DANGECASETITLE', 'OCCURTIME'],
 ] as const)
-  test(`a ${name} taken up again keeps its time`, async ({ page, app, server }) => {
+  test(`the restored draft of a ${name} keeps its time`, async ({ page, app, server }) => {
     await app.open(route, pointOf(server))
     const form = formOn(page, route)
     await (typed ? form.row(typed).locator('input') : form.form.getByLabel('裂缝宽度(mm)').first()).fill('31.5')
@@ -153,10 +160,10 @@ for (const [name, route, typed, time] of [
   })
 
 for (const [name, route, table, field] of [
-  ['patrol', `${WATCH}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
+  ['patrol', `${PATROL}HP`, 'QCQF_VALUE', 'MONITORVALUE'],
   ['reading', `${APP}/qcqf/qcqfCollectionSJSB`, 'QCQF_POINTRECORD', 'SLITWIDTH'],
 ] as const)
-  test(`a ${name} that had arrived unanswered stays; today's is another one`, async ({ page, app, server }) => {
+  test(`a ${name} whose save got no response is not overwritten by the next one`, async ({ page, app, server }) => {
     const point = pointOf(server)
     const spot = server.store.rows('QCQF_LAYOUTPOINTINFO').find((row) => row.MONITORPOINTTYPE === 'DL')!
     const open = () => app.open(route, { ...point, type: '地裂', guid: spot.GUID })
@@ -172,13 +179,13 @@ for (const [name, route, table, field] of [
     await page.clock.setSystemTime(new Date('2026-03-17T16:00:00+08:00'))
     await open()
     await width.fill('4.4')
-    await loseAnswer(page, /SaveEntity_All|POINTRECORDApi\/SaveForm/)
+    await loseResponse(page, /SaveEntity_All|POINTRECORDApi\/SaveForm/)
     await tap(page, '提交')
     await expect.poll(stored).toEqual([expect.stringMatching(/^2026-03-17.* 4.4$/)])
-    await isTold(page)
+    await waitForMessage(page)
     await page.clock.setSystemTime(new Date('2026-03-18T08:00:00+08:00'))
     await open()
-    await said(page, /“(奎光塔街道青龙嘴滑坡|地裂)”（3月17日 16:00/)
+    await isShown(page, /“(奎光塔街道青龙嘴滑坡|地裂)”（3月17日 16:00/)
     await restore(page)
     await width.fill('9.8')
     await tap(page, '提交')
@@ -188,28 +195,34 @@ for (const [name, route, table, field] of [
       .toEqual([expect.stringMatching(/^2026-03-17.* 4.4$/), expect.stringMatching(/^2026-03-18.* 9.8$/)])
   })
 
-test('the patrols of landslides and of debris flows have drafts of their own', async ({ page, app }) => {
-  await app.open(`${WATCH}NSL`)
-  const flow = formOn(page, `${WATCH}NSL`)
+test('patrols of landslides and patrols of debris flows have separate drafts', async ({ page, app }) => {
+  await app.open(`${PATROL}NSL`)
+  const flow = formOn(page, `${PATROL}NSL`)
   await flow.fill('MUDLEVEL', '1.25')
   await isKept(page, '1.25')
-  await app.open(`${WATCH}HP`)
-  await expect(formOn(page, `${WATCH}HP`).row('MONITORTIME')).toBeVisible()
+  await app.open(`${PATROL}HP`)
+  await expect(formOn(page, `${PATROL}HP`).row('MONITORTIME')).toBeVisible()
   await page.waitForTimeout(1500)
   await expect(question(page)).toHaveCount(0)
-  await app.open(`${WATCH}NSL`)
+  await app.open(`${PATROL}NSL`)
   await restore(page)
   await expect(flow.row('MUDLEVEL').locator('input')).toHaveValue('1.25')
 })
 
 type Form = ReturnType<typeof formOn>
-const place = { DISASTERNAME: '甲', UNIFIEDCODE: '1', DISASTERTYPE: '滑坡', COUNTY: '510181', COUNTYNAME: '都江堰市' }
+const hazardPoint = {
+  DISASTERNAME: '甲',
+  UNIFIEDCODE: '1',
+  DISASTERTYPE: '滑坡',
+  COUNTY: '510181',
+  COUNTYNAME: '都江堰市',
+}
 async function fillReport(page: Page, form: Form) {
   await form.fill('DANGECASETITLE', '河堤裂缝')
   await form.pick('ISZAIQINGORXIANQING', '险情')
   await form.row('OCCURTIME').click()
   await page.getByRole('button', { name: '确定' }).click()
-  await answer(page, 'update', place)
+  await answer(page, 'update', hazardPoint)
   await form.pick('ALARMLEVEL', '特大型')
 }
 async function fillLog(page: Page, form: Form) {
@@ -228,7 +241,7 @@ async function fillLog(page: Page, form: Form) {
 }
 async function fillWarning(page: Page, form: Form) {
   await form.row('WARNINGLEVEL').waitFor()
-  await answer(page, 'update', place)
+  await answer(page, 'update', hazardPoint)
   await form.pick('WARNINGLEVEL', '红色预警')
 }
 async function fillNotice(_: Page, form: Form) {
@@ -255,17 +268,21 @@ for (const [name, list, route, address, table, fill] of [
     fillNotice,
   ],
 ] as const)
-  test(`a ${name} whose answer was lost is stored once, though the app was closed`, async ({ page, app, server }) => {
+  test(`a ${name} whose save got no response is stored once, even if the app was closed before the retry`, async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.open(list)
     await tap(page, '新增')
     const form = formOn(page, route)
     await fill(page, form)
     const before = server.store.rows(table).length
-    await loseAnswer(page, address)
+    await loseResponse(page, address)
     await tap(page, '提交')
     await expect.poll(() => server.store.rows(table).length).toBe(before + 1)
     await expect(page.locator('.loading')).toHaveCount(0)
-    await page.waitForTimeout(1000) // a preset time is another one now
+    await page.waitForTimeout(1000) // preset times are different now
     await page.reload()
     await restore(page)
     await expect(question(page)).toHaveCount(0)
@@ -274,14 +291,19 @@ for (const [name, list, route, address, table, fill] of [
     expect(server.store.rows(table)).toHaveLength(before + 1)
   })
 
-test('a check-in whose answer was lost is stored once', async ({ page, app, server, context }) => {
+test('a check-in that got no response is stored once, and a check-in at another place is stored as a new one', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.6, latitude: 31.05 })
   const before = server.store.rows('QIANDAO').length
   await app.open(`${APP}/daka/daka`)
-  await said(page, /^打卡时间：/)
-  await loseAnswer(page, /QIANDAOApi\/SaveForm/)
-  // The network is gone: the list does not come either.
+  await isShown(page, /^打卡时间：/)
+  await loseResponse(page, /QIANDAOApi\/SaveForm/)
+  // The network has failed, so the list of check-ins does not load either.
   const list = /QIANDAOApi\/(?!SaveForm)/
   await page.route(list, (route) => route.abort())
   await tap(page, '签到')
@@ -293,20 +315,20 @@ test('a check-in whose answer was lost is stored once', async ({ page, app, serv
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
   expect(server.store.rows('QIANDAO')).toHaveLength(before + 1)
 
-  // The next one arrives unseen, too. It does not stand for the one that is made in the next village.
+  // The next check-in gets no response either. A later one in the next village must still be stored as a new one.
   await app.open(`${APP}/daka/daka`)
-  await loseAnswer(page, /QIANDAOApi\/SaveForm/)
+  await loseResponse(page, /QIANDAOApi\/SaveForm/)
   await page.route(list, (route) => route.abort())
   await tap(page, '签到')
-  await said(page, /不确定是否成功/)
+  await isShown(page, /不确定是否成功/)
   await page.unroute(list)
   await context.setGeolocation({ longitude: 103.75, latitude: 31.12 })
-  // A page goes by the position of a moment ago.
+  // Open the page again, because it keeps using a recent position.
   await app.open(`${APP}/daka/daka`)
   server.fail('QIANDAOApi/SaveForm', { json: { Success: false }, times: 1 })
   await tap(page, '签到')
-  await said(page, '签到失败，请重试')
-  await loseAnswer(page, /QIANDAOApi\/SaveForm/)
+  await isShown(page, '签到失败，请重试')
+  await loseResponse(page, /QIANDAOApi\/SaveForm/)
   await tap(page, '签到')
   await expect(page.getByRole('button', { name: '已签到' })).toBeVisible()
   expect(server.store.rows('QIANDAO').slice(before + 1)).toMatchObject([
@@ -315,71 +337,79 @@ test('a check-in whose answer was lost is stored once', async ({ page, app, serv
   ])
 })
 
-test('the result of a check whose answer was lost counts as stored', async ({ page, app, server }) => {
+test('the result of a check that got no response counts as submitted after a retry', async ({ page, app, server }) => {
   const check = server.store.rows('HC').find((row) => !row.HCYJ && row.HCR === 'diaocha')!
   await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID })
   await page.getByText('通过', { exact: true }).click()
   await page.locator('textarea').fill('属实')
-  await loseAnswer(page, /AuditHcGL/i)
+  await loseResponse(page, /AuditHcGL/i)
   await tap(page, '提交')
   await expect.poll(() => server.calls('AuditHcGL').length).toBe(1)
-  await isTold(page)
+  await waitForMessage(page)
   await tap(page, '提交')
-  await said(page, '提交成功！')
-  // There is only one result: the page, which is the only one, does not ask for another.
+  await isShown(page, '提交成功！')
+  // A check has only one result. The page has no other page to return to, but must not ask for a new result.
   await expect(page.locator('textarea')).toHaveValue('属实')
 })
 
-test('a report whose answer was lost is not filed twice when a word was corrected', async ({ page, app, server }) => {
+test('a report whose save got no response is stored once, even if the user corrects it before the retry', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open(`${APP}/disasterreport/disasterreport`)
   await tap(page, '新增')
   const form = formOn(page, REPORT)
   await fillReport(page, form)
   const rows = () => server.store.rows('YJZH_DANGECASEINFO').length
   const before = rows()
-  await loseAnswer(page, /CASEINFOApi\/SaveForm/)
+  await loseResponse(page, /CASEINFOApi\/SaveForm/)
   await tap(page, '提交')
   await expect.poll(rows).toBe(before + 1)
-  await isTold(page)
-  // Nobody has refused it.
+  await waitForMessage(page)
+  // The message must not say that the save failed, because the server may have stored the report.
   expect(await page.locator('.messages').innerText()).not.toMatch(/^保存失败[!！]?$/)
   await form.fill('DANGECASETITLE', '河堤裂缝加宽')
   await tap(page, '提交')
-  // It is changed there, or the person is asked.
+  // The app either updates the stored report or asks the user.
   await expect.poll(async () => (await form.form.count()) === 0 || (await question(page).count()) > 0).toBe(true)
   expect(rows()).toBe(before + 1)
 })
 
 for (const [name, address, route] of [
   ['survey record', 'LANDSLIPApi/GetFormJson', VIEW],
-  ['record that comes as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
+  ['record that the server sends as text', 'MONITORRECORDApi/GetFormJson', `${APP}/monitorinfo/monitorinfodetail`],
   ['list', 'CASEINFOApi/GetPageListJson', `${APP}/disasterreport/disasterreport`],
   ['patrol', 'XC_RECORDApi/GetEntityByTASKGUID', 'pages/user/Screening/Screening'],
 ] as const)
-  test(`a ${name} that is refused says why`, async ({ page, app, server }) => {
+  test(`if the server refuses a ${name}, the page shows the reason`, async ({ page, app, server }) => {
     const { SJLYID, UNIFIEDCODE, GUID } = surveyed(server)
     server.fail(address, { json: { Success: false, Message: '没有权限', Result: null } })
     const data = JSON.stringify({ GUID })
     await app.open(route, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st', GUID, data })
-    await said(page, /没有权限/)
+    await isShown(page, /没有权限/)
   })
 
 for (const [name, address, route] of [
   ['notice', 'NewsApi/GetEntity', `${APP}/noticemessage/noticemessagedetail`],
   ['forecast', 'QCQF_YJYBApi/GetFormJson', `${APP}/forecastwarning/forecastwarningdetail`],
 ] as const)
-  test(`a ${name} that is refused without a reason is not called missing`, async ({ page, app, server }) => {
+  test(`if the server refuses a ${name} without a reason, the page offers a retry and does not call it missing`, async ({
+    page,
+    app,
+    server,
+  }) => {
     server.fail(address, { json: { Success: false, Result: null } })
     await app.open(route, { GUID: 'any' })
-    await said(page, /加载失败，点击重试/)
+    await isShown(page, /加载失败，点击重试/)
   })
 
-test('a report that is gone is not offered for another try', async ({ page, app }) => {
+test('the page of a report that does not exist any more says so', async ({ page, app }) => {
   await app.open(`${APP}/disasterreport/disasterdetail`, { UNIFIEDCODE: 'gone' })
-  await said(page, /没有查到/)
+  await isShown(page, /没有查到/)
 })
 
-test('a page hears why its write-off was refused', async ({ page, server }) => {
+test('a local web page gets the reason why the server refused its write-off', async ({ page, server }) => {
   await page.goto('/tests/harness/webkit.html')
   await page.waitForFunction(() => 'show' in window)
   const point = server.store.rows('HAZARDBASICINFO')[0]!.UNIFIEDCODE
@@ -391,40 +421,48 @@ test('a page hears why its write-off was refused', async ({ page, server }) => {
   await frame.getByRole('button', { name: '销号表' }).click()
   server.fail('TBL_XIAOHAOApi', { status: 500, json: { Message: '该点已销号' } })
   await frame.getByRole('button', { name: '销号', exact: true }).click()
-  const heard = () => frame.evaluate(() => JSON.stringify((window as unknown as { heard: unknown[] }).heard))
-  await expect.poll(heard).toContain('saved')
-  expect(await heard()).toContain('该点已销号')
+  const messages = () => frame.evaluate(() => JSON.stringify((window as unknown as { heard: unknown[] }).heard))
+  await expect.poll(messages).toContain('saved')
+  expect(await messages()).toContain('该点已销号')
 })
 
-test('a record on the phone is shown once one goes on without a network', async ({ page, app, server }) => {
+test('after the user has chosen to continue offline, the page shows the record on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   const { SJLYID, UNIFIEDCODE } = surveyed(server)
   server.fail('LANDSLIPApi/GetFormJson', { status: 500, times: 1 })
   await app.open(VIEW, { sjly: '3', sjlyid: SJLYID, UNIFIEDCODE, origin: 'st' })
-  const again = page.getByRole('button', { name: /重试/ })
-  await expect(again).toBeVisible()
+  const retry = page.getByRole('button', { name: /重试/ })
+  await expect(retry).toBeVisible()
   const row = ['g1', UNIFIEDCODE, '手机上的滑坡']
   await localRows(page, 'insert into tbl_landslip_history (GUID, UNIFIEDCODE, DISASTERUNITNAME) values (?,?,?)', row)
   await cutNetwork(page)
-  await again.click()
+  await retry.click()
   await page.getByRole('button', { name: '离线继续' }).click()
   await expect.poll(() => page.evaluate(() => localStorage.getItem('app:isOnline'))).toBe('2')
-  // At once, or with one more tap.
+  // The record may appear at once, or only after one more tap.
   const name = page.getByText('手机上的滑坡')
-  await expect(name.or(again)).toBeVisible()
-  if (await again.isVisible()) await again.click().catch(() => undefined)
+  await expect(name.or(retry)).toBeVisible()
+  if (await retry.isVisible()) await retry.click().catch(() => undefined)
   await expect(name).toBeVisible({ timeout: 10_000 })
 })
 
-test('a save that is tapped while the form still moves to the phone is kept there', async ({ page, app, server }) => {
+test('a save that the user taps while the form is switching to offline mode is stored on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = surveyed(server)
   await app.open(LANDSLIP, ofList(record))
   const form = formOn(page, LANDSLIP)
   await form.fill('VILLAGE', '白果村')
   await cutNetwork(page)
   await form.save.click()
-  // The phone's tables take a moment to start.
+  // Delay the start of the phone database.
   await page.route(/\.wasm/, async (route) => {
-    await new Promise((over) => setTimeout(over, 1500))
+    await new Promise((done) => setTimeout(done, 1500))
     await route.fallback()
   })
   await page.getByRole('button', { name: '离线继续', exact: true }).click()
@@ -434,7 +472,7 @@ test('a save that is tapped while the form still moves to the phone is kept ther
   await expect(page.getByText(/不确定是否成功/)).toHaveCount(0)
 })
 
-test('a check on site goes on on the phone when the network goes', async ({ page, app, server }) => {
+test('if the network fails during a check on site, its result is saved on the phone', async ({ page, app, server }) => {
   const check = server.store.rows('HC')[0]!
   await app.open(CHECK, { sjlyid: check.SJLYID, type: '3', GUID: check.GUID, DISASTERNAME: '甲坡' })
   await top(page).getByText('通过', { exact: true }).click()
@@ -446,7 +484,7 @@ test('a check on site goes on on the phone when the network goes', async ({ page
   await expect
     .poll(
       async () => {
-        // By itself, or with one more tap.
+        // The app may save the result by itself, or only after one more tap.
         const submit = top(page).getByRole('button', { name: '提交', exact: true })
         await submit.click({ timeout: 1000 }).catch(() => undefined)
         return stored()
@@ -460,10 +498,10 @@ for (const [name, route] of [
   ['report', REPORT],
   ['question', `${APP}/messageBoard/messageBoardAdd`],
   ['piece of knowledge', `${APP}/fzknowledge/addfzknowledge`],
-  ['question after reading others', `${APP}/messageBoard/messageBoardList`],
+  ['question from the list of questions', `${APP}/messageBoard/messageBoardList`],
 ] as const)
-  test(`who wants to write a ${name} without a network is told before`, async ({ page, app }) => {
-    await app.open(`${LISTS}/dataCollection`)
+  test(`offline, a user who opens the form for a ${name} is told that it needs a network`, async ({ page, app }) => {
+    await app.open(`${COLLECTION}/dataCollection`)
     await expect(top(page).getByRole('listitem').first()).toBeVisible()
     await goOffline(page)
     await page.reload()
@@ -473,18 +511,18 @@ for (const [name, route] of [
     await expect(top(page)).toContainText(/网络|联网/)
   })
 
-test('of two records, what has come once stays', async ({ page, app }) => {
+test('if one of two records fails to load, a retry keeps the other one', async ({ page, app }) => {
   const drop = (part: RegExp) => page.route(part, (route) => route.fulfill({ status: 500 }), { times: 1 })
   await drop(/DISASTERPREVENTIOApi\/GetEntity/)
   await app.open(`${APP}/disasterreport/disasterdetailtabs/preventionplan`, { UNIFIEDCODE: '510181010001' })
-  await said(page, '奎光塔街道青龙嘴滑坡')
+  await isShown(page, '奎光塔街道青龙嘴滑坡')
   await drop(/GetUNIFIEDCODEEntity/)
   await page.getByRole('button', { name: /重试/ }).click()
   await expect(page.getByText('连续急促锣声')).toBeVisible({ timeout: 8000 })
 })
 
-test('back during a save does not claim that nothing is saved', async ({ page, app, server }) => {
-  await app.open(`${LISTS}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
+test('a user who goes back during a save is not told that their input is unsaved', async ({ page, app, server }) => {
+  await app.open(`${COLLECTION}/dataCollection`, { projectGUID: server.store.rows('PROJECT')[0]!.id })
   await top(page).getByRole('listitem').first().getByRole('button', { name: '编辑' }).click()
   const form = top(page).locator('.record-form')
   await form.locator('[data-field="VILLAGE"]').locator('input, textarea').fill('白果村')
@@ -498,7 +536,7 @@ test('back during a save does not claim that nothing is saved', async ({ page, a
   expect(await Promise.race([asked.then(() => 'asked'), saved.then(() => 'saved')])).toBe('saved')
 })
 
-test('who goes back twice during the save of a monitoring point leaves, and it is saved', async ({
+test('a user who goes back twice during the save of a monitoring point leaves the form, and the point is saved', async ({
   page,
   app,
   server,
@@ -512,7 +550,7 @@ test('who goes back twice during the save of a monitoring point leaves, and it i
   const arrive = server.hold('SaveForm')
   await tap(page, '提交')
   await expect(page.locator('.loading')).toBeVisible()
-  // It is on its way.
+  // Leave only after the request has been sent.
   await expect.poll(() => server.calls('SaveForm')).toHaveLength(1)
   await leaveDuringSave(page)
   await expect(page).not.toHaveURL(new RegExp(route))
@@ -520,7 +558,7 @@ test('who goes back twice during the save of a monitoring point leaves, and it i
   await expect.poll(() => point.LOCATION).toBe('新位置')
 })
 
-test('a monitoring point where no map can show it is told first, and saved with the next tap', async ({
+test('the form warns of an impossible position of a monitoring point, and the next tap saves it', async ({
   page,
   app,
   server,
@@ -530,37 +568,41 @@ test('a monitoring point where no map can show it is told first, and saved with 
   await app.open(route, { id: point.MONITORPOINTCODE })
   await formOn(page, route).fill('LONGITUDE', '1036.5')
   await tap(page, '提交')
-  await said(page, /“1036.5”不是经度/)
-  // The next tap, not the second half of this one.
+  await isShown(page, /“1036.5”不是经度/)
+  // A tap within half a second would count as a double tap.
   await page.waitForTimeout(600)
   expect(server.calls('SaveForm')).toEqual([])
   await tap(page, '提交')
   await expect.poll(() => point.LONGITUDE).toBe('1036.5')
 })
 
-test('a form that is the only page can be saved again', async ({ page, app, server }) => {
+test('a form without a page to return to stays open after a save, and can be saved again', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = surveyed(server)
   await app.open(LANDSLIP, ofList(record))
   const form = formOn(page, LANDSLIP)
   await form.fill('VILLAGE', '白果村')
   await form.save.click()
   await expect.poll(() => record.VILLAGE).toBe('白果村')
-  await isTold(page)
+  await waitForMessage(page)
   await form.fill('VILLAGE', '青龙村')
   await form.save.click()
   await expect.poll(() => record.VILLAGE, { timeout: 8000 }).toBe('青龙村')
 })
 
-test('without a network a point whose record is not on the phone is not edited', async ({ page, app, server }) => {
-  await app.open(`${LISTS}/dataCollection`)
+test("offline, a point whose record is not on the phone can't be edited", async ({ page, app, server }) => {
+  await app.open(`${COLLECTION}/dataCollection`)
   await expect(top(page).getByRole('listitem').first()).toBeVisible()
   await goOffline(page)
   await app.open(LANDSLIP, { sjly: '3', UNIFIEDCODE: surveyed(server).UNIFIEDCODE, origin: 'st' })
-  await said(page, /不在手机上/)
+  await isShown(page, /不在手机上/)
   await expect(formOn(page, LANDSLIP).row('DISASTERUNITNAME')).toHaveCount(0)
 })
 
-test('the point comes into the danger report when it comes', async ({ page, app, server }) => {
+test('a danger report shows its hazard point even if the point loads late', async ({ page, app, server }) => {
   const { UNIFIEDCODE, DISASTERNAME } = pointOf(server)
   server.fail('HAZARDBASICINFOApi/GetFormJson', { delay: 5000, times: 1 })
   const route = `${APP}/qcqf/qcqfSB`
@@ -568,7 +610,7 @@ test('the point comes into the danger report when it comes', async ({ page, app,
   await expect(formOn(page, route).row('DISASTRENAME')).toContainText(DISASTERNAME, { timeout: 12_000 })
 })
 
-test('a form that only creates starts empty again when there is no page to go back to', async ({
+test('a form for new records without a page to return to is empty again after each save', async ({
   page,
   app,
   server,
@@ -586,7 +628,10 @@ test('a form that only creates starts empty again when there is no page to go ba
   expect(server.store.rows('QUESTION')).toHaveLength(before + 2)
 })
 
-test('whoever loses the network where it is needed is not promised work without it', async ({ page, app }) => {
+test("if the network fails on a page that needs it, the app doesn't offer to continue offline", async ({
+  page,
+  app,
+}) => {
   await app.open(`${APP}/qcqf/qcqfList`)
   await expect(top(page).getByRole('listitem').first()).toBeVisible()
   await cutNetwork(page)
@@ -597,7 +642,7 @@ test('whoever loses the network where it is needed is not promised work without 
   await expect(question(page)).toHaveCount(0)
 })
 
-test('a save that is refused after its page was left says so with the name of its record, and keeps what was typed', async ({
+test('if a save is refused after the user has left the form, a message names the record, and the input is kept', async ({
   page,
   app,
   server,
@@ -611,6 +656,6 @@ test('a save that is refused after its page was left says so with the name of it
   await page.evaluate(() => void (location.hash = '#/pages/user/offlineData/offlineData'))
   await expect(form.form).toHaveCount(0)
   refuse()
-  await said(page, `“${record.DISASTERUNITNAME}”保存失败！项目已关闭。已填写的内容会保留。`)
+  await isShown(page, `“${record.DISASTERUNITNAME}”保存失败！项目已关闭。已填写的内容会保留。`)
   await isKept(page, '白果村')
 })

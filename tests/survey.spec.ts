@@ -14,7 +14,7 @@ declare const host: {
   emit: Bus['emit']
 }
 
-/** Opens a page above another, as a list would. */
+/** Opens a page above the current one, as a list does. */
 async function open(page: Page, route: string, query: Row = {}) {
   if (!page.url().includes('/tests/harness/')) {
     await page.goto('/tests/harness/survey.html')
@@ -37,7 +37,7 @@ const ofList = (record: Row) => ({
   origin: 'st',
 })
 
-test('a record that nobody touched goes back as it came', async ({ page, app, server }) => {
+test('a record that the user did not change is saved with all its values unchanged', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]
   Object.assign(record, {
     FILLTABLEDATE: '2024-03-05 08:00:00',
@@ -48,7 +48,7 @@ test('a record that nobody touched goes back as it came', async ({ page, app, se
     GAP: null,
   })
   Object.assign(record, { DANGERLEVEL: 'Z', MICROTOPOGRAPHY: 'Q,B ' })
-  const came = structuredClone(record)
+  const original = structuredClone(record)
   await app.signIn('field')
   await open(page, FORM, ofList(record))
   await expect(row(page, 'FILLTABLEDATE')).toHaveText(/2024-03-05$/)
@@ -58,10 +58,14 @@ test('a record that nobody touched goes back as it came', async ({ page, app, se
   await expect(row(page, 'MICROTOPOGRAPHY')).toHaveText(/,陡坡$/)
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
-  expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([came])
+  expect(server.calls('SaveBySH').map((call) => call.body)).toEqual([original])
 })
 
-test('a date is taken from the wheels, or written by hand as it was told', async ({ page, app, server }) => {
+test('a date is picked on the wheels or typed by hand, and text that is no date is saved after a message', async ({
+  page,
+  app,
+  server,
+}) => {
   const route = 'pages/application/dataCollection/common/avalancheForm/avalancheForm'
   const record = server.store.rows('DCXM_AVALANCHE')[0]!
   const { form, row, save } = formOn(page, route)
@@ -76,14 +80,14 @@ test('a date is taken from the wheels, or written by hand as it was told', async
   await date.getByRole('button', { name: '手动填写' }).click()
   await expect(date.locator('input')).toBeFocused()
   await date.locator('input').fill('去年八月雨季以后大约两周')
-  // It is told, and goes with the same tap.
+  // The same tap shows the message and saves the text.
   await save.tap()
   await expect(page.getByText(/“去年八月雨季以后大约两周”不是/)).toBeVisible()
   await expect(form).toHaveCount(0)
   expect(record.FILLTABLEDATE).toBe('去年八月雨季以后大约两周')
 })
 
-/** As on an iPhone. */
+/** Keeps buttons from taking the focus when they are tapped, as on an iPhone. */
 const buttonsTakeNoFocus = () =>
   addEventListener(
     'mousedown',
@@ -94,33 +98,33 @@ const buttonsTakeNoFocus = () =>
     },
     true,
   )
-for (const phone of ['', ' where buttons take no focus'])
-  test(`a position that no map can show is told, also before it is sent, and sent as written${phone}`, async ({
+for (const phone of ['', ' (on a phone where buttons take no focus)'])
+  test(`the form warns of each impossible position before it is saved, and the next tap saves it as typed${phone}`, async ({
     page,
     app,
     server,
   }) => {
     if (phone) await page.addInitScript(buttonsTakeNoFocus)
     const record = server.store.rows('DCXM_LANDSLIP')[0]!
-    const told = (text: string) => page.getByText(`${text}，地图上不会显示此点`)
+    const warning = (text: string) => page.getByText(`${text}，地图上不会显示此点`)
     const input = (field: string) => row(page, field).locator('input')
     await app.signIn('field')
     await open(page, FORM, ofList(record))
     await fill(page, 'LATITUDE', '103.675571')
     await input('LONGITUDE').focus()
-    await expect(told('“103.675571”不是纬度')).toBeVisible()
-    await expect(told('')).toHaveCount(0)
-    // Whoever only comes by has read it.
+    await expect(warning('“103.675571”不是纬度')).toBeVisible()
+    await expect(warning('')).toHaveCount(0)
+    // The message does not appear again if the user only passes through the fields.
     await input('LATITUDE').focus()
     await input('LONGITUDE').focus()
-    await expect(told('')).toHaveCount(0)
+    await expect(warning('')).toHaveCount(0)
 
-    // What is written at once after that was told is told as well.
-    const isTold = async (text: string) => {
+    // A value that is typed right after a message gets its own message.
+    const isWarned = async (text: string) => {
       await input('LONGITUDE').fill(text)
       await page.waitForTimeout(600)
       await save(page).click()
-      await expect(told(`“${text}”不是经度`)).toBeVisible()
+      await expect(warning(`“${text}”不是经度`)).toBeVisible()
       await expect(input('LONGITUDE')).toBeFocused()
     }
     await input('LONGITUDE').fill('31.04, 103.67')
@@ -128,8 +132,8 @@ for (const phone of ['', ' where buttons take no focus'])
       await input('LONGITUDE').focus()
       await input('LONGITUDE').blur()
     }
-    await isTold('31.05, 103.67')
-    await isTold('31.06, 103.67')
+    await isWarned('31.05, 103.67')
+    await isWarned('31.06, 103.67')
     // A tap within half a second of the message counts as a double tap.
     await page.waitForTimeout(1000)
     await save(page).click()
@@ -137,7 +141,7 @@ for (const phone of ['', ' where buttons take no focus'])
     expect(record).toMatchObject({ LONGITUDE: '31.06, 103.67', LATITUDE: '103.675571' })
   })
 
-test('a position is corrected on the map around it', async ({ page, app, server }) => {
+test('the map for correcting a position opens at the typed position', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')
   await app.open(FORM, ofList(record))
@@ -148,12 +152,12 @@ test('a position is corrected on the map around it', async ({ page, app, server 
   const centre = () => map.evaluate(() => window.map.getView().getCenter())
   await expect.poll(centre).toEqual([103.7, 31.05])
   await expect(page.frameLocator('.webview iframe').locator('.ol-scale-line-inner')).toHaveText(/^\d+ m$/)
-  // It is not picked by that.
+  // The typed position does not count as picked on the map.
   await page.getByRole('button', { name: '确认' }).click()
   await expect(page.getByText('请先在地图上点选位置')).toBeVisible()
 })
 
-test('quick taps turn a date row by row, and a photo that was tapped twice is looked at', async ({ page, app }) => {
+test('quick taps turn a date wheel row by row, and a double tap on a photo opens it', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(FORM, { sjly: '' })
   await row(page, 'LANDSLIPTIME').tap()
@@ -170,12 +174,12 @@ test('quick taps turn a date row by row, and a photo that was tapped twice is lo
   const photo = (await form(page).locator('.tile:not(.add) img').first().boundingBox())!
   await hears(page)
   for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(photo.x + 20, photo.y + 20)
-  // By then a tap would have closed it.
+  // If the second tap had closed the photo, it would be gone by now.
   await page.waitForTimeout(700)
   await expect(page.locator('.van-image-preview').first()).toBeVisible()
 })
 
-test('a section that is tapped twice opens, and nothing in it', async ({ page, app }) => {
+test('a double tap on a section opens the section, but no field in it', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(FORM, { sjly: '' })
   const title = form(page).getByRole('button', { name: '稳定性', exact: true })
@@ -187,12 +191,16 @@ test('a section that is tapped twice opens, and nothing in it', async ({ page, a
     await page.waitForTimeout(150)
   }
   await expect(title).toHaveAttribute('aria-expanded', 'true')
-  // By then a list to choose from would have come up.
+  // If the second tap had reached a field, its options would be open by now.
   await page.waitForTimeout(500)
   await expect(page.getByRole('dialog')).toHaveCount(0)
 })
 
-test('what a colleague saved while the form was open stays, except where both wrote', async ({ page, app, server }) => {
+test('a save keeps what a colleague has changed meanwhile, except in fields that the user changed too', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')
   await open(page, FORM, ofList(record))
@@ -203,7 +211,11 @@ test('what a colleague saved while the form was open stays, except where both wr
   expect(server.store.rows('DCXM_LANDSLIP')[0]).toMatchObject({ VILLAGE: '白果村', TEAM: '七组' })
 })
 
-test('a point that gets a new code takes its ranges along, here and on the server', async ({ page, app, server }) => {
+test('when a point gets a new code, its ranges get that code too, on the phone and on the server', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   const { UNIFIEDCODE: SUBCODE } = record
   const layer = { SPATIALNAME: '威胁范围', LAYERID: '24579016-d177-4429-b63d-97b10365a13b' }
@@ -212,19 +224,19 @@ test('a point that gets a new code takes its ranges along, here and on the serve
   ranges.push({ ...range, GUID: 'r1' })
   await app.signIn('field')
   await open(page, FORM, ofList(record))
-  const drawn = ['r2', SUBCODE, SUBCODE, '1']
+  const localRange = ['r2', SUBCODE, SUBCODE, '1']
   await localRows(
     page,
     'insert into tbl_spatialinfo_history (GUID, SUBCODE, SJLYID, ISUPLOAD) values (?, ?, ?, ?)',
-    drawn,
+    localRange,
   )
   await giveCode(page, '510181019009')
-  // Stored, and the answer is lost.
-  const loses = async (route: Route) => {
+  // The server stores the record, but the response is lost.
+  const loseResponse = async (route: Route) => {
     await route.fetch()
     await route.abort()
   }
-  await page.route(/SaveBySH/, loses, { times: 1 })
+  await page.route(/SaveBySH/, loseResponse, { times: 1 })
   await save(page).click()
   await expect(page.getByText('没有收到服务器的答复')).toBeVisible()
   await save(page).click()
@@ -234,7 +246,7 @@ test('a point that gets a new code takes its ranges along, here and on the serve
   expect(await localRows(page, 'select * from tbl_spatialinfo_history')).toMatchObject([now])
 })
 
-test('a new point with a photo; a refused save keeps everything', async ({ page, app, server }) => {
+test('a new point is saved with its photo, and a refused save keeps all input', async ({ page, app, server }) => {
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
   await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
@@ -262,7 +274,7 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await pick(page, 'ZHDADDREASON', '其他')
   await form(page).getByLabel('其他新增原因').fill('群众报告')
 
-  // The check opens the section of what is missing.
+  // The form opens the section in which a value is missing.
   await save(page).click()
   await expect(page.getByText('请选择灾情等级！')).toBeVisible()
   await pick(page, 'DISASTERLEVEL', '小型')
@@ -299,7 +311,11 @@ test('a new point with a photo; a refused save keeps everything', async ({ page,
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
 })
 
-test('rows that repeat: what a record holds, up to the limit', async ({ page, app, server }) => {
+test('the form shows the repeated rows that a record uses, and the user can add more up to the limit', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]
   Object.assign(record, {
     SURFACETYPE1: '',
@@ -325,7 +341,7 @@ test('rows that repeat: what a record holds, up to the limit', async ({ page, ap
   expect(record).toMatchObject({ SURFACELENGTH3: '7', SURFACETYPE3: '' })
 })
 
-test('a town is written until its list is there, and takes the place of the last one in the address', async ({
+test('the user types the town until the list of towns has loaded, and a new town replaces the previous one in the address', async ({
   page,
   app,
   server,
@@ -339,7 +355,7 @@ test('a town is written until its list is there, and takes the place of the last
   await app.signIn('field')
   const arrive = server.hold('GetAllByParentCodes')
   await open(page, FORM, ofList(record))
-  // Emptied, and written only later.
+  // The user clears the field, leaves it, and types the new town later.
   await town.locator('input').fill('')
   await leave()
   await town.locator('input').fill('新设镇')
@@ -357,7 +373,7 @@ test('a town is written until its list is there, and takes the place of the last
   await expect(address).toHaveValue(`${county}灌口街道左岸`)
 })
 
-test('a town that is written by hand takes nothing away from the address', async ({ page, app, server }) => {
+test('a town that is typed by hand removes nothing from the address', async ({ page, app, server }) => {
   server.fail('GetAllByParentCodes', { json: { Success: true, Result: [] } })
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -369,7 +385,10 @@ test('a town that is written by hand takes nothing away from the address', async
   await expect(row(page, 'LOCATION').locator('textarea')).toHaveValue('四川省成都市都江堰市龙溪沟左岸')
 })
 
-test('a long address is seen whole and Enter leads on, also in a browser of four years ago', async ({ page, app }) => {
+test('a long address is completely visible and Enter moves to the next field, even in a browser that is four years old', async ({
+  page,
+  app,
+}) => {
   await page.addInitScript(() => Reflect.deleteProperty(Element.prototype, 'checkVisibility'))
   await app.signIn('field')
   await open(page, FORM, { PROJECTID: 'p', PROJECTNAME: '项目' })
@@ -384,7 +403,7 @@ test('a long address is seen whole and Enter leads on, also in a browser of four
   await expect(form(page).locator('input:focus, textarea:focus')).toBeVisible()
 })
 
-test('a choice that was tapped by mistake is taken back, unless one has to be made', async ({ page, app, server }) => {
+test('the user can clear a choice in an optional field, but not in a required one', async ({ page, app, server }) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]!
   await app.signIn('field')
   await open(page, FORM, ofList(record))
@@ -394,7 +413,7 @@ test('a choice that was tapped by mistake is taken back, unless one has to be ma
   await row(page, 'DANGERLEVEL').click()
   await clear.click()
   await expect(row(page, 'DANGERLEVEL').locator('.value')).toHaveText('')
-  // There is nothing any more, and here there must be something.
+  // The first field is empty by now, and the second one is required.
   for (const field of ['DANGERLEVEL', 'DISASTERLEVEL']) {
     await row(page, field).click()
     await expect(page.getByRole('option', { name: '中型' })).toBeVisible()
@@ -406,7 +425,7 @@ test('a choice that was tapped by mistake is taken back, unless one has to be ma
   await expect.poll(() => record.DANGERLEVEL).toBe('')
 })
 
-test('the reason that is chosen is stored, also when the server has sent other lists since', async ({
+test('the reason that the user chose is saved, even if the server has sent other options since the form was opened', async ({
   page,
   app,
   server,
@@ -436,7 +455,7 @@ test('the reason that is chosen is stored, also when the server has sent other l
   await expect.poll(() => record.ZHDADDREASON).toBe('群众报告')
 })
 
-test('without a network: a new point with a photo, then a change', async ({ page, app }) => {
+test('offline, a new point is saved with a photo, shown and edited', async ({ page, app }) => {
   await app.signIn('field')
   await open(page, 'host')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
@@ -473,12 +492,12 @@ test('without a network: a new point with a photo, then a change', async ({ page
   await expect(view.getByText('6度分带')).toBeVisible()
   await expect(view.getByRole('button', { name: '后缘.png' })).toBeAttached()
   await expect(view.getByRole('button', { name: '添加文件' })).toHaveCount(0)
-  // What of the other groups is on the server, nobody knows here.
+  // The phone can't know which files of the other groups are on the server.
   await expect(view.getByText('手机上没有附件')).toHaveCount(3)
   await page.goBack()
 
   await open(page, FORM, { sjly: '3', UNIFIEDCODE: point.UNIFIEDCODE })
-  // What the table has no column for is kept as well.
+  // Values without a column in the local table are stored too.
   await expect(row(page, 'FD')).toContainText('6度分带')
   await expect(row(page, 'F_PROJECTNAME').locator('textarea')).toHaveValue('项目')
   await section(page, '多媒体').click()
@@ -490,7 +509,7 @@ test('without a network: a new point with a photo, then a change', async ({ page
   expect(await localRows(page, listed)).toMatchObject([{ UNIFIEDCODE: '510181019003' }])
 })
 
-test('what was typed comes back after the phone threw the page away, and is gone when it was saved or given up', async ({
+test('input is restored after the phone closed the app, and is not offered again after the user saved or discarded it', async ({
   page,
   app,
   server,
@@ -498,18 +517,18 @@ test('what was typed comes back after the phone threw the page away, and is gone
   const record = server.store.rows('DCXM_LANDSLIP')[0]
   record.ZHDADDREASON = '道路施工'
   const reason = form(page).getByRole('button', { name: /^新增原因/ })
-  const written = form(page).getByLabel('其他新增原因')
-  const because = async (name: string) => {
+  const ownReason = form(page).getByLabel('其他新增原因')
+  const chooseReason = async (name: string) => {
     await reason.click()
     await page.getByRole('option', { name, exact: true }).click()
   }
   await app.signIn('field')
   await open(page, FORM, ofList(record))
-  await because('巡查排查新增')
-  await expect(written).toHaveCount(0)
-  await because('其他')
-  await expect(written).toHaveValue('道路施工')
-  await because('巡查排查新增')
+  await chooseReason('巡查排查新增')
+  await expect(ownReason).toHaveCount(0)
+  await chooseReason('其他')
+  await expect(ownReason).toHaveValue('道路施工')
+  await chooseReason('巡查排查新增')
   await fill(page, 'MAPNAME', '新图幅')
   await addPhoto(page)
   await expect.poll(() => server.calls('GetByKey').length).toBe(1)
@@ -519,7 +538,7 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
   await expect(reason).toHaveText('巡查排查新增')
-  await expect(written).toHaveCount(0)
+  await expect(ownReason).toHaveCount(0)
 
   await page.goBack()
   await page.getByRole('button', { name: '继续填写' }).click()
@@ -537,19 +556,19 @@ test('what was typed comes back after the phone threw the page away, and is gone
   await open(page, FORM, ofList(record))
   await expect(row(page, 'MAPNAME').locator('input')).toHaveValue('新图幅')
   await expect(page.getByText('是否恢复')).toHaveCount(0)
-  // Untouched, it is left without a question.
+  // The user leaves an unchanged form without a question.
   await page.goBack()
   await expect(form(page)).toHaveCount(0)
 })
 
-test('a draft and its photos go over from the network to the phone and back', async ({ page, app, server }) => {
+test('a draft and its photo are restored offline, and online again', async ({ page, app, server }) => {
   const project = { PROJECTID: 'p', PROJECTNAME: '项目' }
-  /** The app is thrown away and starts again with or without a network. */
+  /** Restarts the app, online (1) or offline (2). */
   async function restart(mode: 1 | 2) {
     await page.evaluate((mode) => localStorage.setItem('app:isOnline', String(mode)), mode)
     await page.reload()
   }
-  const resume = () => page.getByRole('button', { name: '恢复', exact: true }).click()
+  const restore = () => page.getByRole('button', { name: '恢复', exact: true }).click()
   const photo = form(page).getByRole('button', { name: '后缘.png' })
   await app.signIn('field')
   await open(page, FORM, project)
@@ -557,11 +576,11 @@ test('a draft and its photos go over from the network to the phone and back', as
   await fill(page, 'DISASTERUNITNAME', '信号边缘的滑坡')
   await addPhoto(page)
   await expect(page.getByText('上传失败！')).toBeVisible()
-  // A large photo takes its time to the phone's disk.
+  // The phone needs a moment to store a large photo.
   await expect.poll(() => keptValues(page, 'draft:')).toEqual([expect.stringMatching(/"kept":"_doc/)])
 
   await restart(2)
-  // The back key must not throw the work away.
+  // The back key must not discard the draft.
   await expect(page.getByText('是否恢复')).toBeVisible()
   await page.goBack()
   await expect(page.getByText('上次填写的内容和照片将被删除，无法找回。')).toBeVisible()
@@ -572,7 +591,7 @@ test('a draft and its photos go over from the network to the phone and back', as
   expect(await localRows(page, 'select fileName from mediaTable')).toEqual([{ fileName: '后缘.png' }])
 
   await restart(1)
-  await resume()
+  await restore()
   await section(page, '多媒体').click()
   await expect(photo).toBeVisible()
   await giveCode(page, '510181019004')
@@ -584,7 +603,7 @@ test('a draft and its photos go over from the network to the phone and back', as
   await pick(page, 'DISASTERLEVEL', '小型')
   await fill(page, 'THREATENPEOPLE', '1')
   await fill(page, 'THREATENASSETS', '1')
-  // The server makes the record, but nobody hears of it.
+  // The server creates the record, but the response is lost.
   await page.route(/SaveBySH/, async (route) => {
     await route.fetch()
     await route.abort()
@@ -593,17 +612,21 @@ test('a draft and its photos go over from the network to the phone and back', as
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   await page.unroute(/SaveBySH/)
   await restart(1)
-  await resume()
+  await restore()
   await save(page).click()
   await expect(form(page)).toHaveCount(0)
-  const made = server.store.rows('DCXM_LANDSLIP').filter((one) => one.UNIFIEDCODE === '510181019004')
-  expect(made).toHaveLength(1)
-  const [point] = made
+  const created = server.store.rows('DCXM_LANDSLIP').filter((one) => one.UNIFIEDCODE === '510181019004')
+  expect(created).toHaveLength(1)
+  const [point] = created
   await expect.poll(() => server.store.rows('mediaBinding').map((b) => b.owner)).toEqual([point.F_DCXMID])
   expect(await localRows(page, 'select * from mediaTable')).toEqual([])
 })
 
-test('within a patrol: the record of the point is read, the patrol saves its own', async ({ page, app, server }) => {
+test('within a patrol, the survey form loads the record of the point and saves a separate one for the patrol', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('LANDSLIP')[0]
   await app.signIn('field')
   await open(page, 'host', { origin: 'st', UNIFIEDCODE: record.UNIFIEDCODE })
@@ -616,7 +639,7 @@ test('within a patrol: the record of the point is read, the patrol saves its own
     host.emit('setLonlat', { LONGITUDE: '103.7', LATITUDE: '31.1' })
   })
   await expect(name).toHaveValue('声明里的名称')
-  // The key comes with the save of the patrol, in the same breath.
+  // The patrol sets the record key immediately before it saves the survey.
   await page.evaluate(() => {
     host.settings.value.ZhdGuid = 'history-1'
     return host.form.value.Savedata()
@@ -637,7 +660,11 @@ test('within a patrol: the record of the point is read, the patrol saves its own
   await expect(page.locator(`.page[data-route="${CODE_PAGE}"]`)).toHaveCount(0)
 })
 
-test('a record to look at: its sections, and tabs that follow the finger', async ({ page, app, server }) => {
+test('the view of a record shows all values by section, and its tabs follow the scroll position', async ({
+  page,
+  app,
+  server,
+}) => {
   const record = server.store.rows('DCXM_LANDSLIP')[0]
   Object.assign(record, { DESTROYEDHOUSE: '2', DESTROYEDHOME: '5', SURFACETYPE3: '', MASSMONITORING: 'A,C' })
   await app.signIn('field')

@@ -1,4 +1,4 @@
-/* What inputs make of what is typed, pasted, or written by an input method. */
+/* Text fields: how they change typed and pasted text, and text from an input method. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, inputMethod, test } from './fixture'
 import { formOn } from './forms'
@@ -6,7 +6,7 @@ import { formOn } from './forms'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const caret = (box: Locator) => box.evaluate((input: HTMLInputElement) => input.selectionStart)
 
-test('a number is pasted whole, and typed on where the caret stands', async ({ page, app, context }) => {
+test('a pasted number keeps all its digits, and typed digits appear at the caret', async ({ page, app, context }) => {
   await context.grantPermissions(['clipboard-read', 'clipboard-write'])
   const paste = async (box: Locator, text: string) => {
     await page.evaluate((text) => navigator.clipboard.writeText(text), text)
@@ -32,7 +32,7 @@ test('a number is pasted whole, and typed on where the caret stands', async ({ p
   const phone = top(page).getByPlaceholder('请输入手机号')
   await phone.fill('13812345678')
   await phone.evaluate((input: HTMLInputElement) => input.setSelectionRange(3, 3))
-  // There is no room for it, and no digit makes room.
+  // The number is complete, so the field ignores the new digit and keeps all others.
   await page.keyboard.type('9')
   await expect(phone).toHaveValue('13812345678')
   expect(await caret(phone)).toBe(3)
@@ -47,7 +47,10 @@ test('a number is pasted whole, and typed on where the caret stands', async ({ p
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('an input method writes undisturbed, and what it leaves is kept', async ({ page, app }) => {
+test('a field changes no text that an input method is still composing, and corrects it afterwards', async ({
+  page,
+  app,
+}) => {
   await app.open('pages/login/common/Forget')
   await top(page).getByRole('tab', { name: '身份证修改密码' }).click()
   const { compose, choose } = await inputMethod(page)
@@ -68,7 +71,10 @@ test('an input method writes undisturbed, and what it leaves is kept', async ({ 
   await expect(identity).toHaveValue('51010219900307123X')
 })
 
-test('a number of a filter shows what is sought', async ({ page, app }) => {
+test('a number field of the filter turns full-width digits into normal ones, and ignores other characters', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/dataCollection')
   await top(page).getByRole('button', { name: '筛选' }).click()
@@ -82,7 +88,7 @@ test('a number of a filter shows what is sought', async ({ page, app }) => {
   await expect(people).toHaveValue('12')
 })
 
-test('a word that ends with Enter leaves its field only with the next one', async ({ page, app }) => {
+test('Enter ends a word of the input method first, and only the next Enter leaves the field', async ({ page, app }) => {
   const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   await app.signIn('field')
   await app.open(route, { sjly: '' })
@@ -98,7 +104,7 @@ test('a word that ends with Enter leaves its field only with the next one', asyn
   await expect(village).toHaveValue('白果村')
 })
 
-test('with the keyboard open, field and line that are written stay above the buttons', async ({
+test('with the keyboard open, the focused field and its last line stay visible above the buttons', async ({
   page,
   app,
   server,
@@ -109,7 +115,7 @@ test('with the keyboard open, field and line that are written stay above the but
   await app.open(route, { GUID, UNIFIEDCODE, ZHLX: '滑坡', type: 'xpc' })
   const { form, row } = formOn(page, route)
   const bar = async () => (await form.locator('.action-bar').boundingBox())!.y
-  const end = async (field: Locator) => {
+  const bottomOf = async (field: Locator) => {
     const { y, height } = (await field.boundingBox())!
     return y + height
   }
@@ -119,14 +125,14 @@ test('with the keyboard open, field and line that are written stay above the but
   const people = row('XCPEOPLE').locator('input')
   await page.keyboard.press('Enter')
   await expect(people).toBeFocused()
-  await expect.poll(() => end(people)).toBeLessThan(await bar())
+  await expect.poll(() => bottomOf(people)).toBeLessThan(await bar())
 
-  const found = row('XCINFO').locator('textarea')
+  const findings = row('XCINFO').locator('textarea')
   await page.keyboard.press('Enter')
-  await expect(found).toBeFocused()
-  await found.fill(Array(30).fill('裂缝长约三米').join('\n'))
+  await expect(findings).toBeFocused()
+  await findings.fill(Array(30).fill('裂缝长约三米').join('\n'))
   await page.keyboard.type('。')
-  // Without what stands around the text.
-  await expect.poll(async () => (await end(found)) - 12).toBeLessThanOrEqual(await bar())
-  expect(await found.evaluate((area) => area.scrollHeight - area.clientHeight)).toBe(0)
+  // Subtract the padding below the text.
+  await expect.poll(async () => (await bottomOf(findings)) - 12).toBeLessThanOrEqual(await bar())
+  expect(await findings.evaluate((area) => area.scrollHeight - area.clientHeight)).toBe(0)
 })
