@@ -101,7 +101,7 @@ async function resultOf({ there, takes, does, isElsewhere }: Edit, online: boole
   session.mode = 'online'
   const waiting = await findItems()
   for (const { from } of waiting) compared.add(from.table)
-  expect(waiting.length > 0, 'only the phone has something to send').toBe(!online)
+  expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
   const { now, run } = createUpload()
   await run()
   expect(now).toMatchObject({ state: 'done', troubles: [] })
@@ -128,7 +128,9 @@ function differences(online: Tables, phone: Tables): string[] {
     return (a.length > b.length ? a : b).flatMap((_, at) =>
       Object.keys({ ...a[at], ...b[at] })
         .filter((field) => !PHONE_FIELDS.test(field) && text(a[at]?.[field]) !== text(b[at]?.[field]))
-        .map((field) => `${table}.${field}: with a network “${a[at]?.[field]}”, from the phone “${b[at]?.[field]}”`),
+        .map(
+          (field) => `${table}.${field}: saved online “${a[at]?.[field]}”, uploaded from the phone “${b[at]?.[field]}”`,
+        ),
     )
   })
 }

@@ -336,7 +336,7 @@ interface Word {
   /** Value on the server when nothing was pending. */
   base: string
   /** Value that was saved on the phone and is pending. */
-  his?: string
+  pendingValue?: string
   /** Value of a colleague that the user has not seen yet. */
   theirs?: string
   /** Values that were sent online and got no response. */
@@ -393,7 +393,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
   const begins = { [kind.of[0]]: kind.of[1] }
   const before = isKnown ? '1' : ''
   const words = Object.fromEntries(fields.map((field): [string, Word] => [field, { base: before, tried: [] }]))
-  const nobody = (field: string) => `asked about ${field}, which nobody else has written`
+  const nobody = (field: string) => `asked about ${field}, which no colleague has changed`
 
   async function download() {
     for (const row of there() ? plan({ [kind.set]: [{ ...there() }] }) : []) {
@@ -424,11 +424,11 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     const made = createForm({ sections: rowsOf(fields), checks: [] }, kind.store(place === 'server', isNew))
     await made.load('g')
     if (world.fault && made.state.value !== 'ready') return undefined
-    expect(made.state.value, 'it opens').toBe('ready')
+    expect(made.state.value, 'the form opens').toBe('ready')
     const shown = { ...made.record }
-    for (const [field, { his, theirs, base, tried }] of Object.entries(words))
+    for (const [field, { pendingValue, theirs, base, tried }] of Object.entries(words))
       if (place === 'phone' && local && theirs === undefined && !tried.length)
-        expect(valueOf(shown, field), `${field} on the phone`).toBe(his ?? base)
+        expect(valueOf(shown, field), `${field} on the phone`).toBe(pendingValue ?? base)
     if (draft)
       await made.restore(JSON.parse(draft.typed) as Typed, async (clashes, mine) => {
         for (const field of clashes.flat()) expect(words[field]!.shared, nobody(field)).toBe(true)
@@ -449,7 +449,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     const outcome = await made.save({ keep: async () => keep() })
     keep()
     if (!outcome.ok) {
-      if (!world.fault) expect(outcome, 'on a good line it is saved').toMatchObject({ ok: true })
+      if (!world.fault) expect(outcome, 'with a good connection the save succeeds').toMatchObject({ ok: true })
       if (at === 'server') for (const field of typed) words[field]!.tried.push(values[field]!)
       return
     }
@@ -459,11 +459,11 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
       if (at === 'server') {
         const now = valueOf(there(), field)
         // A colleague may have changed the value of a save that had arrived without a response.
-        expect(word.tried.length ? [value, word.theirs] : [value], `${field} is called saved`).toContain(now)
-        Object.assign(word, { base: now, his: undefined, theirs: undefined })
+        expect(word.tried.length ? [value, word.theirs] : [value], `${field} is reported as saved`).toContain(now)
+        Object.assign(word, { base: now, pendingValue: undefined, theirs: undefined })
       } else {
         if (word.theirs === valueOf(shown, field)) word.theirs = undefined
-        word.his = value
+        word.pendingValue = value
       }
       word.tried = []
     }
@@ -480,21 +480,24 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
           const word = words[field!]!
           expect(word.theirs, nobody(field!)).toBeDefined()
           // The question was not about what the user has typed since.
-          const his = word.his !== mine ? word.his : stays === 'mine' ? mine : theirs
-          Object.assign(word, { his, theirs: undefined })
+          const pendingValue = word.pendingValue !== mine ? word.pendingValue : stays === 'mine' ? mine : theirs
+          Object.assign(word, { pendingValue, theirs: undefined })
         }
       question.answer(question.choices.map(() => stays))
     })
   const closed = () => (form = undefined)
 
   async function check() {
-    expect(world.rows.length, 'it is there once').toBeLessThanOrEqual(1)
+    expect(world.rows.length, 'the record is on the server once').toBeLessThanOrEqual(1)
     if (!there() || (await countWaiting())) return
     for (const [field, word] of Object.entries(words)) {
-      const { base, his, theirs, tried } = word
+      const { base, pendingValue, theirs, tried } = word
       const now = valueOf(there(), field)
-      expect([his ?? theirs ?? base, theirs, ...tried], `${field}, when nothing waits any more`).toContain(now)
-      Object.assign(word, { base: now, his: undefined, ...(now !== theirs && { theirs: undefined }) })
+      expect(
+        [pendingValue ?? theirs ?? base, theirs, ...tried],
+        `${field}, when nothing is pending any more`,
+      ).toContain(now)
+      Object.assign(word, { base: now, pendingValue: undefined, ...(now !== theirs && { theirs: undefined }) })
     }
   }
 
@@ -508,11 +511,11 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
         const { opened, moveTo, record } = form.form
         const { isNew, record: came } = opened.value
         const seen = { ...record }
-        if (!isNew) expect(await kind.takeAlong(came!), 'it goes along').toBe(true)
-        expect(await moveTo(kind.store(false, !!isNew)), 'it goes on').toBe(true)
+        if (!isNew) expect(await kind.takeAlong(came!), 'the record is copied to the phone').toBe(true)
+        expect(await moveTo(kind.store(false, !!isNew)), 'the form continues on the phone').toBe(true)
         const shown = { ...record }
         for (const field of fields)
-          expect(valueOf(shown, field), `${field} where it goes on`).toBe(valueOf(seen, field))
+          expect(valueOf(shown, field), `${field} in the form that continues on the phone`).toBe(valueOf(seen, field))
         form = { ...form, at: 'phone', shown }
         break
       }
@@ -536,7 +539,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
           return end
         }
         const end = await act(fault, uploads, closed)
-        if (!fault && stays !== 'later') expect(end, 'on a good line everything gets through').toEqual(through)
+        if (!fault && stays !== 'later') expect(end, 'with a good connection everything is uploaded').toEqual(through)
         break
       }
       case 'downloads':
@@ -557,8 +560,8 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
     form = await open('server')
     await save(form!)
   }
-  expect(await upload('mine'), 'it gets through').toEqual(through)
-  expect(await countWaiting(), 'nothing waits').toBe(0)
+  expect(await upload('mine'), 'everything is uploaded').toEqual(through)
+  expect(await countWaiting(), 'nothing is pending').toBe(0)
   await check()
 }
 
@@ -692,8 +695,8 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     app.mount({})
     await form!.load()
     await settled()
-    expect(form!.state.value, 'it opens').toBe('ready')
-    for (const name of waitingPhotos()) expect(taken, 'what he has deleted is not back').toContain(name)
+    expect(form!.state.value, 'the form opens').toBe('ready')
+    for (const name of waitingPhotos()) expect(taken, 'a deleted photo does not come back').toContain(name)
   }
   async function leave() {
     app?.unmount()
@@ -713,7 +716,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   }
   async function upload() {
     const end = await send(() => {
-      throw new Error('nobody else has written')
+      throw new Error('no colleague has changed anything')
     })
     world.told.push(...end.troubles)
     return end
@@ -723,7 +726,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     if (world.isOffline) return
     world.asked = []
     await bindLeft(messages)
-    expect(world.asked.length, 'of one record he hears once').toBeLessThanOrEqual(1)
+    expect(world.asked.length, 'the user gets one message for each record').toBeLessThanOrEqual(1)
   }
   async function close(dies = false) {
     if (!dies) for (const hears of world.hidden) hears()
@@ -739,7 +742,7 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
     }
     await act(fault, runs, leave)
     // Not checked after a deletion: the save repeats the deletion on the server, and may ask about that.
-    if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is given up').toContain('附件保留在手机上')
+    if (!hasDeleted) for (const text of world.asked) expect(text, 'no photo is discarded').toContain('附件保留在手机上')
   }
 
   for (const step of steps) {
@@ -801,18 +804,19 @@ async function playPhotos(ownKeys: boolean, isKnown: boolean, steps: readonly Ph
   await start()
   if (world.kept.size) {
     await open()
-    expect(await save(false), 'on a good line it is saved').toMatchObject({ ok: true })
+    expect(await save(false), 'with a good connection the save succeeds').toMatchObject({ ok: true })
     world.isOffline = false
   }
   const { state, troubles } = await upload()
-  expect([state, troubles.filter((text) => !text.includes('film'))], 'it gets through').toEqual(['done', []])
-  for (const name of taken.filter(isFilm)) expect(`${world.told}`, 'he hears of each film').toContain(name)
+  expect([state, troubles.filter((text) => !text.includes('film'))], 'everything is uploaded').toEqual(['done', []])
+  for (const name of taken.filter(isFilm))
+    expect(`${world.told}`, 'the user gets a message about each video').toContain(name)
   const arrived = taken.filter((name) => !isFilm(name)).map((name) => `${name} of ${there()?.GUID}`)
-  expect(Object.values(world.bound).sort(), 'each photo is at its record, once').toEqual(arrived.sort())
-  expect([...world.kept.keys()], 'no draft and no note is left').toEqual([])
+  expect(Object.values(world.bound).sort(), 'each photo is bound to its record once').toEqual(arrived.sort())
+  expect([...world.kept.keys()], 'the key-value store is empty').toEqual([])
   const local = await database.run({ sql: 'select path, sent from mediaTable' })
   for (const { path, sent } of local.ok ? local.rows : []) {
-    expect(sent, 'no photo of the phone waits').toBeTruthy()
+    expect(sent, 'no photo on the phone is pending').toBeTruthy()
     world.files.delete(path)
   }
   expect([...world.files], 'no file is left').toEqual([])
