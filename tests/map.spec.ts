@@ -26,7 +26,7 @@ declare global {
 
 const AREA = 'POLYGON((103.42 30.74,103.79 30.74,103.79 31.37,103.42 31.37,103.42 30.74))'
 
-/** Opens a web page in its web-view and waits for its map. */
+/** Opens a local web page in its web view, and waits until its map is drawn. */
 async function openMap(page: Page, name: string, id: string, extras: object, local = false): Promise<Frame> {
   await page.goto('/tests/harness/map.html')
   if (local) await page.evaluate(() => window.m.initDataBase())
@@ -37,8 +37,8 @@ async function openMap(page: Page, name: string, id: string, extras: object, loc
   return frame!
 }
 
-/** Colour of the map's lowest picture at a position, once everything has arrived. */
-function colourAt(frame: Frame, at: [number, number], zoom: number, place = '.mapDiv') {
+/** Colour of the base map at a position, after all its tiles are drawn. */
+function colourAt(frame: Frame, at: [number, number], zoom: number, container = '.mapDiv') {
   return frame.evaluate(
     async ([position, level, selector]) => {
       const { map } = window
@@ -53,11 +53,11 @@ function colourAt(frame: Frame, at: [number, number], zoom: number, place = '.ma
       const ratio = canvas.width / map.getSize()![0]!
       return [...canvas.getContext('2d')!.getImageData(x * ratio, y * ratio, 1, 1).data]
     },
-    [at, zoom, place] as const,
+    [at, zoom, container] as const,
   )
 }
 
-test('a tapped position comes back with six decimals, the last one only', async ({ page }) => {
+test('the map returns only the last position that the user tapped, with six decimals', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: { wkt: AREA } })
   const picked = () => page.evaluate(() => window.m.webviews.byId('mapSelectId')!.options.lonlat)
   expect(await picked()).toBeUndefined()
@@ -72,7 +72,7 @@ test('a tapped position comes back with six decimals, the last one only', async 
   expect(await picked()).toEqual(shown.map((degrees) => degrees.toFixed(6)))
 })
 
-test('the phone finds itself on the map, and that is a position to take', async ({ page, context }) => {
+test('the button "定位" centres the map on the phone, and picks this position', async ({ page, context }) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.61, latitude: 30.95 })
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
@@ -83,7 +83,7 @@ test('the phone finds itself on the map, and that is a position to take', async 
   expect(await picked()).toEqual(['103.610000', '30.950000'])
 })
 
-test('every base map shows the right tile at the right place, and only its own layers', async ({ page }) => {
+test('each base map shows the right tiles at the right positions, and only its own layers', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   const names = () =>
     frame.evaluate(() =>
@@ -116,7 +116,7 @@ test('every base map shows the right tile at the right place, and only its own l
   }
 })
 
-test('a stored set lies under the map that is there, without a network, and can be deleted', async ({ page }) => {
+test('the user can choose a downloaded map as base map offline, and delete it', async ({ page }) => {
   const frame = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   const centre: [number, number] = [104.3, 30.2]
   const tile = tileAt(PUBLIC_GRID, 8, centre)
@@ -133,14 +133,14 @@ test('a stored set lies under the map that is there, without a network, and can 
     fill(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
   )
   await page.reload()
-  const again = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
+  const reopened = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })
   await page.context().route('**/tiles/**', (route) => route.abort())
   const ui = page.frameLocator('iframe')
   await ui.getByRole('button', { name: '图层切换' }).click()
   await ui.getByRole('button', { name: '都江堰' }).click()
   await ui.locator('.layer-shade').click({ position: { x: 5, y: 5 } })
   await expect(async () =>
-    expectColour([await colourAt(again, centre, 4)], await drawnAt(centre, 8, { grid: PUBLIC })),
+    expectColour([await colourAt(reopened, centre, 4)], await drawnAt(centre, 8, { grid: PUBLIC })),
   ).toPass()
   await hears(page)
   await page.touchscreen.tap(100, 300)
@@ -153,7 +153,7 @@ test('a stored set lies under the map that is there, without a network, and can 
   await page.getByRole('button', { name: '确定' }).click()
   await expect(page.getByText('删除成功！')).toBeVisible()
   await expect(ui.getByRole('button', { name: '都江堰' })).toHaveCount(0)
-  // Something lies under the points again.
+  // Another base map is chosen instead of the deleted one.
   await expect(ui.locator('.base-maps .chosen')).toHaveCount(1)
 })
 
@@ -183,7 +183,7 @@ async function openRanges(page: Page, origin: string, more: { loginflag?: boolea
   const frame = await openMap(page, 'mapDraw', 'mapDrawId', { preload }, !preload.loginflag)
   return { frame, ui: page.frameLocator('iframe'), drawn: async () => (await extents(frame)).length }
 }
-/** Where each drawn shape lies. */
+/** The extent of each drawn shape. */
 const extents = (frame: Frame) =>
   frame.evaluate(() => {
     const layer = window.map.getAllLayers().find((one) => one.get('name') === 'drawLayer')!
@@ -201,17 +201,17 @@ async function drawPolygon(page: Page) {
   for (const [x, y] of CORNERS) await page.touchscreen.tap(x, y)
 }
 
-test('a range drawn by touch is saved and stands there again', async ({ page, server }) => {
+test('a range that was drawn by touch is saved, and shown when the map is opened again', async ({ page, server }) => {
   const { ui, frame } = await openRanges(page, server.origin)
   await drawPolygon(page)
   await expect(ui.getByRole('status')).toHaveText('单击确定至少三个点，双击完成或移到开始点单击完成')
   await expect(ui.locator('.tooltip-measure')).toHaveText(/^0\.\d+ km²$/)
   await ui.getByRole('button', { name: '结束画图' }).click()
-  const wanted = await frame.evaluate(
+  const expected = await frame.evaluate(
     (corners) => corners.map(([x, y]) => window.map.getCoordinateFromPixel([x, y - 48]).join(' ')),
     CORNERS,
   )
-  // The server makes the record, but nobody hears of it: the next save finds it.
+  // The server creates the record, but the response is lost. The next save detects that.
   await page.route(/SaveFormSH/, async (route) => {
     await route.fetch()
     await route.abort()
@@ -223,7 +223,7 @@ test('a range drawn by touch is saved and stands there again', async ({ page, se
   await expect(page.getByText('保存成功！')).toBeVisible()
   const rows = () => server.store.rows('SPATIALINFO_HISTORY').filter((row) => row.SJLYID === 'c1')
   const [polygon] = JSON.parse(rows()[0]!.BOUNDARY) as (typeof SHAPE)[]
-  expect(polygon!.Coordinates).toBe(`POLYGON((${[...wanted, wanted[0]].join(',')}))`)
+  expect(polygon!.Coordinates).toBe(`POLYGON((${[...expected, expected[0]].join(',')}))`)
 
   // A second save changes the same record.
   await drawPolygon(page)
@@ -231,11 +231,11 @@ test('a range drawn by touch is saved and stands there again', async ({ page, se
   await expect.poll(() => JSON.parse(rows()[0]!.BOUNDARY).length).toBe(2)
   expect(rows()).toHaveLength(1)
 
-  const again = await openRanges(page, server.origin)
-  await expect.poll(again.drawn).toBe(2)
+  const reopened = await openRanges(page, server.origin)
+  await expect.poll(reopened.drawn).toBe(2)
 })
 
-test('a drawn shape is moved, turned and deleted by its handles, but not while another is being drawn', async ({
+test("the user moves and deletes a drawn shape by its handles, but can't select it while drawing another one", async ({
   page,
   server,
 }) => {
@@ -247,7 +247,7 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   })
   const { ui, frame, drawn } = await openRanges(page, server.origin)
   await expect.poll(drawn).toBe(1)
-  // Once the map has come to rest over its point, the whole shape comes into sight.
+  // Wait until the map has stopped at its point. Then move it so that the whole shape is visible.
   await expect.poll(() => frame.evaluate(() => window.map.getView().getAnimating())).toBe(false)
   await frame.evaluate(() => window.map.getView().animate({ center: [103.597, 30.993], duration: 0 }))
   const pixel = (at: number[]) =>
@@ -265,12 +265,12 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await ui.getByRole('button', { name: '结束绘画' }).click()
   expect(await extent()).toEqual(before)
 
-  // A finger that comes down beside the shape takes it just as well.
+  // A tap slightly beside the shape selects it too.
   const corner = await pixel([103.6, 30.99])
   await page.touchscreen.tap(corner.x + 6, corner.y)
   await page.waitForTimeout(400)
   await expect(ui.getByTitle('删除要素')).toBeVisible()
-  // The move handle lies in the middle of the shape's box.
+  // The handle for moving is in the middle of the shape's bounding box.
   await expect(async () => {
     if (await ui.getByTitle('删除要素').isHidden()) {
       const { x, y } = await pixel([103.6, 30.99])
@@ -282,7 +282,7 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
     await page.mouse.down()
     await page.mouse.move(middle.x + 30, middle.y + 40, { steps: 4 })
     await page.mouse.up()
-    // Its picture may not be there yet; then the map was moved.
+    // If the icon of the handle was not loaded yet, the drag has moved the map instead. Then try again.
     expect(await extent()).not.toEqual(before)
   }).toPass()
 
@@ -292,7 +292,7 @@ test('a drawn shape is moved, turned and deleted by its handles, but not while a
   await expect.poll(() => server.store.find('SPATIALINFO_HISTORY', 'GUID', 'g1')?.BOUNDARY).toBe('[]')
 })
 
-test('what rises under a finger does not take its tap', async ({ page, server }) => {
+test('a button that appears under the finger is not pressed by the same tap', async ({ page, server }) => {
   const { ui, frame, drawn } = await openRanges(page, server.origin)
   await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
   await drawPolygon(page)
@@ -301,7 +301,7 @@ test('what rises under a finger does not take its tap', async ({ page, server })
   await finish.click()
   expect(await drawn()).toBe(1)
 
-  // The third corner of a shape, where the button comes up with it.
+  // The third corner of a shape lies where the button appears with this tap.
   const [x, y] = [box.x + box.width / 2, box.y + box.height / 2]
   await ui.getByRole('button', { name: '多边形' }).click()
   await page.touchscreen.tap(60, 300)
@@ -313,7 +313,7 @@ test('what rises under a finger does not take its tap', async ({ page, server })
   await finish.click()
   expect(await drawn()).toBe(2)
 
-  // A tall shape, whose box with "删除" stands over it.
+  // A tap that selects a tall shape shows the button for deleting it under the finger.
   await frame.evaluate((shape) => {
     const [width, height] = window.map.getSize() as [number, number]
     const corner = (x: number, y: number) => window.map.getCoordinateFromPixel([x, y]).join(' ')
@@ -329,11 +329,14 @@ test('what rises under a finger does not take its tap', async ({ page, server })
   await expect.poll(drawn).toBe(0)
 })
 
-test('nothing drawn is lost: failed load, failed save, unreadable shapes, another layer', async ({ page, server }) => {
-  const odd = { GeoType: 'Polygon', Coordinates: 'POLYGON((1 2' }
+test('drawn shapes survive a failed load, a failed save and a change of the layer, and a save keeps unreadable shapes too', async ({
+  page,
+  server,
+}) => {
+  const unreadable = { GeoType: 'Polygon', Coordinates: 'POLYGON((1 2' }
   const store = (GUID: string, list: unknown[]) =>
     server.store.rows('SPATIALINFO_HISTORY').push({ GUID, SJLYID: 'c1', LAYERID, BOUNDARY: JSON.stringify(list) })
-  store('g1', [SHAPE, odd])
+  store('g1', [SHAPE, unreadable])
   store('g2', [SHAPE])
   const stored = (GUID: string) => JSON.parse(server.store.find('SPATIALINFO_HISTORY', 'GUID', GUID)!.BOUNDARY)
   server.fail('GetDataLayer', { status: 500, times: 2 })
@@ -356,7 +359,7 @@ test('nothing drawn is lost: failed load, failed save, unreadable shapes, anothe
   await ui.getByRole('button', { name: '保存' }).click()
   await expect(page.getByText('保存成功！')).toBeVisible()
   expect(stored('g1')).toHaveLength(3)
-  expect(stored('g1')).toContainEqual(odd)
+  expect(stored('g1')).toContainEqual(unreadable)
   expect(stored('g2')).toEqual([SHAPE])
 
   await ui.getByRole('checkbox', { name: '威胁范围' }).click()
@@ -364,7 +367,7 @@ test('nothing drawn is lost: failed load, failed save, unreadable shapes, anothe
   await expect(ui.getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
 })
 
-test('a back press asks before it throws a drawing away', async ({ page, server }) => {
+test('the back key asks before it discards a drawing', async ({ page, server }) => {
   const { ui } = await openRanges(page, server.origin)
   await expect(ui.getByRole('button', { name: '保存' })).toBeEnabled()
   await drawPolygon(page)
@@ -382,7 +385,7 @@ test('a back press asks before it throws a drawing away', async ({ page, server 
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('without a network the ranges live in the local table', async ({ page, server }) => {
+test('offline, ranges are saved in the local table', async ({ page, server }) => {
   const sqlite3 = await sqlite3InitModule()
   const db = new sqlite3.oo1.DB(':memory:')
   db.exec(`create table shipped_complete (x); insert into shipped_complete values (1);
@@ -404,10 +407,10 @@ test('without a network the ranges live in the local table', async ({ page, serv
   expect(row).toMatchObject({ SUBCODE: POINT.UNIFIEDCODE, SPATIALNAME: '灾害体范围', ISUPLOAD: '1', DATASTATUS: '1' })
   expect((await rows('tbl_hazardbasicinfo'))[0]).toMatchObject({ ISUPLOAD: '3' })
 
-  const again = await openRanges(page, server.origin, offline)
-  await expect.poll(again.drawn).toBe(1)
-  await again.ui.getByRole('button', { name: '清除全部' }).click()
-  await again.ui.getByRole('button', { name: '保存' }).click()
+  const reopened = await openRanges(page, server.origin, offline)
+  await expect.poll(reopened.drawn).toBe(1)
+  await reopened.ui.getByRole('button', { name: '清除全部' }).click()
+  await reopened.ui.getByRole('button', { name: '保存' }).click()
   await expect(page.getByText('范围表修改成功！')).toBeVisible()
   expect(await rows('tbl_spatialinfo_history')).toEqual([{ ...row, BOUNDARY: '[]', DATASTATUS: '2' }])
   expect(server.calls('SPATIALINFO')).toEqual([])

@@ -1,10 +1,10 @@
-/* The map kit put together on one page, as a sample for pages to come. */
+/* The sample page for developers, which combines all parts of the map kit. */
 import type OlMap from 'ol/Map.js'
 import type { DrawKit } from '../src/map/kit/aboutDraw'
 import type { sampleShell } from '../src/webkit/demo/samples'
 import { expect, test } from './fixture'
 
-type Ground = Window & {
+type SampleWindow = Window & {
   map: OlMap
   ready: boolean
   mapTool: { aboutDraw: DrawKit }
@@ -15,21 +15,24 @@ type Ground = Window & {
 test.use({ viewport: { width: 1000, height: 700 }, isMobile: false })
 test.beforeEach(async ({ page }) => {
   await page.goto('/tests/harness/mapDemo.html')
-  await page.waitForFunction(() => (window as unknown as Ground).ready)
+  await page.waitForFunction(() => (window as unknown as SampleWindow).ready)
 })
 
-test('base maps, three ways of loading, markers and chart popups', async ({ page, server }) => {
+test('the sample page changes the base map and its source, and adds and removes markers, charts and the legend', async ({
+  page,
+  server,
+}) => {
   const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
   const layers = () =>
     page.evaluate(() =>
-      (window as unknown as Ground).map
+      (window as unknown as SampleWindow).map
         .getAllLayers()
         .map((layer) => layer.get('name'))
         .filter((name) => /^(baseLayer|zjLayer)$/.test(name)),
     )
   const markers = () =>
     page.evaluate(() =>
-      (window as unknown as Ground).map
+      (window as unknown as SampleWindow).map
         .getAllLayers()
         .filter((layer) => layer.getZIndex() === 28)
         .map((layer) => (layer.getSource() as unknown as { getFeatures(): [] }).getFeatures().length)
@@ -44,7 +47,7 @@ test('base maps, three ways of loading, markers and chart popups', async ({ page
   await press('加标记')
   await press('加标记')
   expect(await markers()).toEqual([4])
-  await page.evaluate(() => (window as unknown as Ground).toTheLonLat())
+  await page.evaluate(() => (window as unknown as SampleWindow).toTheLonLat())
   expect((await markers()).sort()).toEqual([1, 4])
   await press('删标记')
   expect(await markers()).toEqual([4])
@@ -80,10 +83,10 @@ test('base maps, three ways of loading, markers and chart popups', async ({ page
   expect(await markers()).toEqual([])
 })
 
-test('a drawn circle is read out, a measured line is not', async ({ page }) => {
-  const said: string[] = []
+test('the sample page reports the size of a drawn circle, but not of a measured line', async ({ page }) => {
+  const messages: string[] = []
   page.on('dialog', (dialog) => {
-    said.push(dialog.message())
+    messages.push(dialog.message())
     void dialog.accept()
   })
   const map = page.locator('#map')
@@ -91,16 +94,16 @@ test('a drawn circle is read out, a measured line is not', async ({ page }) => {
   await map.click({ position: { x: 200, y: 300 } })
   await map.dblclick({ position: { x: 300, y: 300 } })
   await page.getByRole('button', { name: '读取' }).click()
-  expect(said).toEqual([])
-  await page.evaluate(() => (window as unknown as Ground).mapTool.aboutDraw.circle())
+  expect(messages).toEqual([])
+  await page.evaluate(() => (window as unknown as SampleWindow).mapTool.aboutDraw.circle())
   await map.click({ position: { x: 300, y: 300 } })
   await page.waitForTimeout(300)
   await map.click({ position: { x: 360, y: 300 } })
   await page.getByRole('button', { name: '读取' }).click()
-  expect(said).toEqual([expect.stringMatching(/^圆心:[\d.]+,[\d.]+ {2}, {2}半径:[\d.]+$/)])
+  expect(messages).toEqual([expect.stringMatching(/^圆心:[\d.]+,[\d.]+ {2}, {2}半径:[\d.]+$/)])
 })
 
-test('the sample pages fold their tree and make room for a menu', async ({ page }) => {
+test('the user folds the tree of sample pages, and the page moves aside for the menu', async ({ page }) => {
   await expect(page.getByText('三', { exact: true })).toBeHidden()
   await page.locator('.api_nav i').click()
   await expect(page.getByText('三', { exact: true })).toBeVisible()
@@ -108,7 +111,7 @@ test('the sample pages fold their tree and make room for a menu', async ({ page 
   await expect(page.getByText('三', { exact: true })).toBeHidden()
 
   const left = () => page.locator('#app').evaluate((app) => app.getBoundingClientRect().left)
-  const toggle = () => page.evaluate(() => (window as unknown as Ground).shell.menuToggle())
+  const toggle = () => page.evaluate(() => (window as unknown as SampleWindow).shell.menuToggle())
   const home = await left()
   await toggle()
   await expect.poll(left).toBe(home + 260)

@@ -16,11 +16,7 @@ async function openDownload(page: Page) {
   await view(page).getByRole('button', { name: '下载', exact: true }).click()
 }
 
-test('tiles come onto the phone once and lie under every map when the network is gone', async ({
-  page,
-  app,
-  server,
-}) => {
+test('map tiles are downloaded once, and every map shows them offline', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -48,7 +44,7 @@ test('tiles come onto the phone once and lie under every map when the network is
   await expect(download(page).getByLabel('结束级')).toHaveValue('18')
   await type('结束级', '8')
   await expect(download(page).getByText('共 20 张瓦片')).toBeVisible()
-  // A full phone stops it.
+  // A full phone stops the download.
   await page.evaluate(() => {
     const { files } = document.querySelector<BridgeFrame>('.webview iframe')!.bridge!
     const { write } = files
@@ -66,7 +62,7 @@ test('tiles come onto the phone once and lie under every map when the network is
   await confirm(page)
   await expect(button(page, '在线地图')).toBeVisible()
 
-  // Name, bounds and levels still stand there.
+  // Name, bounds and levels are still filled in. The retry loads only the missing tile.
   const before = server.calls('/wmts').length
   await button(page, '下载').click()
   await expect(dialog(page)).toContainText('下载成功！')
@@ -74,7 +70,7 @@ test('tiles come onto the phone once and lie under every map when the network is
   expect(server.calls('/wmts')).toHaveLength(before + 1)
   await expect(download(page).getByPlaceholder('请输入...')).toHaveValue('')
 
-  // Looked at later, when nothing on the page tells any more where it lies.
+  // The form is empty by now, so the page must find the area of the downloaded map by itself.
   await button(page, '在线地图').click()
   await button(page, '已下载（1）').click()
   await download(page).getByRole('checkbox', { name: '都江堰' }).click()
@@ -90,14 +86,14 @@ test('tiles come onto the phone once and lie under every map when the network is
   await button(page, '返回').click()
   await expect(view(page).locator('iframe')).toHaveCount(0)
   await view(page).getByRole('button', { name: '图层切换' }).dblclick()
-  // By then the second tap would have closed it.
+  // If the second tap had closed the list, it would be gone by now.
   await page.waitForTimeout(500)
   await expect(view(page).getByRole('button', { name: '都江堰' })).toBeVisible()
 
-  // The whole country was seen before the network went; its one tile, on which there is no such river yet, must not hide
-  // what the phone has of the valley.
+  // The user has seen the whole country before the network fails. The tile of the country lacks the river, and must not
+  // hide the more detailed tiles on the phone.
   await app.open('pages/application/onCheck/onCheck')
-  const look = (at: [number, number], zoom: number) =>
+  const showArea = (at: [number, number], zoom: number) =>
     view(page)
       .locator('body')
       .evaluate(
@@ -108,8 +104,8 @@ test('tiles come onto the phone once and lie under every map when the network is
         },
         [zoom, at] as const,
       )
-  /** The middle of the map and what lies to the right of it: a river is narrow. */
-  const painted = () =>
+  /** Colours of 30 pixels, from the middle of the map to the right: a single pixel could miss the narrow river. */
+  const visibleColours = () =>
     view(page)
       .locator('body')
       .evaluate(() => {
@@ -118,18 +114,18 @@ test('tiles come onto the phone once and lie under every map when the network is
         const { data } = canvas.getContext('2d')!.getImageData(canvas.width / 2, canvas.height / 2, 30, 1)
         return Array.from({ length: 30 }, (_, n) => Array.from(data.slice(n * 4, n * 4 + 4)))
       })
-  // Away from the points.
+  // An area without hazard points.
   const mountains: [number, number] = [97, 33.5]
-  await look(mountains, 1)
-  await expect(async () => expectColour(await painted(), await colourAt(mountains, 1))).toPass()
+  await showArea(mountains, 1)
+  await expect(async () => expectColour(await visibleColours(), await colourAt(mountains, 1))).toPass()
   server.fail('Vorandel.Server', { silent: true })
   const river: [number, number] = [103.5, 31.2]
-  await look(river, 8)
-  const blue = async () => Math.max(...(await painted()).map(([red, , blue]) => blue! - red!))
+  await showArea(river, 8)
+  const blue = async () => Math.max(...(await visibleColours()).map(([red, , blue]) => blue! - red!))
   await expect.poll(blue).toBeGreaterThan(8)
 })
 
-test('the back key closes what is open over a web page, then the page', async ({ page, app }) => {
+test('the back key first closes each panel that is open above a local web page', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await view(page).getByText('筛选').click()
@@ -160,7 +156,7 @@ test('the back key closes what is open over a web page, then the page', async ({
   await expect(refresh).toBeVisible()
 })
 
-test('plain map or imagery: one looks at the same place', async ({ page, app }) => {
+test('the map for downloads keeps its zoom when the user changes from plain map to imagery', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -175,7 +171,7 @@ test('plain map or imagery: one looks at the same place', async ({ page, app }) 
   await expect(scale).toHaveText('50 km')
 })
 
-test('a double tap is one corner of the frame whose map is fetched, not both', async ({ page, app }) => {
+test('a double tap sets only one corner of the area to download', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/hazardMap/hazardMap')
   await openDownload(page)
@@ -195,7 +191,7 @@ test('a double tap is one corner of the frame whose map is fetched, not both', a
   await expect.poll(async () => (await value('北')) - (await value('南'))).toBeGreaterThan(0.5)
 })
 
-test('the back key breaks a download off', async ({ page, app, server }) => {
+test('the back key stops the download of a map', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/user/myTodo/myTodo')
   await openDownload(page)
@@ -211,7 +207,7 @@ test('the back key breaks a download off', async ({ page, app, server }) => {
   await expect(view(page).getByRole('searchbox')).toBeVisible()
 })
 
-test('sets fetched after tiles had failed are shown when the network goes, and can be chosen above an open list', async ({
+test('maps that were downloaded after tiles had failed to load are shown offline, and each can be chosen on a small screen', async ({
   page,
   app,
 }) => {
@@ -245,7 +241,7 @@ test('sets fetched after tiles had failed are shown when the network goes, and c
   await page.goBack()
 
   network = false
-  const painted = () =>
+  const visibleColours = () =>
     view(page)
       .locator('body')
       .evaluate(() => {
@@ -255,5 +251,5 @@ test('sets fetched after tiles had failed are shown when the network goes, and c
         const canvas = map.getTargetElement()!.querySelector('canvas')!
         return Array.from(canvas.getContext('2d')!.getImageData(10, canvas.height / 2, 1, 1).data)
       })
-  await expect.poll(painted).toEqual([255, 0, 0, 255])
+  await expect.poll(visibleColours).toEqual([255, 0, 0, 255])
 })

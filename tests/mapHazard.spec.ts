@@ -6,7 +6,7 @@ import type Style from 'ol/style/Style.js'
 import { expect, hears, slowDown, test } from './fixture'
 import { keptValues } from './forms'
 
-type Ground = Window & { map: OlMap }
+type MapWindow = Window & { map: OlMap }
 const MAP = 'pages/application/hazardMap/hazardMap'
 const view = (page: Page) => page.frameLocator('.webview iframe')
 const rows = (page: Page) => view(page).getByRole('listitem')
@@ -16,22 +16,22 @@ const inMap = <T, A>(page: Page, f: (body: unknown, argument: A) => T, argument?
   view(page)
     .locator('body')
     .evaluate(f as never, argument) as Promise<T>
-/** Shapes on the layers of a level: 28 markers, 70000 bubbles, 9999 tracks. */
+/** Number of shapes on the layers with this z-index: 28 markers, 70000 bubbles, 9999 tracks. */
 const shapes = (page: Page, zIndex: number) =>
   inMap(
     page,
     (_, z) =>
-      (window as unknown as Partial<Ground>).map
+      (window as unknown as Partial<MapWindow>).map
         ?.getAllLayers()
         .filter((layer) => layer.getZIndex() === z)
         .reduce((sum, layer) => sum + (layer as VectorLayer).getSource()!.getFeatures().length, 0),
     zIndex,
   )
 const zoomTo = (page: Page, zoom: number) =>
-  inMap(page, (_, z) => (window as unknown as Ground).map.getView().setZoom(z), zoom)
+  inMap(page, (_, z) => (window as unknown as MapWindow).map.getView().setZoom(z), zoom)
 const [MARKERS, BUBBLES, LINES] = [28, 70000, 9999]
 
-test('points are bubbles from afar and markers from near, and the list shows what the map shows', async ({
+test('the map shows points as bubbles from afar and as markers from near, and the list shows the same points', async ({
   page,
   app,
   server,
@@ -48,17 +48,17 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await expect(rows(page).first()).toBeVisible()
   const name = await rows(page).nth(2).locator('b').innerText()
   await rows(page).nth(2).getByText('地理位置：').click()
-  // The map has come near: its points take the place of the pages, and the chosen one is found again.
+  // The map has zoomed in, so the list now shows the points on the map. The chosen point stays chosen.
   await expect.poll(() => server.calls('GetMapData').length).toBe(1)
   await expect(view(page).locator('.chosen')).toContainText(name)
   await expect(view(page).locator('.css_animation').last()).toBeVisible()
   await expect.poll(() => shapes(page, BUBBLES)).toBe(0)
   expect(await shapes(page, MARKERS)).toBeGreaterThan(30)
 
-  // A tap on a marker finds its row, however far down.
+  // A tap on a marker scrolls the list to its row.
   await page.goBack()
   const [x, y] = await inMap(page, () => {
-    const { map } = window as unknown as Ground
+    const { map } = window as unknown as MapWindow
     const markers = map.getAllLayers().find((layer) => layer.getZIndex() === 28) as VectorLayer
     const top = markers.getSource()!.getFeatures().at(-1)!
     map.getView().setCenter((top.getGeometry() as Point).getCoordinates())
@@ -69,17 +69,17 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await view(page).locator('.ol-viewport').first().click({ position: { x, y } })
   await expect(view(page).locator('.chosen')).toBeInViewport()
 
-  // A filter counts for both.
+  // A filter applies to markers and bubbles.
   await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('崩塌')
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
   await zoomTo(page, 4)
   await expect.poll(counted).toBe(2)
   await expect.poll(() => shapes(page, BUBBLES)).toBeGreaterThan(0)
 
-  // The bubbles are those of the last filter, whichever answer comes last.
+  // The bubbles belong to the last filter, even if an older response arrives later.
   const sum = () =>
     inMap(page, () => {
-      const bubbles = (window as unknown as Ground).map.getAllLayers().find((layer) => layer.getZIndex() === 70000)
+      const bubbles = (window as unknown as MapWindow).map.getAllLayers().find((layer) => layer.getZIndex() === 70000)
       const features = (bubbles as VectorLayer).getSource()!.getFeatures()
       return features.reduce((all, f) => all + Number((f.getStyle() as Style).getText()!.getText()), 0)
     })
@@ -95,20 +95,20 @@ test('points are bubbles from afar and markers from near, and the list shows wha
   await zoomTo(page, 9)
   await button(page, '监测预警').click()
   await button(page, '灾险情').click()
-  // Those of the person's own county.
+  // The map shows the cases of the user's own county only.
   await expect.poll(() => shapes(page, MARKERS)).toBe(15)
   await page.waitForTimeout(2000)
   expect(await shapes(page, MARKERS)).toBe(15)
 })
 
-test('seen from near, points have the town and the order that were chosen, and all are back when the list is left', async ({
+test('the town and order that the user chose in the list apply to the markers too, and all markers return when the user leaves the list', async ({
   page,
   app,
 }) => {
   await app.signIn('field')
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
-  await inMap(page, () => (window as unknown as Ground).map.getView().setCenter([103.62, 31.02]))
+  await inMap(page, () => (window as unknown as MapWindow).map.getView().setCenter([103.62, 31.02]))
   await zoomTo(page, 8)
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(30)
   const all = (await shapes(page, MARKERS))!
@@ -117,7 +117,7 @@ test('seen from near, points have the town and the order that were chosen, and a
   await button(page, '筛选').click()
   await view(page).getByRole('button', { name: '行政区划' }).click()
   await view(page).getByRole('group', { name: '请选择街/镇' }).getByText('聚源镇').click()
-  // Left beside its button.
+  // The choice also counts if the user closes the filter with the back key.
   await page.goBack()
   await expect(rows(page)).toHaveCount(4)
   await expect.poll(() => shapes(page, MARKERS)).toBe(4)
@@ -133,14 +133,14 @@ test('seen from near, points have the town and the order that were chosen, and a
   await expect(rows(page).first()).not.toContainText('都江堰市')
   await expect(rows(page).first()).toBeInViewport()
 
-  // A number counts, too, that is still being typed.
+  // A number counts even if the user is still typing it.
   await button(page, '筛选').click()
   await view(page).getByLabel('最少').fill('90')
   await page.goBack()
   await expect.poll(() => shapes(page, MARKERS)).toBeLessThan(15)
 })
 
-test('while more cases come, map and list stay with the one that was tapped', async ({ page, app, server }) => {
+test('while more cases load, map and list stay at the case that the user tapped', async ({ page, app, server }) => {
   const cases = server.store.rows('YJZH_DANGECASEINFO')
   for (const one of cases.filter(({ COUNTY }) => COUNTY === '510181'))
     for (const n of [1, 2, 3])
@@ -154,11 +154,11 @@ test('while more cases come, map and list stay with the one that was tapped', as
   await expect(view(page).locator('.chosen')).toBeVisible()
   const centre = () =>
     inMap(page, () => {
-      const sight = (window as unknown as Ground).map.getView()
-      return sight.getAnimating() ? undefined : sight.getCenter()
+      const mapView = (window as unknown as MapWindow).map.getView()
+      return mapView.getAnimating() ? undefined : mapView.getCenter()
     })
   await expect.poll(centre).toBeDefined()
-  const there = await centre()
+  const position = await centre()
   const scrolled = (to = NaN) =>
     view(page)
       .locator('.map-list')
@@ -166,23 +166,23 @@ test('while more cases come, map and list stay with the one that was tapped', as
   await expect.poll(() => scrolled(1e6)).toBeGreaterThan(2000)
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(before)
   await page.waitForTimeout(700)
-  expect(await centre()).toEqual(there)
+  expect(await centre()).toEqual(position)
   expect(await scrolled()).toBeGreaterThan(2000)
 })
 
-/** As the map stands, when it has come to rest. */
-const standing = (page: Page) =>
+/** Centre of the map as text. Empty while the map moves. */
+const restingCentre = (page: Page) =>
   inMap(page, () => {
-    const sight = (window as unknown as Ground).map?.getView()
-    return !sight || sight.getAnimating()
+    const mapView = (window as unknown as MapWindow).map?.getView()
+    return !mapView || mapView.getAnimating()
       ? ''
-      : sight
+      : mapView
           .getCenter()!
           .map((one) => one.toFixed(3))
           .join()
   })
 
-test('whoever goes back from a list has the filters that the map began with, and the case that he had chosen', async ({
+test('leaving the list resets the filters, and keeps the map at the case that the user chose', async ({
   page,
   app,
   server,
@@ -203,17 +203,17 @@ test('whoever goes back from a list has the filters that the map began with, and
   await openList(page)
   await view(page).getByRole('combobox', { name: '灾害点类型' }).selectOption('地裂缝')
   await rows(page).filter({ hasText: '老裂缝' }).getByText('地理位置：').click()
-  await expect.poll(() => standing(page)).toBe('103.200,30.200')
+  await expect.poll(() => restingCentre(page)).toBe('103.200,30.200')
   await hears(page)
-  const asked = () => server.calls('DANGECASEINFOApi/GetPageListJson')
-  const before = asked().length
+  const requests = () => server.calls('DANGECASEINFOApi/GetPageListJson')
+  const before = requests().length
   await button(page, '返回').click()
-  await expect.poll(() => asked().length).toBe(before + 1)
-  expect(JSON.parse(asked().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
+  await expect.poll(() => requests().length).toBe(before + 1)
+  expect(JSON.parse(requests().at(-1)!.body.queryJson)).toMatchObject({ DISASTRETYPE: '', COUNTY: '510181' })
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(25)
-  expect(await standing(page)).toBe('103.200,30.200')
+  expect(await restingCentre(page)).toBe('103.200,30.200')
 
-  // Neither does the forecast keep a level or a day that somebody has looked at.
+  // Leaving the list also resets the level and the day of the forecast.
   await button(page, '气象预警').click()
   await openList(page)
   const red = view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警')
@@ -228,28 +228,32 @@ test('whoever goes back from a list has the filters that the map began with, and
   expect(server.calls('GetLatesResult2').at(-1)!.query.recordtime).toBe('')
 })
 
-test('a walk that is recorded leaves the map to whoever looks at a row', async ({ page, app, context }) => {
+test('while a track is being recorded, the map stays at the row that the user looks at', async ({
+  page,
+  app,
+  context,
+}) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
   await app.signIn('field')
   await app.open(MAP, { activeIndex: 2 })
   await button(page, '轨迹').click()
   await button(page, '开始').click()
-  await expect.poll(() => standing(page)).toBe('103.620,31.020')
+  await expect.poll(() => restingCentre(page)).toBe('103.620,31.020')
   await openList(page)
   await rows(page).nth(1).getByText('地理位置：').click()
   await page.waitForTimeout(1200)
-  const there = await standing(page)
-  expect(there).not.toBe('103.620,31.020')
+  const position = await restingCentre(page)
+  expect(position).not.toBe('103.620,31.020')
   await context.setGeolocation({ longitude: 103.63, latitude: 31.02 })
   await page.waitForTimeout(6500)
-  expect(await standing(page)).toBe(there)
+  expect(await restingCentre(page)).toBe(position)
   await button(page, '返回').click()
   await context.setGeolocation({ longitude: 103.64, latitude: 31.02 })
-  await expect.poll(() => standing(page)).toBe('103.640,31.020')
+  await expect.poll(() => restingCentre(page)).toBe('103.640,31.020')
 })
 
-test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {
+test('a double tap that unfolds the layer buttons chooses no other layer', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(MAP)
   await slowDown(page)
@@ -263,7 +267,7 @@ test('layers that are unfolded with a double tap stay as they were chosen', asyn
   await expect(view(page).getByRole('button', { pressed: true })).toHaveText('隐患点')
 })
 
-test('whoever is located reads how exact that is, and stays marked among the points, and these stay when others do not come', async ({
+test("the map marks the user's position and says how exact it is, and keeps its points if others fail to load", async ({
   page,
   app,
   server,
@@ -272,7 +276,7 @@ test('whoever is located reads how exact that is, and stays marked among the poi
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02, accuracy: 3000 })
   await app.signIn('field')
-  // The name of the place may never come.
+  // The address of the position may never arrive.
   server.fail('/api/address', { delay: 60_000 })
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
@@ -280,25 +284,25 @@ test('whoever is located reads how exact that is, and stays marked among the poi
   await expect(page.getByText('可能偏差 3 公里')).toBeVisible()
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(5)
   const isMarked = await inMap(page, () => {
-    const signs = (window as unknown as Ground).map.getAllLayers().find((layer) => layer.getZIndex() === 33)
+    const signs = (window as unknown as MapWindow).map.getAllLayers().find((layer) => layer.getZIndex() === 33)
     return !!(signs as VectorLayer).getSource()!.getFeatures()[0]!.getGeometry()
   })
   expect(isMarked).toBe(true)
 
-  const asked = () => server.calls('GetMapData').length
-  /** By so many widths of the screen. */
+  const requests = () => server.calls('GetMapData').length
+  /** Moves the map by this number of screen widths. */
   const pan = (widths: number) =>
     inMap(
       page,
       (_, widths) => {
-        const view = (window as unknown as Ground).map.getView()
+        const view = (window as unknown as MapWindow).map.getView()
         const [west, , east] = view.calculateExtent() as [number, number, number, number]
         const [x, y] = view.getCenter() as [number, number]
         view.setCenter([x + widths * (east - west), y])
       },
       widths,
     )
-  const [before, points] = [asked(), await shapes(page, MARKERS)]
+  const [before, points] = [requests(), await shapes(page, MARKERS)]
   server.fail('GetMapData', { status: 500 })
   await pan(1.6)
   await expect(page.getByText('隐患点没有加载出来')).toBeVisible()
@@ -306,10 +310,14 @@ test('whoever is located reads how exact that is, and stays marked among the poi
   server.fail('GetMapData', {})
   await pan(-0.8)
   await pan(0.8)
-  await expect.poll(asked).toBe(before + 2)
+  await expect.poll(requests).toBe(before + 2)
 })
 
-test('a word and a range of people narrow list and map alike, and the map says so', async ({ page, app, server }) => {
+test('a search text and a number of threatened people filter both list and map, and the map shows the search text', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(MAP)
   await expect.poll(() => shapes(page, BUBBLES)).toBe(1)
@@ -319,35 +327,39 @@ test('a word and a range of people narrow list and map alike, and the map says s
   await expect(rows(page).first()).toContainText('青龙嘴')
   await page.goBack()
   await expect(view(page).getByText('青龙嘴', { exact: true })).toBeVisible()
-  const word = () => JSON.parse(server.calls('GetAreaClusterDataInfoForQuery').at(-1)!.body.queryJson).txt_Key
-  expect(word()).toBe('青龙嘴')
+  const searchText = () => JSON.parse(server.calls('GetAreaClusterDataInfoForQuery').at(-1)!.body.queryJson).txt_Key
+  expect(searchText()).toBe('青龙嘴')
   await button(page, '清除查询').click()
-  await expect.poll(word).toBe('')
+  await expect.poll(searchText).toBe('')
 
-  // So does a box that is emptied without a word.
+  // The search also ends when the user only clears the field.
   await openList(page)
   await view(page).getByRole('searchbox').fill('青龙嘴')
   await view(page).getByRole('searchbox').blur()
-  await expect.poll(word).toBe('青龙嘴')
+  await expect.poll(searchText).toBe('青龙嘴')
   await view(page).getByRole('searchbox').fill('')
-  await expect.poll(word).toBe('')
+  await expect.poll(searchText).toBe('')
 
   await button(page, '筛选').click()
   await expect(view(page).getByText(/气泡里的数字是全部隐患点/)).toBeVisible()
   await view(page).getByLabel('最少').fill('50')
   await view(page).getByLabel('最少').blur()
   await button(page, '确定').click()
-  await inMap(page, () => (window as unknown as Ground).map.getView().setCenter([103.62, 31.02]))
+  await inMap(page, () => (window as unknown as MapWindow).map.getView().setCenter([103.62, 31.02]))
   await zoomTo(page, 9)
-  const wanted = server.store.rows('HAZARDBASICINFO').filter((row) => Number(row.THREATENPEOPLE) >= 50)
+  const expected = server.store.rows('HAZARDBASICINFO').filter((row) => Number(row.THREATENPEOPLE) >= 50)
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThan(0)
-  expect(await shapes(page, MARKERS)).toBeLessThanOrEqual(wanted.length)
+  expect(await shapes(page, MARKERS)).toBeLessThanOrEqual(expected.length)
   await expect(rows(page).first()).toBeVisible()
   for (const name of await rows(page).locator('b').allInnerTexts())
-    expect(wanted.map((row) => row.DISASTERNAME)).toContain(name)
+    expect(expected.map((row) => row.DISASTERNAME)).toContain(name)
 })
 
-test('what lies around a case, in a circle of its own size', async ({ page, app, server }) => {
+test('the map shows hazard points and supplies around a case, within the radius that the user chooses', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   server.fail('DANGECASEINFOApi/GetPageListJson', { status: 500, times: 1 })
   await app.open(MAP, { activeIndex: 2 })
@@ -367,9 +379,9 @@ test('what lies around a case, in a circle of its own size', async ({ page, app,
     .locator('.map-list')
     .evaluate((list) => list.scrollTo(0, 1e6))
   await view(page).getByText('加载失败，点击重试').click()
-  // All 34 and the case.
+  // All 34 supplies, and the case itself.
   await expect.poll(() => shapes(page, MARKERS)).toBeGreaterThanOrEqual(35)
-  // Turned, everything can still be tapped.
+  // All buttons can still be tapped on a phone in landscape format.
   await page.setViewportSize({ width: 640, height: 320 })
   for (const name of ['定位', '放大', '缩小', '图层切换', '100', '10']) await button(page, name).click({ trial: true })
   await page.goBack()
@@ -378,10 +390,14 @@ test('what lies around a case, in a circle of its own size', async ({ page, app,
   await expect(button(page, '灾险情')).toBeVisible()
 })
 
-test('the weather forecast of a day, by region and by point', async ({ page, app, server }) => {
+test('the list shows the weather warnings of a day by region and by hazard point, and filters them by level', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(MAP)
-  // Without its areas the map looks like a day without warnings.
+  // The app must report the failure: a map without its areas looks like a day without warnings.
   server.fail('Content/forecast', { status: 500, times: 1 })
   await button(page, '气象预警').click()
   await expect(page.getByText('气象预警没有加载出来，请再点一次图层')).toBeVisible()
@@ -396,14 +412,14 @@ test('the weather forecast of a day, by region and by point', async ({ page, app
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":"1"')
-  // A second tap takes the level back.
+  // A second tap removes the level from the filter.
   await button(page, '筛选').click()
   await view(page).getByRole('group', { name: '预警等级' }).getByText('红色预警').click()
   await button(page, '确定').click()
   await expect.poll(() => server.calls('GetDisasterResultList').at(-1)?.body.queryJson).toContain('"level":""')
 })
 
-test('a track survives a failed save and a killed page, and earlier ones are shown', async ({
+test('a track survives a failed save and a restart of the app, and earlier tracks can be shown', async ({
   page,
   app,
   server,
@@ -413,15 +429,15 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
   await app.signIn('field')
   await app.open(MAP)
-  /** Tracks on the phone that have a position and know where it is. */
-  const kept = async () => {
+  /** Number of tracks on the phone that have a start address. */
+  const storedTracks = async () => {
     const tracks = (await keptValues(page, 'track:')).map((text) => JSON.parse(text) as { startAddress: string })
     return tracks.filter(({ startAddress }) => startAddress).length
   }
   await button(page, '轨迹').click()
   await button(page, '开始').click()
-  await expect.poll(kept).toBe(1)
-  // The server stores it, but its answer is lost.
+  await expect.poll(storedTracks).toBe(1)
+  // The server stores the track, but the response is lost.
   await page.route(
     '**/TBL_YJZH_TRACKRECORDAPI/SaveForm?*',
     async (route) => {
@@ -435,7 +451,7 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
 
   await button(page, '轨迹').click()
   await button(page, '开始').click()
-  await expect.poll(kept).toBe(2)
+  await expect.poll(storedTracks).toBe(2)
   await page.reload()
   await expect(page.getByText('有 2 条轨迹还没有上传')).toBeVisible()
   await page.getByRole('button', { name: '上传', exact: true }).click()
@@ -457,10 +473,10 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
     ['起点: 成都市都江堰市人民路12号', path[0]],
   ] as const) {
     await button(page, name).click()
-    const centre = () => inMap(page, () => (window as unknown as Ground).map.getView().getCenter())
+    const centre = () => inMap(page, () => (window as unknown as MapWindow).map.getView().getCenter())
     await expect.poll(centre).toEqual([at.longitude, at.latitude])
   }
-  // It can be read beside the recorder.
+  // The buttons of the recorder can be tapped while the saved track is shown.
   await button(page, '轨迹').click()
   await button(page, '开始').click({ trial: true })
   await view(page).getByRole('region', { name: '已保存的轨迹' }).getByRole('button', { name: '关闭轨迹' }).click()
@@ -468,7 +484,11 @@ test('a track survives a failed save and a killed page, and earlier ones are sho
   await expect(button(page, '开始')).toBeVisible()
 })
 
-test('whoever leaves the map during a walk is told where it is', async ({ page, app, context }) => {
+test('a user who leaves the map while a track is being recorded is told that the phone keeps the track', async ({
+  page,
+  app,
+  context,
+}) => {
   await context.grantPermissions(['geolocation'])
   await context.setGeolocation({ longitude: 103.62, latitude: 31.02 })
   await app.signIn('field')

@@ -5,7 +5,7 @@ import type VectorLayer from 'ol/layer/Vector.js'
 import type { BridgeFrame, Statement } from '../src/platform/types'
 import { drag, expect, hears, slowDown, test, way } from './fixture'
 
-type Ground = Window & { map: OlMap }
+type MapWindow = Window & { map: OlMap }
 const TODO = 'pages/user/myTodo/myTodo'
 const frame = (page: Page) => page.frameLocator('.webview iframe')
 const rows = (page: Page) => frame(page).getByRole('listitem')
@@ -13,8 +13,8 @@ const title = (page: Page) => page.locator('.webview h1')
 const button = (page: Page, name: string) => frame(page).getByRole('button', { name, exact: true })
 const select = (page: Page, name: string) => frame(page).getByRole('combobox', { name })
 
-/** Statements on the phone's own tables. */
-const local = (page: Page, statements: Statement[]) =>
+/** Runs SQL statements in the phone database. */
+const runLocalSql = (page: Page, statements: Statement[]) =>
   page.evaluate((all) => document.querySelector<BridgeFrame>('.webview iframe')!.bridge!.db.batch(all), statements)
 const insert = (table: string, row: Record<string, string>): Statement => ({
   sql: `INSERT INTO ${table} (${Object.keys(row).join()}) VALUES (${Object.keys(row)
@@ -23,7 +23,7 @@ const insert = (table: string, row: Record<string, string>): Statement => ({
   values: Object.values(row),
 })
 
-test('open work: paged, filtered, searched, shown on the map, and fresh after each visit elsewhere', async ({
+test('the user scrolls, filters and searches the to-do list, sees a row on the map, and finds the list updated after another page', async ({
   page,
   app,
   server,
@@ -31,12 +31,12 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
   await app.signIn('field')
   await app.open(TODO, { count: 3 })
   await expect(title(page)).toHaveText('我的待办（31）')
-  const asked = () => server.calls('WorkProgressList')
+  const requests = () => server.calls('WorkProgressList')
   await expect(rows(page).first()).toBeVisible()
   await frame(page)
     .locator('.map-list')
     .evaluate((list) => list.scrollTo(0, 1e6))
-  await expect.poll(() => asked().length).toBe(2)
+  await expect.poll(() => requests().length).toBe(2)
 
   await select(page, '数据类型').selectOption('核查')
   await expect(title(page)).toHaveText('我的待办（9）')
@@ -45,7 +45,7 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
   await expect(rows(page)).toHaveCount(1)
   await expect(title(page)).toHaveText('我的待办（1）')
 
-  // A late answer to an earlier question must not come between.
+  // A late response to the previous filter must not replace the rows of the current one.
   server.fail('WorkProgressList', { delay: 1500, times: 1 })
   await select(page, '数据类型').selectOption('巡排查')
   await select(page, '数据类型').selectOption('核查')
@@ -57,11 +57,11 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
   await expect(rows(page).locator('.chosen')).toBeVisible()
   await expect(frame(page).locator('.css_animation')).toBeVisible()
 
-  const before = asked().length
+  const before = requests().length
   await button(page, '核查').click()
   await expect(page.locator('.page[data-route="pages/application/onCheck/checked/checked"]')).toBeVisible()
   await page.goBack()
-  await expect.poll(() => asked().length).toBe(before + 1)
+  await expect.poll(() => requests().length).toBe(before + 1)
 
   server.fail('WorkProgressList', { silent: true })
   await page.locator('.webview').getByRole('button', { name: '刷新' }).click()
@@ -69,7 +69,7 @@ test('open work: paged, filtered, searched, shown on the map, and fresh after ea
   await expect(rows(page)).toHaveCount(1)
 })
 
-test('a row far down shows on the map, and is still there after a look at its record', async ({
+test('a row far down in the list is shown on the map, and is still chosen after the user has viewed its record', async ({
   page,
   app,
   server,
@@ -88,26 +88,26 @@ test('a row far down shows on the map, and is still there after a look at its re
   const { y } = (await frame(page).locator('.bottom-sheet .grip').boundingBox())!
   await drag(page, way({ x: 180, y }, 0, -200))
   await expect.poll(height).toBeGreaterThan(half + 100)
-  const asked = () => server.calls('WorkProgressList').length
+  const requests = () => server.calls('WorkProgressList').length
   await expect(async () => {
     await toEnd()
-    expect(asked()).toBeGreaterThan(2)
+    expect(requests()).toBeGreaterThan(2)
   }).toPass()
   await rows(page).last().getByText('地理位置：').click()
   await expect.poll(height).toBe(half)
   await expect(frame(page).locator('.chosen b')).toBeInViewport()
   const name = await frame(page).locator('.chosen b').innerText()
 
-  const before = asked()
+  const before = requests()
   await frame(page).locator('.chosen').getByRole('button', { name: '详情' }).click()
   await expect(page.locator('.webview')).toBeHidden()
   await page.goBack()
-  await expect.poll(asked).toBeGreaterThan(before + 2)
+  await expect.poll(requests).toBeGreaterThan(before + 2)
   await expect(frame(page).locator('.chosen')).toContainText(name)
   await expect(frame(page).locator('.chosen')).toBeInViewport()
 })
 
-test('a marker that is tapped while the list is pushed down brings its row, and stays in sight while others come', async ({
+test('a tap on a marker opens the lowered list at its row, and the marker stays visible while more rows load', async ({
   page,
   app,
 }) => {
@@ -120,21 +120,21 @@ test('a marker that is tapped while the list is pushed down brings its row, and 
       .evaluate(f as never, argument) as Promise<T>
   const markers = () =>
     inMap(() => {
-      const layers = (window as unknown as Ground).map.getAllLayers().filter((layer) => layer.getZIndex() === 28)
+      const layers = (window as unknown as MapWindow).map.getAllLayers().filter((layer) => layer.getZIndex() === 28)
       const all = layers.flatMap((layer) => (layer as VectorLayer).getSource()!.getFeatures())
       return all.map((marker) => (marker.getGeometry() as Point).getCoordinates())
     })
   const before = await markers()
   const marker = before.at(-1)!
-  /** How far down in the window it is. */
+  /** Distance of the marker from the top of the window. */
   const depth = () =>
     inMap((_, at) => {
-      const { map } = window as unknown as Ground
+      const { map } = window as unknown as MapWindow
       map.renderSync()
       return map.getPixelFromCoordinate(at)[1]! + map.getViewport()!.getBoundingClientRect().top
     }, marker)
   await inMap((_, at) => {
-    const { map } = window as unknown as Ground
+    const { map } = window as unknown as MapWindow
     map.getView().setZoom(11)
     map.getView().centerOn(at, map.getSize()!, [180, 560])
   }, marker)
@@ -160,7 +160,7 @@ test('a marker that is tapped while the list is pushed down brings its row, and 
   expect(await depth()).toBeGreaterThan(0)
 })
 
-test('a choice counts also when the filters are left beside their button', async ({ page, app }) => {
+test('a filter applies even if the user closes the filters with the back key', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(TODO)
   await expect(title(page)).toHaveText('我的待办（31）')
@@ -173,7 +173,7 @@ test('a choice counts also when the filters are left beside their button', async
   await expect(title(page)).toHaveText('我的待办（31）')
 })
 
-test('a patrol is handed in from the list with what it has declared, once', async ({ page, app, server }) => {
+test('the user submits a patrol from the list once, together with its declaration', async ({ page, app, server }) => {
   const task = server.store.rows('TASK_ASSIGNMENT')[0]!
   task.XCRECORDGUID = 'record & 1'
   const record = { GUID: task.XCRECORDGUID, TASKGUID: task.GUID, ISYHDCHANGE: 2, DECLAREGUID: '' }
@@ -205,18 +205,18 @@ test('a patrol is handed in from the list with what it has declared, once', asyn
   expect(server.store.rows('AUDITINFO').at(-1)).toMatchObject({ BUSINESSID: record.DECLAREGUID, STATUS: '3' })
 })
 
-test('a list of work is empty, not failed, where the server has nothing in place of one', async ({
-  page,
-  app,
-  server,
-}) => {
+test('a list appears as empty, not as failed, if the server sends no rows', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('GetPageListJson', { json: { Success: true, Result: null } })
   await app.open('pages/application/onCheck/onCheck')
   await expect(frame(page).getByText('暂无相关数据')).toBeVisible()
 })
 
-test('checks and patrols out of the phone', async ({ page, app, server }) => {
+test('offline, the lists on the map show, search and filter the checks and patrols on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await page.addInitScript(() => location.protocol === 'http:' && localStorage.setItem('app:isOnline', '2'))
   server.fail('GetLoginUserInfo', { silent: true })
@@ -224,7 +224,7 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   await expect(frame(page).getByText('~ 暂无相关数据 ~')).toBeVisible()
   const check = { UPDATETYPE: 'U', DISASTERTYPE: '滑坡', LONGITUDE: '103.6', LATITUDE: '31' }
   const task = { DISASTERTYPE: '滑坡', TASKTIME: '2024-03-05 10:00:00' }
-  await local(page, [
+  await runLocalSql(page, [
     insert('tbl_hc', {
       ...check,
       GUID: '1',
@@ -268,12 +268,12 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   }
   await search('')
   await expect(rows(page)).toHaveCount(3)
-  // The phone has gone from hand to hand, and the server would refuse his result.
+  // Another user of this phone is responsible for this check, so the server would refuse a result.
   await search(' 三号 ')
   await expect(rows(page)).toHaveCount(1)
   await button(page, '核查').click()
   await expect(page.getByText('这项核查由王工负责')).toBeVisible()
-  // Nor is there a tab for it beside what is to be checked.
+  // The details of this record have no tab for a check either.
   await button(page, '详情').click()
   const details = page.locator('[data-route$="examine/examine"]')
   await expect(details.getByRole('tab', { name: '调查表' })).toBeVisible()
@@ -305,28 +305,31 @@ test('checks and patrols out of the phone', async ({ page, app, server }) => {
   expect(server.calls('/api/TBL_')).toEqual([])
 })
 
-test('regions to filter by that got no answer are asked for again', async ({ page, app, server }) => {
-  const again = button(page, '加载失败，点击重试')
+test('the user can retry after the regions of the filter failed to load', async ({ page, app, server }) => {
+  const retry = button(page, '加载失败，点击重试')
   const choices = (title: string) => frame(page).getByRole('group', { name: title }).getByRole('button')
   await app.signIn('field')
   server.fail('GetAllByParentCodesExtWithAuth', { silent: true, times: 1 })
   await app.open('pages/application/onCheck/onCheck')
   await button(page, '筛选').click()
   await frame(page).getByRole('button', { name: '行政区划' }).click()
-  await again.click()
+  await retry.click()
   await button(page, '展开').click()
   server.fail('GetAllByParentCodesExtWithAuth', { silent: true, times: 1 })
   await choices('请选择省').filter({ hasText: '四川省' }).click()
-  await again.click()
+  await retry.click()
   await expect(choices('请选择地/市').filter({ hasText: '自贡市' })).toBeVisible()
-  await expect(again).toBeHidden()
+  await expect(retry).toBeHidden()
 })
 
 for (const [where, list, within] of [
   ['a map', 'pages/application/onCheck/onCheck', frame],
   ['a list', 'pages/user/processed/processed', (page: Page) => page.locator('.page:not([inert])')],
 ] as const)
-  test(`whoever unfolds the regions of ${where} with a double tap has chosen none`, async ({ page, app }) => {
+  test(`a double tap that unfolds the regions in the filter of ${where} chooses none of them`, async ({
+    page,
+    app,
+  }) => {
     await app.signIn('field')
     await app.open(list)
     const press = (name: string) => within(page).getByRole('button', { name }).first()
@@ -342,7 +345,7 @@ for (const [where, list, within] of [
     await expect(within(page).getByRole('button', { name: /[省市区]$/, pressed: true })).toHaveCount(0)
   })
 
-test('a row that is tapped while a filter is answered stays chosen, and a late position leaves it in sight', async ({
+test("a row that the user taps while a filter loads stays chosen, and a late position of the phone doesn't move the map away from it", async ({
   page,
   app,
   server,
@@ -355,38 +358,38 @@ test('a row that is tapped while a filter is answered stays chosen, and a late p
     frame(page)
       .locator('body:has(.ol-viewport)')
       .evaluate(() =>
-        (window as unknown as Ground).map
+        (window as unknown as MapWindow).map
           .getView()
           .getCenter()!
           .map((one) => one.toFixed(3)),
       )
-  const come = server.hold('WorkProgressList')
+  const arrive = server.hold('WorkProgressList')
   await select(page, '灾害点类型').selectOption('滑坡')
   const row = rows(page).filter({ hasText: '滑坡' }).last()
   const name = await row.locator('b').innerText()
   await row.locator('b').click()
   await page.waitForTimeout(1200)
-  const there = await centre()
-  come()
+  const position = await centre()
+  arrive()
   await expect(title(page)).not.toHaveText('我的待办（31）')
   await expect(frame(page).locator('.chosen b')).toHaveText(name)
   await expect(frame(page).locator('.css_animation')).toBeVisible()
-  expect(await centre()).toEqual(there)
+  expect(await centre()).toEqual(position)
 
-  // No position comes until it is given.
+  // The phone has no position until the test sets one.
   await context.grantPermissions(['geolocation'])
   await button(page, '定位').click()
   await rows(page).first().locator('b').click()
   await page.waitForTimeout(1200)
-  const second = await centre()
+  const secondPosition = await centre()
   await context.setGeolocation({ longitude: 104.5, latitude: 30 })
   await page.waitForTimeout(1500)
-  expect(await centre()).toEqual(second)
+  expect(await centre()).toEqual(secondPosition)
 })
 
-test('rows that come late leave the map to whoever has moved it meanwhile', async ({ page, app, server }) => {
+test("rows that load late don't move a map that the user has moved meanwhile", async ({ page, app, server }) => {
   await app.signIn('field')
-  const come = server.hold('WorkProgressList')
+  const arrive = server.hold('WorkProgressList')
   await app.open(TODO)
   await expect(frame(page).getByText('加载中...')).toBeAttached()
   await hears(page)
@@ -394,24 +397,24 @@ test('rows that come late leave the map to whoever has moved it meanwhile', asyn
     frame(page)
       .locator('body:has(.ol-viewport)')
       .evaluate(() => {
-        const view = (window as unknown as Ground).map.getView()
+        const view = (window as unknown as MapWindow).map.getView()
         return view.getAnimating() ? undefined : String(view.getCenter())
       })
   const before = await centre()
   await drag(page, way({ x: 180, y: 250 }, -120, 60), 300)
   await expect.poll(centre).toBeDefined()
-  const there = await centre()
-  expect(there).not.toBe(before)
-  come()
+  const position = await centre()
+  expect(position).not.toBe(before)
+  arrive()
   await expect(rows(page).first()).toBeVisible()
-  expect(await centre()).toBe(there)
-  // Whoever asks for others sees them.
+  expect(await centre()).toBe(position)
+  // A new filter moves the map to its rows.
   await select(page, '数据类型').selectOption('核查')
-  await expect.poll(centre).not.toBe(there)
+  await expect.poll(centre).not.toBe(position)
 })
 
-test('whoever pulls the list up with a double tap has opened nothing in it', async ({ page, app }) => {
-  // Here a button of the first row comes to lie there.
+test('a double tap that opens the lowered list presses no button in it', async ({ page, app }) => {
+  // At this screen height a button of the first row appears under the finger.
   await page.setViewportSize({ width: 360, height: 680 })
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
@@ -424,27 +427,27 @@ test('whoever pulls the list up with a double tap has opened nothing in it', asy
   await slowDown(page)
   const { y, height } = (await handle.boundingBox())!
   await page.touchscreen.tap(270, y + height / 2)
-  // The list slides at its usual pace.
+  // Wait until the list has moved up under the finger.
   await page.waitForTimeout(300)
   await page.touchscreen.tap(270, y + height / 2)
   await hears(page)
   await expect(page).toHaveURL(/onCheck$/)
 })
 
-test('a map whose code does not come says so, and comes when it is asked for again', async ({ page, app }) => {
+test('a map whose scripts fail to load shows a message, and loads after a retry', async ({ page, app }) => {
   await app.signIn('field')
   const top = page.locator('.page:not([inert])')
-  const again = top.getByRole('button', { name: '加载失败，点击重试' })
+  const retry = top.getByRole('button', { name: '加载失败，点击重试' })
   const cut = () =>
     page.route('**/*.js', (route) => (route.request().frame() === page.mainFrame() ? route.continue() : route.abort()))
   await cut()
   await app.open('pages/application/onCheck/onCheck')
-  await expect(again).toBeVisible()
+  await expect(retry).toBeVisible()
   await page.unroute('**/*.js')
-  await again.click()
+  await retry.click()
   await expect(rows(page).first()).toBeVisible()
 
-  // The page that lies over it closes by itself.
+  // The download page above the map closes by itself if it fails to load.
   await cut()
   await button(page, '图层切换').click()
   await button(page, '下载').click()
@@ -454,16 +457,13 @@ test('a map whose code does not come says so, and comes when it is asked for aga
   await app.open('pages/application/dataCollection/selectXM')
   await top.getByText('都江堰市10万调查项目').click()
   await top.getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
-  await expect(again).toBeVisible()
+  await expect(retry).toBeVisible()
   await page.unroute('**/*.js')
-  await again.click()
+  await retry.click()
   await expect(button(page, '保存')).toBeEnabled()
 })
 
-test('the phone closes the app over a form: it comes back before the list that it was opened from', async ({
-  page,
-  app,
-}) => {
+test('after the phone closed the app, an open form is restored above its list', async ({ page, app }) => {
   await app.signIn('field')
   await app.open(TODO)
   await select(page, '数据类型').selectOption('核查')

@@ -3,23 +3,23 @@ import { expect, test } from './fixture'
 
 test.use({ serviceWorkers: 'allow' })
 
-test('a map page starts without a network', async ({ page, app, context }) => {
-  test.slow() // the whole build goes onto the phone
+test('a local web page with a map starts offline', async ({ page, app, context }) => {
+  test.slow() // the service worker stores the whole build on the phone
   await app.open('pages/login/login')
   await page.evaluate(async () => void (await navigator.serviceWorker.ready))
   await page.reload()
   await context.setOffline(true)
   await page.evaluate(() => {
-    const nothing = () => () => {}
+    const doNothing = () => () => {}
     const preload = { userInfo: {}, rowData: {}, isEdit: true, loginflag: false }
     const frame = document.createElement('iframe') as BridgeFrame
     frame.style.cssText = 'position:fixed;inset:0;width:100%;height:100%;z-index:9999'
     frame.bridge = {
       self: { extras: { preload }, options: {} },
-      overlay: nothing,
+      overlay: doNothing,
       db: { run: async () => ({ ok: true, rows: [], changes: 0 }) },
       files: { list: async () => [] },
-      messages: { toast: nothing },
+      messages: { toast: doNothing },
     } as unknown as FrameBridge
     frame.src = 'hybrid/html/views/mapDraw/page.html'
     document.body.append(frame)

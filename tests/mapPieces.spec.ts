@@ -1,4 +1,4 @@
-/* What stands in the map engine for pages to come: the rest of the editor, the map kit, the list sheet. */
+/* Parts of the map engine without the pages that use them: the shape editor, the map kit and the bottom sheet. */
 import type { Page } from '@playwright/test'
 import type { VectorEditor } from '../src/map/editor/editor'
 import type { DrawFeature } from '../src/map/editor/shapes'
@@ -13,23 +13,23 @@ interface Harness {
   addMark: typeof addMark
   log: string[]
   calls: unknown[]
-  m: { editor(o: Given): Promise<void>; kit(): Promise<void>; sheet(): void }
+  m: { editor(o: EditorInput): Promise<void>; kit(): Promise<void>; sheet(): void }
 }
-type Ground = Window & Harness
+type MapWindow = Window & Harness
 
-type Given = Omit<Partial<EditorOptions>, 'vectorLayerList' | 'pointSelectData'>
+type EditorInput = Omit<Partial<EditorOptions>, 'vectorLayerList' | 'pointSelectData'>
 
-async function openEditor(page: Page, options: Given) {
+async function openEditor(page: Page, options: EditorInput) {
   await page.goto('/tests/harness/map.html')
-  await page.evaluate((o) => (window as unknown as Ground).m.editor(o), options)
-  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
+  await page.evaluate((o) => (window as unknown as MapWindow).m.editor(o), options)
+  await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
 }
-const exported = (page: Page) => page.evaluate(() => (window as unknown as Ground).mapCtlExt.getFeatrues())
-/** Screen position of a place on the map, once that hears a tap. */
+const exported = (page: Page) => page.evaluate(() => (window as unknown as MapWindow).mapCtlExt.getFeatrues())
+/** Screen position of a position on the map. Waits until the map accepts taps. */
 async function at(page: Page, position: [number, number]) {
   await hears(page)
   return page.evaluate((place) => {
-    const [x, y] = (window as unknown as Ground).map.getPixelFromCoordinate(place) as [number, number]
+    const [x, y] = (window as unknown as MapWindow).map.getPixelFromCoordinate(place) as [number, number]
     return [x, y + 48] as [number, number]
   }, position)
 }
@@ -44,7 +44,9 @@ const SQUARE: DrawFeature = {
   LineWidth: 2,
 }
 
-test('every tool draws its kind of shape, and the list brings it back', async ({ page }) => {
+test('each tool draws its kind of shape, and exported shapes can be imported again without a change', async ({
+  page,
+}) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true })
   const taps: [number, number][] = [
     [60, 300],
@@ -73,16 +75,16 @@ test('every tool draws its kind of shape, and the list brings it back', async ({
   expect(
     list.filter((one) => one.Coordinates.match(/POLYGON/)).map((one) => one.Coordinates.split(',').length),
   ).toEqual(expect.arrayContaining([4, 5]))
-  const again = await page.evaluate((shapes) => {
-    const { mapCtlExt } = window as unknown as Ground
+  const imported = await page.evaluate((shapes) => {
+    const { mapCtlExt } = window as unknown as MapWindow
     mapCtlExt.addDrawDataFeatrues(shapes, true)
     return mapCtlExt.getFeatrues()
   }, list)
   const texts = (shapes: DrawFeature[]) => shapes.map((one) => JSON.stringify(one)).sort()
-  // An imported point is drawn as a dot of its own colour; everything else is as it was.
-  expect(texts(again)).toEqual(texts(list))
+  // An imported point is drawn as a dot in its own colour, but its data stay the same.
+  expect(texts(imported)).toEqual(texts(list))
 
-  // A half drawn shape is cleared, too, and the tool goes on.
+  // The button also clears an unfinished shape, and the tool stays active.
   await page.getByRole('button', { name: '多边形' }).click()
   for (const [x, y] of taps) await page.touchscreen.tap(x, y)
   await page.getByRole('button', { name: '清除全部' }).click()
@@ -92,7 +94,7 @@ test('every tool draws its kind of shape, and the list brings it back', async ({
   expect(await exported(page)).toHaveLength(1)
 })
 
-test('cleared shapes come back as they were, with name and area, for a while', async ({ page }) => {
+test('for a short time the user can restore cleared shapes with their names and areas', async ({ page }) => {
   await page.clock.install()
   await openEditor(page, {
     isHideTreeLayer: true,
@@ -102,25 +104,27 @@ test('cleared shapes come back as they were, with name and area, for a while', a
   })
   const texts = page.locator('.ol-overlaycontainer')
   const clear = () => page.getByRole('button', { name: '清除全部' }).click()
-  const takeBack = page.getByRole('button', { name: '恢复' })
+  const restore = page.getByRole('button', { name: '恢复' })
   await expect(texts).toHaveText(/km²甲|甲.*km²/)
   await clear()
   await expect(texts).toHaveText('')
-  await takeBack.click()
+  await restore.click()
   await expect(texts).toHaveText(/km²甲|甲.*km²/)
   expect(await exported(page)).toEqual([SQUARE])
   await clear()
   await page.clock.fastForward('01:00')
-  await expect(takeBack).toBeHidden()
+  await expect(restore).toBeHidden()
 })
 
-test('a shape gets another look, and smooth corners that do not multiply', async ({ page }) => {
+test('the user changes the style of a shape and smooths its corners, and smoothing it again adds no points', async ({
+  page,
+}) => {
   await openEditor(page, { isHideTreeLayer: true, isShowEditTool: true, vectorDataList: [SQUARE] })
-  const amend = async () => {
+  const openEditDialog = async () => {
     await page.touchscreen.tap(...(await at(page, [103.594, 30.993])))
     await page.getByTitle('修改要素').click()
   }
-  await amend()
+  await openEditDialog()
   await expect(page.getByLabel('图形')).toHaveValue('矩形')
   await expect(page.getByLabel('名称')).toHaveValue('甲')
   await page.getByLabel('名称').fill('乙')
@@ -143,7 +147,7 @@ test('a shape gets another look, and smooth corners that do not multiply', async
     await page.getByTitle('修改要素').click()
     await page.getByRole('button', { name: '编辑形状' }).click()
     const [x, y] = await page.evaluate(() => {
-      const { map } = window as unknown as Ground
+      const { map } = window as unknown as MapWindow
       const marks = map
         .getAllLayers()
         .find((layer) => layer.get('name') === 'pointLayer')!
@@ -171,7 +175,7 @@ const TOOLBAR = (names: string[]) => `<div class="map_container"><div class="map
   <div class="map_controller_btn"><ul class="btn_item_list">
   ${names.map((name) => `<li><button type="button" class="${name}">${name}</button></li>`).join('')}</ul></div></div>`
 
-test('outlines are taken over from a border layer, and shapes are named where they lie', async ({ page }) => {
+test('the user copies an outline from a border layer, and types the name of a shape on the map', async ({ page }) => {
   const ring = [
     [103.59, 30.99],
     [103.6, 30.99],
@@ -185,7 +189,7 @@ test('outlines are taken over from a border layer, and shapes are named where th
     isShowFeatureName: true,
     customHtml: TOOLBAR(['map_borderselect', 'map_point', 'map_end']),
   })
-  await page.evaluate(() => (window as unknown as Ground).mapCtlExt.setPointSelectArea('/border.json'))
+  await page.evaluate(() => (window as unknown as MapWindow).mapCtlExt.setPointSelectArea('/border.json'))
   await page.getByRole('button', { name: 'map_borderselect' }).click()
   await page.waitForTimeout(300)
   await page.touchscreen.tap(...(await at(page, [103.597, 30.993])))
@@ -202,7 +206,9 @@ test('outlines are taken over from a border layer, and shapes are named where th
   expect((await exported(page)).map((one) => one.FeatureName)).toContain('裂缝起点')
 })
 
-test('a dragged box selects what it meets; the cut trims it to the bounds', async ({ page }) => {
+test('a dragged box selects the shapes that it touches, and the cut tool trims all shapes to the bounds', async ({
+  page,
+}) => {
   const line = { ...SQUARE, GeoType: 'LineString', Coordinates: 'LINESTRING(103.55 31.02,103.65 31.02)' }
   const circle = { ...SQUARE, GeoType: 'Circle', Coordinates: '0.002,103.6,30.97' }
   const outside = { ...SQUARE, GeoType: 'Point', Coordinates: 'POINT(103.9 31)' }
@@ -235,24 +241,26 @@ test('a dragged box selects what it meets; the cut trims it to the bounds', asyn
   ])
 })
 
-test('the page is asked for bubbles once a level, and for points where the view is', async ({ page }) => {
+test('the map asks its page for bubbles once for each administrative level, and for points in the visible area', async ({
+  page,
+}) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(async () => {
-    const ground = window as unknown as Ground
-    ground.calls = []
-    await ground.m.editor({
+    const mapWindow = window as unknown as MapWindow
+    mapWindow.calls = []
+    await mapWindow.m.editor({
       zoom: 4,
       isHideTreeLayer: true,
       zoomEvent(zoom, XZJB, extent, addMarkerCluster) {
-        ground.calls.push([Math.round(zoom), XZJB, extent?.length ?? 0])
+        mapWindow.calls.push([Math.round(zoom), XZJB, extent?.length ?? 0])
         addMarkerCluster([{ location: [103.6, 31], dataCount: 12 }])
       },
     })
   })
-  const calls = () => page.evaluate(() => (window as unknown as Ground).calls)
+  const calls = () => page.evaluate(() => (window as unknown as MapWindow).calls)
   const zoom = async (...levels: number[]) => {
     await page.evaluate((all) => {
-      const view = (window as unknown as Ground).map.getView()
+      const view = (window as unknown as MapWindow).map.getView()
       all.forEach((level) => view.setZoom(level))
     }, levels)
     await page.waitForTimeout(250)
@@ -261,25 +269,25 @@ test('the page is asked for bubbles once a level, and for points where the view 
   await expect.poll(calls).toEqual([[6, '区', 0]])
   await zoom(7)
   await zoom(8, 9)
-  await page.evaluate(() => (window as unknown as Ground).map.getView().setCenter([110, 31]))
+  await page.evaluate(() => (window as unknown as MapWindow).map.getView().setCenter([110, 31]))
   await expect.poll(calls).toEqual([
     [6, '区', 0],
     [9, '数据', 4],
     [9, '数据', 4],
   ])
   const bubbles = await page.evaluate(
-    () => (window as unknown as Ground).map.getAllLayers().filter((layer) => layer.getZIndex() === 70000).length,
+    () => (window as unknown as MapWindow).map.getAllLayers().filter((layer) => layer.getZIndex() === 70000).length,
   )
   expect(bubbles).toBe(1)
 })
 
-test('the layer tree hides layers by name and takes no name twice', async ({ page }) => {
+test('the layer tree hides layers by name, and refuses a name that another layer has', async ({ page }) => {
   await page.setViewportSize({ width: 900, height: 700 })
   await openEditor(page, {})
   const visible = (name: string) =>
     page.evaluate(
       (wanted) =>
-        (window as unknown as Ground).map
+        (window as unknown as MapWindow).map
           .getAllLayers()
           .filter((layer) => layer.get('name') === wanted)
           .map((layer) => layer.getVisible()),
@@ -303,11 +311,11 @@ test('the layer tree hides layers by name and takes no name twice', async ({ pag
   expect(await visible('县界')).toEqual([true])
 })
 
-test('the kit measures a way, and reads a rectangle back as it was drawn', async ({ page }) => {
+test('the map kit measures a distance, and returns the corners of a rectangle as they were drawn', async ({ page }) => {
   await page.goto('/tests/harness/map.html')
-  await page.evaluate(() => (window as unknown as Ground).m.kit())
-  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
-  await page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.surveyDistance())
+  await page.evaluate(() => (window as unknown as MapWindow).m.kit())
+  await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
+  await page.evaluate(() => (window as unknown as MapWindow).tool.aboutDraw.surveyDistance())
   const tap = async (position: [number, number]) => {
     await page.touchscreen.tap(...(await at(page, position)))
     // Two taps in quick succession end a drawing.
@@ -320,8 +328,8 @@ test('the kit measures a way, and reads a rectangle back as it was drawn', async
   const labels = () => page.locator('.tooltip-static').allTextContents()
   await expect.poll(async () => (await labels()).sort()).toEqual(['2.07 km', '954.19 m', '起点'])
 
-  const read = () => page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.getCoordinateInfo())
-  await page.evaluate(() => (window as unknown as Ground).tool.aboutDraw.rectangle())
+  const read = () => page.evaluate(() => (window as unknown as MapWindow).tool.aboutDraw.getCoordinateInfo())
+  await page.evaluate(() => (window as unknown as MapWindow).tool.aboutDraw.rectangle())
   expect(await read()).toBeUndefined()
   for (const [from, to] of [
     [
@@ -336,22 +344,24 @@ test('the kit measures a way, and reads a rectangle back as it was drawn', async
     await tap(from)
     await tap(to)
     const info = (await read()) as { xlist: string; ylist: string }
-    const near = (text: string) => text.split(',').map((degrees) => Number(Number(degrees).toFixed(3)))
-    expect(near(info.xlist)).toEqual([from[0], to[0]])
-    expect(near(info.ylist)).toEqual([from[1], to[1]])
+    const rounded = (text: string) => text.split(',').map((degrees) => Number(Number(degrees).toFixed(3)))
+    expect(rounded(info.xlist)).toEqual([from[0], to[0]])
+    expect(rounded(info.ylist)).toEqual([from[1], to[1]])
   }
 })
 
-test('a tapped marker hands back what it stands for; overlays are ticked once', async ({ page }) => {
+test('a tap on a marker passes its values to the page, and each overlay that the user ticks is added once', async ({
+  page,
+}) => {
   await page.goto('/tests/harness/map.html')
   await page.evaluate(async () => {
-    const ground = window as unknown as Ground
-    await ground.m.kit()
-    ground.calls = []
-    const backFun = (...all: unknown[]) => ground.calls.push(all)
-    const markers = ground.tool.aboutFeature
-    ground.addMark(markers, [{ lonlat: ['103.62', '31.02'], name: 'old' }])
-    ground.addMark(markers, [{ lonlat: ['103.6', '31'], name: 'markname3', id: 7, values: { i: 3, backFun } }])
+    const mapWindow = window as unknown as MapWindow
+    await mapWindow.m.kit()
+    mapWindow.calls = []
+    const backFun = (...all: unknown[]) => mapWindow.calls.push(all)
+    const markers = mapWindow.tool.aboutFeature
+    mapWindow.addMark(markers, [{ lonlat: ['103.62', '31.02'], name: 'old' }])
+    mapWindow.addMark(markers, [{ lonlat: ['103.6', '31'], name: 'markname3', id: 7, values: { i: 3, backFun } }])
 
     document.body.insertAdjacentHTML(
       'beforeend',
@@ -359,7 +369,7 @@ test('a tapped marker hands back what it stands for; overlays are ticked once', 
         <a id="IndexLeft-Gislayer">GIS图层</a></div></div>`,
     )
     const leaf = (id: string) => ({ id, text: id, checked: false })
-    ground.tool.aboutLayer.addGisTree('ground', {
+    mapWindow.tool.aboutLayer.addGisTree('ground', {
       TreeJson: JSON.stringify([{ id: 'g', text: '基础地理', checked: false, children: [leaf('公路'), leaf('水系')] }]),
       GlobeEntitys: ['公路', '水系'].map((LayerService) => ({
         LayerService,
@@ -367,16 +377,16 @@ test('a tapped marker hands back what it stands for; overlays are ticked once', 
       })),
     })
   })
-  await page.waitForFunction(() => (window as unknown as Ground).map.isRendered())
+  await page.waitForFunction(() => (window as unknown as MapWindow).map.isRendered())
   await page.touchscreen.tap(...(await at(page, [103.6, 31])))
-  const calls = () => page.evaluate(() => (window as unknown as Ground).calls)
+  const calls = () => page.evaluate(() => (window as unknown as MapWindow).calls)
   await expect.poll(calls).toEqual([[3, [103.6, 31], undefined]])
-  await page.evaluate(() => (window as unknown as Ground).tool.aboutFeature.removeMarkerById('7'))
+  await page.evaluate(() => (window as unknown as MapWindow).tool.aboutFeature.removeMarkerById('7'))
   await page.touchscreen.tap(...(await at(page, [103.6, 31])))
 
   const overlays = () =>
     page.evaluate(() =>
-      (window as unknown as Ground).map
+      (window as unknown as MapWindow).map
         .getAllLayers()
         .filter((layer) => layer.getZIndex() === 99)
         .map((layer) => layer.get('name')),
@@ -390,9 +400,9 @@ test('a tapped marker hands back what it stands for; overlays are ticked once', 
   expect(await calls()).toHaveLength(1)
 })
 
-test('the list sheet follows the finger and tells gestures apart', async ({ page }) => {
+test('the bottom sheet follows the finger, and distinguishes taps from swipes', async ({ page }) => {
   await page.goto('/tests/harness/map.html')
-  await page.evaluate(() => (window as unknown as Ground).m.sheet())
+  await page.evaluate(() => (window as unknown as MapWindow).m.sheet())
   await hears(page)
   const top = () => page.locator('.bottom-sheet').evaluate((sheet) => parseInt(sheet.style.top))
   expect(await top()).toBe(468)
@@ -406,5 +416,5 @@ test('the list sheet follows the finger and tells gestures apart', async ({ page
   await page.waitForTimeout(250)
   await page.getByText('列表').tap()
   await drag(page, way({ x: 150, y: 500 }, -30, 0))
-  expect(await page.evaluate(() => (window as unknown as Ground).log)).toEqual(['swipeup', 'tap', 'swipeleft'])
+  expect(await page.evaluate(() => (window as unknown as MapWindow).log)).toEqual(['swipeup', 'tap', 'swipeleft'])
 })

@@ -6,14 +6,14 @@ import { expect, hears, test } from './fixture'
 const harness = '/tests/harness/media.html'
 type Picked = { name: string; mimeType: string; buffer: Buffer }
 
-const tab = (page: Page) => page.locator('.page:not([inert])')
+const top = (page: Page) => page.locator('.page:not([inert])')
 const group = (page: Page, name: string) =>
-  tab(page)
+  top(page)
     .locator('section')
     .filter({ has: page.getByRole('heading', { name, exact: true }) })
 const press = (page: Page, name: string) => page.getByRole('button', { name, exact: true }).click()
-const says = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
-const film: Picked = { name: '滑坡.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not really a film') }
+const isShown = (page: Page, text: string) => expect(page.getByText(text)).toBeVisible()
+const video: Picked = { name: '滑坡.mp4', mimeType: 'video/mp4', buffer: Buffer.from('not really a video') }
 
 async function photo(page: Page, name: string, width = 400, height = 300): Promise<Picked> {
   const text = await page.evaluate(
@@ -31,7 +31,7 @@ async function photo(page: Page, name: string, width = 400, height = 300): Promi
   return { name, mimeType: 'image/jpeg', buffer: Buffer.from(text.split(',')[1]!, 'base64') }
 }
 
-/** Taps the add tile and answers what it asks on the way to the chooser. */
+/** Taps the tile for adding files, answers its questions, and chooses the files. */
 async function pick(page: Page, from: Locator, answers: string[], files: Picked[]) {
   const chooser = page.waitForEvent('filechooser')
   await from.getByRole('button', { name: '添加文件' }).click()
@@ -40,7 +40,7 @@ async function pick(page: Page, from: Locator, answers: string[], files: Picked[
 }
 const album = ['从相册选择']
 
-/** Keeps a finger on something until what it brings about is there. */
+/** Presses an element until another one is visible, or for a number of milliseconds. */
 async function hold(page: Page, on: Locator, until: Locator | number, andThen = 0) {
   await on.scrollIntoViewIfNeeded()
   await hears(page)
@@ -58,36 +58,36 @@ const speak = (page: Page, ms: number) =>
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('a page among the attachments never runs as the app', async ({ page, app, server }) => {
+test('a script in an attached file never runs in the app', async ({ page, app, server }) => {
   const article = '6b6e6f77-0000-4000-8000-000000000000'
   const script = "localStorage.setItem('stranger', 'was here')"
   const hasRun = () => page.evaluate(() => localStorage.getItem('stranger'))
   const { userInfo } = (await openSession(server.origin, 'shiji', demoPassword)) as { userInfo: { token: string } }
-  /** The media server keeps the type as it was sent. */
+  /** Attaches a file with any type, as a client can: the media server keeps the type that it gets. */
   async function attach(type: string, text: string) {
     const file = { name: '说明.txt', mimeType: 'text/plain', buffer: Buffer.from(text) }
     await page.request.post(`${server.origin}/api/MultimediaApi/ReportMultimedia`, {
       headers: { authorization: userInfo.token },
       multipart: { Guid: article, _fileName: file.name, file },
     })
-    const kept = server.store.rows('mediaFile').at(-1)!
-    kept.type = type
-    return `${server.origin}/mediadown/${kept.path}`
+    const stored = server.store.rows('mediaFile').at(-1)!
+    stored.type = type
+    return `${server.origin}/mediadown/${stored.path}`
   }
   const document = `<!doctype html>说明<script>${script}</script>`
   const behindPdf = await attach('application/pdf, text/html', document)
   await attach('text/plain; charset=utf-8, text/html', document)
   await app.open('pages/application/fzknowledge/fzknowledgedetail', { guid: article })
   const opened = page.waitForEvent('popup')
-  await tab(page).locator('.tile .thumb').last().click()
-  // Shown as what its first type says.
+  await top(page).locator('.tile .thumb').last().click()
+  // The browser shows the file as its first type says.
   await expect((await opened).getByText('<!doctype html>说明')).toBeVisible()
   const other = await page.context().newPage()
-  // The browser may take it for a download.
+  // The browser may download the file instead of showing it.
   await other.goto(behindPdf).catch(() => undefined)
   expect(await hasRun()).toBeNull()
 
-  // Nor does a script that somebody has brought into the app itself, written there or stored with the files.
+  // A script that was inserted into the app itself doesn't run either, whether as text or from an attached file.
   const src = await attach('text/javascript', script)
   await page.evaluate(
     ([src, text]) =>
@@ -100,7 +100,7 @@ test('a page among the attachments never runs as the app', async ({ page, app, s
   expect(await hasRun()).toBeNull()
 })
 
-test('what was taken in a form is bound to the record saved a moment later, and shown again', async ({
+test('files that the user adds in a form are linked to the record when it is saved, and shown with it later', async ({
   page,
   server,
 }) => {
@@ -112,18 +112,18 @@ test('what was taken in a form is bound to the record saved a moment later, and 
 
   await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
   await speak(page, 0)
-  await says(page, '录音时间太短，请按住按钮说话')
+  await isShown(page, '录音时间太短，请按住按钮说话')
   await speak(page, 1300)
   await press(page, '确定')
   await expect(group(page, '录音').locator('.name')).toHaveText(/^录音.*\.(m4a|webm)$/)
   await group(page, '录音').getByRole('button', { name: '添加文件' }).click()
-  await says(page, '长按录音')
+  await isShown(page, '长按录音')
   await expect(page.getByRole('button', { name: '确定' })).toBeHidden()
   await page.goBack()
 
-  // The page closes while the film is still on its way.
+  // The page closes while the video is still being uploaded.
   server.fail('UplodaFile', { delay: 1500 })
-  await pick(page, group(page, '视频'), [], [film])
+  await pick(page, group(page, '视频'), [], [video])
   await press(page, '保存')
   await expect(page.getByText('新增')).toBeVisible()
   const bound = () => server.store.rows('mediaBinding').filter((b) => b.owner === 'rec-1')
@@ -137,7 +137,7 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   await expect.poll(sides).toEqual([400, 400])
   await expect(group(page, '视频').getByText('滑坡.mp4')).toBeVisible()
 
-  // View only: nothing to add, nothing to delete.
+  // In a read-only form the user can neither add nor delete files.
   await expect(photos.getByRole('button', { name: '添加文件' })).toBeDisabled()
   await hold(page, shown.first(), 1300)
   await expect(badge(page)).toHaveCount(0)
@@ -150,10 +150,13 @@ test('what was taken in a form is bound to the record saved a moment later, and 
   await page.goBack()
   await expect(sound).toHaveCount(0)
   await group(page, '视频').getByRole('button', { name: '滑坡.mp4' }).click()
-  await says(page, '无法播放此文件')
+  await isShown(page, '无法播放此文件')
 })
 
-test('a save whose answer names several records binds the files to each of them', async ({ page, server }) => {
+test('if the response to a save names several records, the files are linked to each of them', async ({
+  page,
+  server,
+}) => {
   await page.goto(`${harness}#/m/list`)
   await press(page, '新增')
   await page.goto('about:blank')
@@ -164,7 +167,7 @@ test('a save whose answer names several records binds the files to each of them'
   await expect.poll(owners).toEqual(['a', 'b'])
 })
 
-test('a failed upload says so and is tried again, at the latest after the record was saved', async ({
+test('a failed upload shows a message, and the user can retry it before and after the record is saved', async ({
   page,
   server,
 }) => {
@@ -173,51 +176,54 @@ test('a failed upload says so and is tried again, at the latest after the record
   const photos = group(page, '现场照片')
   server.fail('UplodaFile', { silent: true, times: 1 })
   await pick(page, photos, album, [await photo(page, '一.jpg')])
-  await says(page, '上传失败！')
+  await isShown(page, '上传失败！')
   await photos.getByText('重新上传').click()
   await expect(photos.locator('.veil')).toHaveCount(0)
 
-  // An error page with status 200 is no key of a file.
+  // An error page with status 200 must not be taken for a file key.
   server.fail('UplodaFile', { text: '<html>502</html>' })
   await pick(page, photos, album, [await photo(page, '二.jpg')])
   await expect(photos.getByText('重新上传')).toBeVisible()
   await press(page, '保存')
-  await says(page, '有附件还没有保存到服务器，请检查网络后重试。')
+  await isShown(page, '有附件还没有保存到服务器，请检查网络后重试。')
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   server.fail('UplodaFile', {})
   await press(page, '重试')
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(2)
 })
 
-test('files that cannot be taken are named, the others stay', async ({ page, server }) => {
+test("a message names each file that can't be added, and the other files stay", async ({ page, server }) => {
   server.maxUpload = 200_000
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')
   const good = await photo(page, '一.JPG')
   await pick(page, photos, album, [good, { name: 'x.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF') }, good])
-  await says(page, '请选择图片')
+  await isShown(page, '请选择图片')
   await expect(photos.locator('img[draggable]')).toHaveCount(1)
   await pick(page, photos, album, [{ name: '空.jpg', mimeType: 'image/jpeg', buffer: Buffer.alloc(0) }])
-  await says(page, '文件是空的，请重新选择：空.jpg')
-  await pick(page, group(page, '视频'), [], [{ ...film, buffer: Buffer.alloc(300_000, 1) }])
-  await says(page, '文件超过服务器允许的大小：滑坡.mp4')
+  await isShown(page, '文件是空的，请重新选择：空.jpg')
+  await pick(page, group(page, '视频'), [], [{ ...video, buffer: Buffer.alloc(300_000, 1) }])
+  await isShown(page, '文件超过服务器允许的大小：滑坡.mp4')
   await expect(group(page, '视频').getByText('文件太大')).toBeVisible()
 })
 
-test('whoever has left the form hears all the same that his film was too large', async ({ page, server }) => {
+test('a user who has left the form is still told that their video was too large', async ({ page, server }) => {
   const arrive = server.hold('UplodaFile', { status: 413 })
   await page.goto(`${harness}#/m/list`)
   await press(page, '新增')
-  await pick(page, group(page, '视频'), [], [film])
+  await pick(page, group(page, '视频'), [], [video])
   await expect.poll(() => server.calls('UplodaFile').length).toBe(1)
   await press(page, '保存')
-  await expect(tab(page).getByText('新增')).toBeVisible()
+  await expect(top(page).getByText('新增')).toBeVisible()
   arrive()
-  await says(page, '文件超过服务器允许的大小：滑坡.mp4')
+  await isShown(page, '文件超过服务器允许的大小：滑坡.mp4')
   await press(page, '知道了')
 })
 
-test('a long press offers to delete; a record key that comes late keeps what waits', async ({ page, server }) => {
+test('a long press offers to delete a file, and a form that gets its record key late keeps its pending files', async ({
+  page,
+  server,
+}) => {
   await page.goto(`${harness}#/m/form`)
   const photos = group(page, '现场照片')
   await pick(page, photos, album, [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
@@ -229,20 +235,20 @@ test('a long press offers to delete; a record key that comes late keeps what wai
   await hold(page, photos.locator('img[draggable]').first(), badge(page))
   server.fail('removeFileimginfo', { status: 500, times: 1 })
   await press(page, '删除')
-  await says(page, '确定要删除吗？')
+  await isShown(page, '确定要删除吗？')
   await press(page, '确定')
-  await says(page, '删除失败！')
+  await isShown(page, '删除失败！')
   await press(page, '删除')
   await press(page, '确定')
-  await says(page, '删除成功！')
+  await isShown(page, '删除成功！')
   await expect(photos.getByText('一.jpg')).toHaveCount(0)
   await press(page, '保存')
   await expect.poll(() => server.store.rows('mediaBinding').length).toBe(1)
   expect(server.store.rows('mediaFile').map((f) => f.name)).toEqual(['二.jpg'])
 })
 
-test('without a server, files and rows stay together on the phone', async ({ page }) => {
-  // Before iOS 26 only a worker writes, and an empty address counts as a broken picture.
+test('offline, files are stored on the phone with their record, and can be deleted there', async ({ page }) => {
+  // Acts as iOS before version 26: only a worker can write files, and an image with an empty address reports an error.
   await page.addInitScript(() => {
     if (isSecureContext) Reflect.deleteProperty(FileSystemFileHandle.prototype, 'createWritable')
     const src = Object.getOwnPropertyDescriptor(HTMLImageElement.prototype, 'src')!
@@ -259,7 +265,7 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   await open('haz-1')
   await pick(page, group(page, '照片'), album, [await photo(page, '裂缝.jpg'), await photo(page, '裂缝.jpg')])
   await expect(group(page, '照片').getByText('裂缝.jpg')).toHaveCount(2)
-  await pick(page, group(page, '多媒体'), ['视频'], [film])
+  await pick(page, group(page, '多媒体'), ['视频'], [video])
   await expect(group(page, '多媒体').getByText('滑坡.mp4')).toBeVisible()
 
   await open('haz-2')
@@ -273,19 +279,19 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   await expect(shown.first()).toHaveJSProperty('naturalWidth', 400)
   await hold(page, shown.first(), badge(page))
   await press(page, '删除')
-  await says(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
+  await isShown(page, '确定要删除此项吗？仅删除本地数据，不影响服务器中的数据！')
   await press(page, '确定')
   await expect(shown).toHaveCount(1)
-  const kept = await page.evaluate(async () => {
+  const stored = await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory()
     const folder = await (await root.getDirectoryHandle('_doc')).getDirectoryHandle('media')
     const names: string[] = []
     for await (const name of (folder as unknown as { keys(): AsyncIterable<string> }).keys()) names.push(name)
     return names.length
   })
-  expect(kept).toBe(2)
+  expect(stored).toBe(2)
 
-  // What the phone has lost does not look as if it were still to come.
+  // A photo that the phone has lost must not look as if it were still loading.
   await page.evaluate(async () => {
     const root = await navigator.storage.getDirectory()
     await (await root.getDirectoryHandle('_doc')).removeEntry('media', { recursive: true })
@@ -294,15 +300,18 @@ test('without a server, files and rows stay together on the phone', async ({ pag
   await expect(group(page, '照片').locator('.van-icon-photo-fail')).toBeVisible()
 })
 
-test('files picked before a record exists are sent for it; a recording goes up at once', async ({ page, server }) => {
+test('chosen files wait until the user uploads them, and a sound recording is uploaded as soon as it is confirmed', async ({
+  page,
+  server,
+}) => {
   await page.goto(`${harness}#/m/pickers`)
-  const all = tab(page)
+  const all = top(page)
   await pick(page, all, ['图片', ...album], [await photo(page, '一.jpg'), await photo(page, '二.jpg')])
-  await says(page, '2 个文件')
+  await isShown(page, '2 个文件')
   await hold(page, all.locator('img[draggable]').first(), badge(page))
   await press(page, '删除')
   await press(page, '确定')
-  await says(page, '1 个文件')
+  await isShown(page, '1 个文件')
 
   server.fail('ReportMultimedia', { silent: true, times: 1 })
   await press(page, '上传')
@@ -315,14 +324,14 @@ test('files picked before a record exists are sent for it; a recording goes up a
   await speak(page, 1300)
   server.fail('ReportMultimedia', { status: 500, times: 1 })
   await press(page, '确定')
-  await says(page, '上传失败！')
+  await isShown(page, '上传失败！')
   await press(page, '确定')
-  await says(page, '上传成功！')
-  await says(page, '1 段录音')
+  await isShown(page, '上传成功！')
+  await isShown(page, '1 段录音')
   expect(sent().at(-1)).toEqual(['point-1', 'module-1', 'E0A8A83B-3714-4D04-901F-4D20A6605343'])
 })
 
-test('the stored files of a record: nothing without any, new ones on demand, gone when the server says so', async ({
+test('the files of a record appear after a refresh, and a file disappears only after the server has deleted it', async ({
   page,
   server,
 }) => {
@@ -342,20 +351,20 @@ test('the stored files of a record: nothing without any, new ones on demand, gon
 
   await hold(page, files.nth(1).locator('.thumb'), badge(page))
   server.fail('RemoveFileInfo', { json: 1, times: 1 })
-  for (const [says, left] of [
+  for (const [message, count] of [
     ['删除失败！', 2],
     ['删除成功！', 1],
   ] as const) {
     await press(page, '删除')
     await page.getByText('确定要删除此文件吗？').waitFor()
     await press(page, '确定')
-    await expect(page.getByText(says)).toBeVisible()
-    await expect(files).toHaveCount(left)
+    await expect(page.getByText(message)).toBeVisible()
+    await expect(files).toHaveCount(count)
   }
   expect(server.store.rows('mediaBinding')).toMatchObject([{ guid: 'link-a' }])
 })
 
-test('photos of the server are drawn small: fetched once, when they come into sight, and one at a time', async ({
+test('photos on the server load as thumbnails, each once, only when they are visible, and one at a time', async ({
   page,
   server,
 }) => {
@@ -371,7 +380,7 @@ test('photos of the server are drawn small: fetched once, when they come into si
     most = Math.max(most, ++underway)
     const response = await route.fetch().catch(() => undefined)
     underway--
-    // The tile may have left meanwhile.
+    // The page may have cancelled the request meanwhile.
     if (response) await route.fulfill({ response }).catch(() => undefined)
   })
   const open = async () => {
@@ -381,20 +390,20 @@ test('photos of the server are drawn small: fetched once, when they come into si
   const pictures = page.locator('.tile img')
   const last = pictures.last()
 
-  const come = server.hold('mediadown')
+  const arrive = server.hold('mediadown')
   await open()
-  // Until it has come it does not look torn.
+  // A photo that is still loading must not look broken.
   await expect(pictures.first()).toHaveCSS('visibility', 'hidden')
-  come()
+  arrive()
   await expect(pictures.first()).toHaveJSProperty('naturalWidth', 400)
   await expect(pictures.first()).toBeVisible()
   await last.scrollIntoViewIfNeeded()
   await expect(last).toHaveJSProperty('naturalWidth', 400)
   expect(most).toBe(1)
-  const asked = server.calls('mediadown').map(({ path }) => path)
-  expect(new Set(asked).size).toBe(asked.length)
-  // Those between were passed by.
-  expect(asked.length).toBeLessThan(60)
+  const requests = server.calls('mediadown').map(({ path }) => path)
+  expect(new Set(requests).size).toBe(requests.length)
+  // Photos that the user scrolled past were not requested.
+  expect(requests.length).toBeLessThan(60)
 
   server.fail('mediadown', { status: 500 })
   await open()
@@ -403,7 +412,7 @@ test('photos of the server are drawn small: fetched once, when they come into si
   await expect(last).toHaveJSProperty('naturalWidth', 400)
 })
 
-test('a photo that never comes holds up the others only for a while', async ({ page, server }) => {
+test('a photo that never loads delays the others only for a limited time', async ({ page, server }) => {
   await page.clock.install()
   await page.goto(`${harness}#/m/list`)
   const { buffer } = await photo(page, '全景.jpg', 2000, 1500)
@@ -412,12 +421,12 @@ test('a photo that never comes holds up the others only for a while', async ({ p
     server.store.rows('mediaFile').push(file)
     server.store.rows('mediaBinding').push({ guid: `link-${guid}`, file: guid, owner: 'point-1', node: '' })
   }
-  let asked = 0
-  await page.route('**/mediadown/**', (route) => (asked++ ? route.continue() : undefined))
+  let requests = 0
+  await page.route('**/mediadown/**', (route) => (requests++ ? route.continue() : undefined))
   await page.evaluate(() => (location.hash = '#/m/stored?guid=point-1'))
-  await expect.poll(() => asked).toBe(1)
+  await expect.poll(() => requests).toBe(1)
   await page.clock.fastForward(10_000)
-  // Either of them may have come first.
+  // Either photo may have been requested first.
   const widths = () =>
     page.locator('.tile img').evaluateAll((all) => all.map((one) => (one as HTMLImageElement).naturalWidth))
   await expect.poll(widths).toContain(400)

@@ -10,12 +10,12 @@ test.beforeEach(async ({ page, app: _ }) => {
   await page.evaluate(() => t.log.splice(0))
 })
 
-test('dialogs wait for each other, and go with the page that asked', async ({ page }) => {
+test('dialogs appear one after the other, and close with the page that opened them', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.evaluate(() => {
     const ask = (by: Messages, text: string) =>
-      void by.dialog({ title: '提示', text }).then((it) => t.log.push(`${text} ${it}`))
+      void by.dialog({ title: '提示', text }).then((answer) => t.log.push(`${text} ${answer}`))
     ask(t.messages, '一')
     ask(t.messages, '二')
     ask(page_b.page, '三')
@@ -30,7 +30,7 @@ test('dialogs wait for each other, and go with the page that asked', async ({ pa
   expect(answers.sort()).toEqual(['一 ok', '三 dismissed', '二 cancel'].sort())
 })
 
-test('a sheet gives the index; a tap beside it gives nothing', async ({ page }) => {
+test('an action sheet returns the index of the choice, or undefined after a tap beside it', async ({ page }) => {
   const choose = () => page.evaluate(() => t.messages.sheet(['拍照', '从相册选择'], '照片'))
   const first = choose()
   await page.getByRole('button', { name: '从相册选择' }).click()
@@ -42,31 +42,31 @@ test('a sheet gives the index; a tap beside it gives nothing', async ({ page }) 
   expect(await second).toBeUndefined()
 })
 
-test('who taps everything twice answers no question that he has not read, and hits nothing beneath it', async ({
-  page,
-}) => {
-  const told = () => page.evaluate(() => t.log)
+test('a double tap on a dialog neither answers the next dialog nor presses anything below it', async ({ page }) => {
+  const logged = () => page.evaluate(() => t.log)
   await page.evaluate(() => {
     document.querySelector('.pages')!.addEventListener('click', () => t.log.push('hit'))
     for (const text of ['一', '二'])
-      void t.messages.dialog({ title: '', text }).then((it) => t.log.push(`${text} ${it}`))
+      void t.messages.dialog({ title: '', text }).then((answer) => t.log.push(`${text} ${answer}`))
   })
   await page.getByRole('button', { name: '确定' }).dblclick()
   await hears(page)
   const next = page.getByRole('alertdialog')
   await expect(next).toHaveText(/二/)
   await expect(next).toBeFocused()
-  expect(await told()).toEqual(['一 ok'])
+  expect(await logged()).toEqual(['一 ok'])
   await page.getByRole('button', { name: '取消' }).dblclick()
   await hears(page)
   await expect(next).toBeHidden()
-  expect(await told()).toEqual(['一 ok', '二 cancel'])
+  expect(await logged()).toEqual(['一 ok', '二 cancel'])
 })
 
-test('a tap beside the last one is meant, and heard at once', async ({ page }) => {
+test("a quick tap at another position doesn't count as a double tap, and answers the next dialog at once", async ({
+  page,
+}) => {
   await page.evaluate(() => {
     for (const text of ['一', '二'])
-      void t.messages.dialog({ title: '', text }).then((it) => t.log.push(`${text} ${it}`))
+      void t.messages.dialog({ title: '', text }).then((answer) => t.log.push(`${text} ${answer}`))
   })
   await hears(page)
   const question = page.getByRole('alertdialog')
@@ -79,11 +79,13 @@ test('a tap beside the last one is meant, and heard at once', async ({ page }) =
   expect(await page.evaluate(() => t.log)).toEqual(['一 ok', '二 cancel'])
 })
 
-test('a thumb that flicks from where it has tapped scrolls; a tap there hits nothing', async ({ page }) => {
+test('right after a tap on a dialog, a swipe from there scrolls the page, but another tap there presses nothing', async ({
+  page,
+}) => {
   await slowDown(page)
   await page.evaluate(() => {
     document.querySelector('.pages')!.addEventListener('click', () => t.log.push('hit'))
-    void t.messages.dialog({ title: '', text: '一' }).then((it) => t.log.push(it))
+    void t.messages.dialog({ title: '', text: '一' }).then((answer) => t.log.push(answer))
   })
   await hears(page)
   const { x, y } = (await page.getByRole('button', { name: '确定' }).boundingBox())!
@@ -95,37 +97,38 @@ test('a thumb that flicks from where it has tapped scrolls; a tap there hits not
   for (let up = 20; up <= 200; up += 20) await touch('touchMove', up)
   await touch('touchEnd')
   const scroller = page.locator('.page:not([inert]) .page-scroller')
-  await expect.poll(() => scroller.evaluate((it) => it.scrollTop), { timeout: 3000 }).toBeGreaterThan(50)
+  await expect.poll(() => scroller.evaluate((element) => element.scrollTop), { timeout: 3000 }).toBeGreaterThan(50)
 
-  // Another page comes while the finger is down.
+  // Another page opens while the finger is down.
   await touch('touchStart', 0)
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await touch('touchEnd')
-  // Two fingers mean a map, not the app.
+  // Two fingers may zoom a map, but never the whole app.
   await touch('touchStart', 0, 40)
   for (let by = 20; by <= 100; by += 20) await touch('touchMove', -by, 40 + by)
   await touch('touchEnd')
-  expect(await page.evaluate(() => [visualViewport!.scale, ...t.log.filter((it) => /^(ok|hit)$/.test(it))])).toEqual([
-    1,
-    'ok',
-  ])
+  expect(
+    await page.evaluate(() => [visualViewport!.scale, ...t.log.filter((line) => /^(ok|hit)$/.test(line))]),
+  ).toEqual([1, 'ok'])
 })
 
-test('a key answers the question that was read, and nothing else', async ({ page }) => {
+test('a key answers the open dialog, but not if it is held down or typed into a field, and Enter never confirms a deletion', async ({
+  page,
+}) => {
   const { keyboard } = page
   const question = page.getByRole('alertdialog')
   const ask = async (ok?: string) => {
     await page.evaluate((ok) => {
-      void t.messages.dialog({ title: '', text: '确定吗', ok }).then((it) => t.log.push(it))
+      void t.messages.dialog({ title: '', text: '确定吗', ok }).then((answer) => t.log.push(answer))
     }, ok)
     await expect(question).toBeVisible()
   }
-  const told = () => page.evaluate(() => t.log.splice(0))
+  const logged = () => page.evaluate(() => t.log.splice(0))
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.getByRole('button', { name: '保存' }).focus()
-  await told()
+  await logged()
 
   // The key that has pressed the button is still held down.
   await keyboard.down('Enter')
@@ -134,10 +137,10 @@ test('a key answers the question that was read, and nothing else', async ({ page
   await keyboard.down('Enter')
   await expect(question).toBeVisible()
   await keyboard.up('Enter')
-  expect(await told()).toEqual(['b button 1 保存'])
+  expect(await logged()).toEqual(['b button 1 保存'])
   await keyboard.press('Enter')
   await expect(question).toBeHidden()
-  expect(await told()).toEqual(['ok'])
+  expect(await logged()).toEqual(['ok'])
 
   await ask('删除')
   await hears(page)
@@ -145,15 +148,15 @@ test('a key answers the question that was read, and nothing else', async ({ page
   await expect(question).toBeVisible()
   await keyboard.press('Escape')
   await expect(question).toBeHidden()
-  expect(await told()).toEqual(['cancel'])
+  expect(await logged()).toEqual(['cancel'])
 
-  // One of its buttons that was chosen with the keyboard.
+  // The user moves to a button of the dialog with the Tab key.
   await ask()
   await hears(page)
   await keyboard.press('Tab')
   await keyboard.press('Enter')
   await expect(question).toBeHidden()
-  expect(await told()).toEqual(['cancel'])
+  expect(await logged()).toEqual(['cancel'])
 
   const field = page.getByLabel('b 输入')
   await field.focus()
@@ -164,7 +167,7 @@ test('a key answers the question that was read, and nothing else', async ({ page
   await expect(question).toBeVisible()
 })
 
-test('an impatient Enter answers no question that has just come, and nothing beneath a question hears it', async ({
+test("Enter doesn't answer a dialog that has only just appeared, and has no effect on the page below a dialog", async ({
   page,
 }) => {
   await page.evaluate(() => {
@@ -178,7 +181,7 @@ test('an impatient Enter answers no question that has just come, and nothing ben
     t.log.splice(0)
   })
   await page.evaluate(async () => {
-    void t.messages.dialog({ title: '', text: '一' }).then((it) => t.log.push(it))
+    void t.messages.dialog({ title: '', text: '一' }).then((answer) => t.log.push(answer))
     await new Promise((drawn) => setTimeout(drawn))
     document.activeElement!.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   })
@@ -193,7 +196,9 @@ test('an impatient Enter answers no question that has just come, and nothing ben
   expect(await page.evaluate(() => t.log)).toEqual(['ok'])
 })
 
-test('the indicator stays until the last call is done', async ({ page }) => {
+test('the loading indicator stays until the last call has ended, and disappears while a dialog is open', async ({
+  page,
+}) => {
   await page.evaluate(() => {
     const ends = [t.messages.loading('加载中'), t.messages.loading('正在保存')]
     Object.assign(window, { end: (n: number) => ends[n]!() })
@@ -203,7 +208,7 @@ test('the indicator stays until the last call is done', async ({ page }) => {
   await end(1)
   await end(1)
   await expect(page.getByText('加载中')).toBeVisible()
-  // Nothing covers a question.
+  // Neither the indicator nor a toast may cover a dialog.
   await page.evaluate(() => {
     t.messages.toast('没有网络')
     void t.messages.dialog({ title: '提示', text: '再提交一条吗' })
@@ -218,13 +223,13 @@ test('the indicator stays until the last call is done', async ({ page }) => {
   await expect(page.getByText('加载中')).toHaveCount(0)
 })
 
-test('a toast stands in the middle where nobody says otherwise', async ({ page }) => {
+test('a toast appears in the middle of the screen by default', async ({ page }) => {
   await page.evaluate(() => t.messages.toast('编辑成功！', { at: undefined }))
   const { y, height } = (await page.getByText('编辑成功！').boundingBox())!
   expect(Math.round(y + height / 2)).toBe(390)
 })
 
-test('a toast replaces the one before and keeps nobody from typing', async ({ page }) => {
+test('a toast replaces the previous one, and does not keep the user from typing', async ({ page }) => {
   await page.evaluate(() => {
     t.messages.toast('旧的')
     t.messages.toast('上传成功！', { icon: 'success' })
@@ -235,25 +240,27 @@ test('a toast replaces the one before and keeps nobody from typing', async ({ pa
   await expect(page.getByText('上传成功！')).toHaveCount(0)
 })
 
-test('what a page does after waiting stays with that page', async ({ page }) => {
+test('messages and navigation of a covered page wait until it is on top again, and those of a closed page are dropped', async ({
+  page,
+}) => {
   const toast = page.locator('.toast-place')
   const at = (route: string) => expect(page).toHaveURL(new RegExp(`#/${route}$`))
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.evaluate(() => {
     t.pages.push('t/c')
-    // Late answers of the covered page: nothing of them shows on the one that is on top.
+    // The covered page reacts to late responses. None of this may appear on the top page.
     const { toast, dialog, loading } = page_b.page
     toast('缴费成功！')
     loading('正在刷新...')
-    void dialog({ title: '提示', text: '还在吗' }).then((it) => t.log.push(`b ${it}`))
+    void dialog({ title: '提示', text: '还在吗' }).then((answer) => t.log.push(`b ${answer}`))
     page_b.page.push('t/slow' as Route, {} as never)
   })
   await at('t/c')
   await expect(page.getByRole('status')).toHaveCount(0)
   await expect(page.getByRole('alertdialog')).toHaveCount(0)
 
-  // On top again it speaks and goes on; its question waits for it once more.
+  // On top again, the page shows its toast and opens the next page. Its dialog waits until the user comes back.
   await page.goBack()
   await at('t/slow')
   await expect(toast).toHaveText('缴费成功！')
@@ -262,14 +269,14 @@ test('what a page does after waiting stays with that page', async ({ page }) => 
   await expect(page.getByRole('alertdialog')).toHaveText(/还在吗/)
   await expect(page.getByText('正在刷新...')).toHaveCount(0)
 
-  // Closed, it does nothing any more.
+  // A closed page can neither show messages nor open pages.
   await page.evaluate(() => {
     t.log.splice(0)
     t.pages.back()
     page_b.page.toast('太晚了')
     page_b.page.back()
     page_b.page.relaunch('t/c' as Route, {} as never)
-    void page_b.page.dialog({ title: '提示', text: '太晚了' }).then((it) => t.log.push(`late ${it}`))
+    void page_b.page.dialog({ title: '提示', text: '太晚了' }).then((answer) => t.log.push(`late ${answer}`))
   })
   await at('t/a')
   await expect(page.getByText('太晚了')).toHaveCount(0)

@@ -1,14 +1,14 @@
-/* On a computer, with a mouse. */
+/* The app on a computer, used with a mouse. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, hears, test } from './fixture'
 import { formOn } from './forms'
 
 test.use({ isMobile: false, hasTouch: false, viewport: { width: 1280, height: 800 } })
 
-/** From the middle of what is shown there, with the button held down. */
-async function drag(page: Page, what: Locator, ...ways: [right: number, down: number][]) {
+/** Drags the mouse from the middle of an element, with the button held down. */
+async function drag(page: Page, element: Locator, ...ways: [right: number, down: number][]) {
   await hears(page)
-  const { x, y, width, height } = (await what.boundingBox())!
+  const { x, y, width, height } = (await element.boundingBox())!
   const [left, above] = [x + width / 2, y + height / 2]
   await page.mouse.move(left, above)
   await page.mouse.down()
@@ -16,7 +16,10 @@ async function drag(page: Page, what: Locator, ...ways: [right: number, down: nu
   await page.mouse.up()
 }
 
-test('the app stands in the middle like a phone, and a date turns', async ({ page, app }) => {
+test('on a wide screen the app is as narrow as on a phone and centred, and the mouse turns a date wheel', async ({
+  page,
+  app,
+}) => {
   const route = 'pages/application/dataCollection/common/landSlipForm/landSlipForm'
   await app.signIn('field')
   await app.open(route, { sjly: '' })
@@ -34,7 +37,7 @@ test('the app stands in the middle like a phone, and a date turns', async ({ pag
   }
 })
 
-test('an examiner signs a sheet', async ({ page, app, server }) => {
+test('an examiner signs a marking sheet with the mouse', async ({ page, app, server }) => {
   const examiner = server.accounts.find(({ account }) => account === 'kaoping')!
   const { id, idCard } = server.store.rows('examinee').find(({ name }) => name === '何静')!
   server.store.rows('faceCheck').push({ by: examiner.userId, idCard })
@@ -46,7 +49,7 @@ test('an examiner signs a sheet', async ({ page, app, server }) => {
   await expect(page.getByAltText('已签字')).toBeVisible()
 })
 
-test('a row by which a list was pulled does not open; pressed, it does', async ({ page, app }) => {
+test("dragging a list by one of its rows doesn't open the row, but a click does", async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/messageBoard/messageBoardList')
   const row = page.locator('.page:not([inert])').getByRole('listitem').first()
@@ -59,7 +62,10 @@ test('a row by which a list was pulled does not open; pressed, it does', async (
   await expect(page).toHaveURL(/messageBoardDetail/)
 })
 
-test('the list under a map is pulled up, and left alone by who chooses from a menu', async ({ page, app }) => {
+test('the mouse drags the list on a map up, but choosing from a menu in the list does not move it', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
   const list = page.frameLocator('.webview iframe').locator('.bottom-sheet')
@@ -68,7 +74,7 @@ test('the list under a map is pulled up, and left alone by who chooses from a me
   const top = async () => (await list.boundingBox())!.y
   const half = await top()
 
-  // The browser draws the menu itself, and nobody hears where the button was let go.
+  // The browser draws the menu itself, so the app doesn't get the event when the mouse button is released.
   const { x, y } = (await menu.boundingBox())!
   const browser = await page.context().newCDPSession(page)
   const mouse = (type: 'mousePressed' | 'mouseMoved', up: number) =>
@@ -86,7 +92,7 @@ test('the list under a map is pulled up, and left alone by who chooses from a me
   await expect.poll(top).toBeLessThan(half - 200)
 })
 
-test('a page that was opened by a double click has no words marked', async ({ page, app }) => {
+test('a double click that opens a page selects no text', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/index')
   await page.getByRole('button', { name: /第1场/ }).dblclick()
@@ -94,7 +100,7 @@ test('a page that was opened by a double click has no words marked', async ({ pa
   expect(await page.evaluate(() => getSelection()!.toString())).toBe('')
 })
 
-test('a question is answered with a key', async ({ page, app }) => {
+test('the Enter key confirms a dialog', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/index')
   await page.getByRole('button', { name: /第1场/ }).click()

@@ -14,8 +14,8 @@ const toEnd = (page: Page) =>
   top(page)
     .getByRole('list')
     .evaluate((list) => list.scrollTo(0, list.scrollHeight))
-/** A finger stops a map that still moves: what was to come into its middle never gets there. */
-const mapRests = (page: Page) =>
+/** Waits until the map has stopped. A tap on a moving map would stop it too early. */
+const waitForMap = (page: Page) =>
   expect(async () => {
     const before = await page.screenshot()
     await page.waitForTimeout(300)
@@ -29,15 +29,19 @@ test.beforeEach(async ({ app, context }) => {
   await app.signIn('field')
 })
 
-test('a marker and its row are one record, on the map and in the list', async ({ page, app, server }) => {
+test('a tap on a marker shows its record, and a tap on a row moves the map to its marker', async ({
+  page,
+  app,
+  server,
+}) => {
   const listed = page.waitForResponse(/HAZARDBASICINFOApi\/PostPageListJson/)
   await app.open(MAP)
   const [first, second] = server.store.rows('HAZARDBASICINFO')
-  // The first record is the middle of the map.
+  // The map opens with the first record in the middle.
   const map = page.locator('.native-map canvas').first()
   await expect(map).toBeVisible()
   await listed
-  await mapRests(page)
+  await waitForMap(page)
   const card = page.locator('.over-map').getByText(first!.DISASTERNAME)
   await expect(async () => {
     await page.touchscreen.tap(180, 390)
@@ -48,16 +52,16 @@ test('a marker and its row are one record, on the map and in the list', async ({
   await cards(page)
     .filter({ hasText: second!.DISASTERNAME })
     .click({ position: { x: 150, y: 30 } })
-  // It lies in the middle now; a tap on it brings its row to the top.
+  // The marker of this record is in the middle now. A tap on it scrolls the list to its row.
   await toEnd(page)
-  await mapRests(page)
+  await waitForMap(page)
   await expect(async () => {
     await page.touchscreen.tap(180, 390)
     await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toBeInViewport({ timeout: 1000 })
   }).toPass()
 })
 
-test('layers that are unfolded with a double tap stay as they were chosen', async ({ page, app }) => {
+test('a double tap that unfolds the layer buttons chooses no other layer', async ({ page, app }) => {
   await app.open(MAP)
   await slowDown(page)
   await top(page).getByRole('button', { name: '收起图层' }).tap()
@@ -70,7 +74,10 @@ test('layers that are unfolded with a double tap stay as they were chosen', asyn
   await expect(top(page).getByRole('radio', { checked: true }).first()).toHaveText('隐患点')
 })
 
-test('whoever taps twice to leave the list is on its map', async ({ page, app }) => {
+test("a double tap on the back button of the list leads to the map, and doesn't leave that too", async ({
+  page,
+  app,
+}) => {
   await app.open('pages/index')
   await page.locator('.menu-bar').getByRole('button', { name: '应用' }).click()
   await tap(page, '监测地图')
@@ -83,7 +90,7 @@ test('whoever taps twice to leave the list is on its map', async ({ page, app })
   await expect(top(page).getByRole('button', { name: '收起图层' })).toBeVisible()
 })
 
-test('the list is loaded page by page; a failed page is asked for again, a late answer is dropped', async ({
+test("the list loads page by page, the user can retry a failed page, and a late response doesn't fill the list of another layer", async ({
   page,
   app,
   server,
@@ -95,8 +102,8 @@ test('the list is loaded page by page; a failed page is asked for again, a late 
   await toEnd(page)
   await top(page).getByRole('button', { name: '查询失败，点击重试' }).click()
   await expect(cards(page)).toHaveCount(60)
-  const asked = server.calls('HAZARDBASICINFOApi/PostPageListJson').map((call) => call.body.pagination.page)
-  expect(asked.slice(-3)).toEqual([1, 2, 2])
+  const requests = server.calls('HAZARDBASICINFOApi/PostPageListJson').map((call) => call.body.pagination.page)
+  expect(requests.slice(-3)).toEqual([1, 2, 2])
 
   await top(page).getByText('灾情', { exact: true }).click()
   await expect(top(page).getByText('特大型', { exact: true })).toBeInViewport({ ratio: 0.99 })
@@ -104,7 +111,7 @@ test('the list is loaded page by page; a failed page is asked for again, a late 
   const filter = () => JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.queryJson)
   await expect.poll(filter).toMatchObject({ DISASTERLEVEL: 'A', DANGERLEVEL: '', txt_Key: '' })
 
-  // Back while the list still moves.
+  // The user goes back while the list is still scrolling.
   await expect(cards(page).nth(5)).toBeAttached()
   await top(page)
     .getByRole('list')
@@ -122,7 +129,11 @@ test('the list is loaded page by page; a failed page is asked for again, a late 
   await expect(cards(page).filter({ hasText: '地理位置' })).toHaveCount(0)
 })
 
-test('around a case lies what the chosen circle holds', async ({ page, app, server }) => {
+test('the list around a case shows what lies within the radius that the user chooses', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open(MAP)
   await layer(page, '灾险情')
   await openList(page)
@@ -141,7 +152,7 @@ test('around a case lies what the chosen circle holds', async ({ page, app, serv
   await expect(cards(page).first()).toContainText(title)
 })
 
-test('positions in degrees, minutes and seconds are where they say; one beyond a pole moves nothing', async ({
+test('the map reads positions in degrees, minutes and seconds, and ignores impossible positions', async ({
   page,
   app,
   server,
@@ -158,11 +169,11 @@ test('positions in degrees, minutes and seconds are where they say; one beyond a
     }
   })
   await openList(page)
-  const lead = (row: typeof first) =>
+  const navigateTo = (row: typeof first) =>
     cards(page).filter({ hasText: row!.DISASTERNAME }).getByRole('button', { name: '导航' }).click()
-  await lead(first)
+  await navigateTo(first)
   await expect(page.getByText('经纬度为空')).toBeVisible()
-  await lead(second)
+  await navigateTo(second)
   await expect(page).toHaveTitle(/^geo:31\.06,103\.62\?/)
 
   await tap(page, '返回')
@@ -172,11 +183,11 @@ test('positions in degrees, minutes and seconds are where they say; one beyond a
   await expect(cards(page).first()).toBeVisible()
   const { x, y } = JSON.parse(server.calls('HAZARDBASICINFOApi/PostPageListJson').at(-1)!.body.condition)
   expect([x, y]).toEqual([103.62, 31.06])
-  // The point there is among them.
+  // The hazard point at the same position is in the list.
   await expect(cards(page).filter({ hasText: second!.DISASTERNAME })).toHaveCount(1)
 })
 
-test('back from around a case, and from the box of a walk, leads to where one was in the list', async ({
+test('the list keeps its position when the user returns from the surroundings of a case or from recording a track', async ({
   page,
   app,
 }) => {
@@ -185,12 +196,12 @@ test('back from around a case, and from the box of a walk, leads to where one wa
   await tap(page, '监测地图')
   await layer(page, '灾险情')
   await openList(page)
-  const one = cards(page).nth(24)
-  await one.getByRole('button', { name: '周边' }).click()
+  const caseRow = cards(page).nth(24)
+  await caseRow.getByRole('button', { name: '周边' }).click()
   await top(page).getByRole('radio', { name: '应急物资' }).click()
   await hears(page)
   await page.goBack()
-  await expect(one.getByRole('button', { name: '周边' })).toBeInViewport()
+  await expect(caseRow.getByRole('button', { name: '周边' })).toBeInViewport()
 
   await page.goBack()
   await layer(page, '监测预警')
@@ -210,7 +221,10 @@ test('back from around a case, and from the box of a walk, leads to where one wa
   await expect(point.getByRole('button', { name: '停止:' })).toBeInViewport()
 })
 
-test('a search in the list shows what was found, and everything once it is emptied', async ({ page, app }) => {
+test('a search in the list shows the matching rows, and clearing the search shows all rows again', async ({
+  page,
+  app,
+}) => {
   await app.open(MAP)
   await openList(page)
   const box = top(page).getByPlaceholder('请输入')
@@ -218,14 +232,19 @@ test('a search in the list shows what was found, and everything once it is empti
   await box.fill('二台子')
   await box.press('Enter')
   await expect(cards(page)).toHaveCount(10)
-  // The keyboard would cover them.
+  // The field loses the focus, because the keyboard would cover the rows.
   await expect(box).not.toBeFocused()
-  // As its cross does.
+  // The cross in the field clears the text in the same way.
   await box.fill('')
   await expect(cards(page)).toHaveCount(30)
 })
 
-test('a walk whose save failed stays on the phone and is stored once', async ({ page, app, server, context }) => {
+test('a track whose save failed stays on the phone, and is stored once after a retry', async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
   const tracks = () => server.store.rows('TRACKRECORD')
   await app.open(MAP)
   await layer(page, '监测预警')
@@ -235,13 +254,13 @@ test('a walk whose save failed stays on the phone and is stored once', async ({ 
   await start.tap({ trial: true })
   await hears(page)
   const { x, y } = (await start.boundingBox())!
-  // Many people tap everything twice.
+  // Many users double-tap every button.
   for (let taps = 0; taps < 2; taps++) await page.touchscreen.tap(x + 20, y + 20)
   await expect(top(page).getByText('起点:成都市都江堰市人民路')).toBeVisible()
   await context.setGeolocation({ longitude: 103.64, latitude: 31.06 })
   await page.waitForTimeout(6000)
 
-  // The server stores it, but its answer is lost.
+  // The server stores the track, but the response is lost.
   await page.route(
     '**/TBL_TRACKRECORDApi/SaveForm?*',
     async (route) => {
@@ -268,7 +287,7 @@ test('a walk whose save failed stays on the phone and is stored once', async ({ 
   ])
 })
 
-test('a walk says that it waits as long as no position comes, and when one is not exact', async ({
+test('while the app records a track, it says when it has no position yet and when a position is inaccurate', async ({
   page,
   app,
   context,
@@ -286,12 +305,16 @@ test('a walk says that it waits as long as no position comes, and when one is no
   await expect(waiting).toBeHidden()
   await context.setGeolocation({ longitude: 103.63, latitude: 31.05, accuracy: 3000 })
   await expect(top(page).getByText('定位不准，可能偏差 3 公里')).toBeVisible()
-  // Turned, the other kind of map can still be chosen.
+  // The user can still choose the base map on a phone in landscape format.
   await page.setViewportSize({ width: 640, height: 320 })
   for (const name of ['地图', '影像']) await top(page).getByRole('radio', { name, exact: true }).click({ trial: true })
 })
 
-test('a curve belongs to the sensor that is chosen, however late the others answer', async ({ page, app, server }) => {
+test('the chart shows the sensor that the user chose, even if the data of another sensor arrive later', async ({
+  page,
+  app,
+  server,
+}) => {
   const device = server.store.rows('DEVICE')[0]!
   server.fail('FlowData/GetRealTimeData', { delay: 2500 })
   await app.open('pages/mapview/jcwaring/sbDetail', { code: device.GUID, type: '05', typename: '位移' })
@@ -304,7 +327,11 @@ test('a curve belongs to the sensor that is chosen, however late the others answ
   await expect(top(page).locator('.chart')).toContainText(/\d 单日雨量值:/)
 })
 
-test('the days of a curve are asked for again, however the platform writes them', async ({ page, app, server }) => {
+test('the user can load the days of a chart again, whatever date format the server sends', async ({
+  page,
+  app,
+  server,
+}) => {
   const device = server.store.rows('DEVICE')[0]!
   await page.route(/FlowData/, async (route) => {
     const response = await route.fetch()
@@ -314,22 +341,26 @@ test('the days of a curve are asked for again, however the platform writes them'
   await app.open('pages/mapview/jcwaring/sbDetail', { code: device.GUID, type: '05', typename: '位移' })
   await expect(top(page).locator('.chart canvas')).toBeVisible()
   await expect(top(page).getByText(/^\d{4}-\d\d-\d\d$/)).toHaveCount(2)
-  const asked = () => server.calls('FlowData')
-  const before = asked().length
+  const requests = () => server.calls('FlowData')
+  const before = requests().length
   await tap(page, '查询')
-  await expect.poll(() => asked().length).toBeGreaterThan(before)
-  expect(asked().at(-1)!.query).toMatchObject({
+  await expect.poll(() => requests().length).toBeGreaterThan(before)
+  expect(requests().at(-1)!.query).toMatchObject({
     start: expect.stringMatching(/^\d+$/),
     end: expect.stringMatching(/^\d+$/),
   })
 })
 
-test('a rain station without latest values still shows what is asked for', async ({ page, app, server }) => {
-  const silent = server.store.rows('QXYB_WEATHERSTATION')[2]!
-  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: silent.ID, NAME: '北站' })
+test('a rain station without recent values still shows the values that the user searches for', async ({
+  page,
+  app,
+  server,
+}) => {
+  const station = server.store.rows('QXYB_WEATHERSTATION')[2]!
+  await app.open('pages/mapview/jcwaring/qxyjdetail', { STATIONID: station.ID, NAME: '北站' })
   await expect(top(page).getByText('暂无数据')).toHaveCount(2)
-  const found = [{ ID: silent.ID, NAME: 'x', RAINFALLVALUE: 3.5, COLLECTIONTIME: '2024-05-01 08:00:00' }]
-  server.fail('GetRecordListJson', { json: { Success: true, Result: found } })
+  const records = [{ ID: station.ID, NAME: 'x', RAINFALLVALUE: 3.5, COLLECTIONTIME: '2024-05-01 08:00:00' }]
+  server.fail('GetRecordListJson', { json: { Success: true, Result: records } })
   await tap(page, '查询')
   await expect(top(page).getByRole('row').last()).toHaveText(/北站.*3\.5/)
 })
@@ -343,7 +374,7 @@ async function photograph(page: Page) {
   await expect(top(page).locator('img[src^="blob:"]')).toBeVisible()
 }
 
-test('a patrol corrects a point and adds a photo; what it does not show stays as it was', async ({
+test("a patrol corrects a monitoring point and adds a photo, and changes no field that its form doesn't show", async ({
   page,
   app,
   server,
@@ -354,13 +385,13 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   await layer(page, '监测预警')
   await openList(page)
   await tap(page, '巡查')
-  const place = top(page).locator('[data-field="LOCATION"] textarea')
-  await place.fill('四川省成都市都江堰市龙池镇飞虹社区三组后山公路旁')
-  expect(await place.evaluate((one) => one.scrollHeight - one.clientHeight)).toBeLessThan(3)
-  await place.fill('后山 & <b>3组</b>')
+  const location = top(page).locator('[data-field="LOCATION"] textarea')
+  await location.fill('四川省成都市都江堰市龙池镇飞虹社区三组后山公路旁')
+  expect(await location.evaluate((textarea) => textarea.scrollHeight - textarea.clientHeight)).toBeLessThan(3)
+  await location.fill('后山 & <b>3组</b>')
   await photograph(page)
 
-  // The phone closes the app: all of it comes back.
+  // Text and photo are restored after the phone closed the app.
   await expect.poll(async () => JSON.stringify(await keptValues(page))).toContain('裂缝.png')
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -373,14 +404,14 @@ test('a patrol corrects a point and adds a photo; what it does not show stays as
   await tap(page, '提交')
   await expect(top(page).getByRole('button', { name: '请输入您的查询内容' })).toBeVisible()
   expect(point).toEqual(after)
-  // The photo goes up by itself, though the page has closed and its first way failed.
+  // The photo is uploaded by itself, although its first upload failed and the page is closed.
   await expect
     .poll(() => server.store.rows('mediaBinding'))
     .toMatchObject([{ owner: point.MONITORPOINTCODE, module: '86343CDB-BCA2-4083-87A6-6E6AD38CCC5E' }])
 })
 
-for (const lost of ['save', 'answer'])
-  test(`the photo of a monitoring point stays with its words when the ${lost} was lost, and goes up once`, async ({
+for (const lost of ['request', 'response'])
+  test(`the draft of a monitoring point keeps its photo if the ${lost} of the save was lost, and the photo is uploaded once`, async ({
     page,
     app,
     server,
@@ -392,25 +423,25 @@ for (const lost of ['save', 'answer'])
     const patrol = cards(page).nth(1).getByRole('button', { name: '巡查', exact: true })
     const tile = top(page).getByRole('button', { name: /^裂缝/ })
     await patrol.click()
-    const place = top(page).locator('[data-field="LOCATION"] textarea')
-    await place.fill('新位置')
+    const location = top(page).locator('[data-field="LOCATION"] textarea')
+    await location.fill('新位置')
     await photograph(page)
     const saves = /JC_MONITORPOINTINFO\/SaveForm/
-    await page.route(saves, async (route) => void (lost === 'answer' && (await route.fetch()), await route.abort()))
+    await page.route(saves, async (route) => void (lost === 'response' && (await route.fetch()), await route.abort()))
     await tap(page, '提交')
     await expect(page.getByText(/没有收到服务器的答复/)).toBeVisible()
-    expect(point.LOCATION === '新位置').toBe(lost === 'answer')
+    expect(point.LOCATION === '新位置').toBe(lost === 'response')
     await page.goBack()
     await page.unroute(saves)
 
-    // It is the photo of that point, and of no other.
+    // The photo must not appear in the form of another point.
     await tap(page, '巡查')
-    await expect(place).toHaveValue(other.LOCATION)
+    await expect(location).toHaveValue(other.LOCATION)
     await expect(tile).toHaveCount(0)
     await page.goBack()
     await patrol.click()
     await page.getByRole('button', { name: '恢复', exact: true }).click()
-    await expect(place).toHaveValue('新位置')
+    await expect(location).toHaveValue('新位置')
     await expect(tile).toBeVisible()
     await tap(page, '提交')
     await expect.poll(() => server.store.rows('mediaBinding')).toMatchObject([{ owner: point.MONITORPOINTCODE }])

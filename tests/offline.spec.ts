@@ -8,27 +8,32 @@ const field = (page: Page, name: string) => page.locator('.page:not([inert])').g
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
 const tabs = (page: Page) => page.locator('.menu-bar button')
 
-/** Until the whole build is on the phone. */
-const installed = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
+/** Waits until the service worker has stored the whole build on the phone. */
+const waitForInstall = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
 
-test('whoever has signed in once gets in without a network', async ({ page, app, context, server }) => {
-  test.slow() // the whole build goes onto the phone
+test('a user who has signed in online once can sign in offline with the same password', async ({
+  page,
+  app,
+  context,
+  server,
+}) => {
+  test.slow() // the service worker stores the whole build on the phone
   await app.open('pages/login/login')
   await field(page, '请输入用户名或手机号').fill('diaocha')
   await field(page, '请输入密码').fill('demo@2024')
   await typeCode(page)
   await button(page, '登录').click()
   await expect(tabs(page)).toHaveCount(5)
-  await installed(page)
+  await waitForInstall(page)
   await expect.poll(() => localRows(page, 'select * from user').catch(() => [])).toHaveLength(1)
 
   const mode = () => page.evaluate(() => localStorage.getItem('app:isOnline'))
   await context.setOffline(true)
   await app.open('pages/login/login')
-  // The token is still good: straight on, but with the local tables.
+  // The token is still valid, so the app opens without a sign-in, but in offline mode.
   await expect(tabs(page)).toHaveCount(5)
   expect(await mode()).toBe('2')
-  // The phone closes the app and brings it back: a start as well.
+  // The app also checks the network when the phone restores it.
   await context.setOffline(false)
   await page.reload()
   await expect.poll(mode).toBe('1')

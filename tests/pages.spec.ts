@@ -11,9 +11,9 @@ declare const page_a: typeof page_b
 declare const page_c: typeof page_b
 
 const log = (page: Page) => page.evaluate(() => t.log.splice(0))
-const routes = (page: Page) => page.evaluate(() => t.pages.stack.map((it) => it.route).join(' '))
-/** The address follows the stack in its own time. */
-const settled = (page: Page, route: string) => expect(page).toHaveURL(new RegExp(`#/${route}$`))
+const routes = (page: Page) => page.evaluate(() => t.pages.stack.map((entry) => entry.route).join(' '))
+/** Waits until the address names this page. The address changes a little later than the page stack. */
+const waitForAddress = (page: Page, route: string) => expect(page).toHaveURL(new RegExp(`#/${route}$`))
 
 test.beforeEach(async ({ page, app: _ }) => {
   await page.goto('/tests/harness/pages.html')
@@ -21,7 +21,7 @@ test.beforeEach(async ({ page, app: _ }) => {
   await log(page)
 })
 
-test('pages are told in order, and the covered one stays as it was left', async ({ page }) => {
+test('pages get their events in order, and a covered page keeps its input and scroll position', async ({ page }) => {
   await page.getByLabel('a 输入').fill('打了一半')
   await page.locator('.page-scroller').evaluate((el) => el.scrollTo(0, 700))
   await page.evaluate(() => t.pages.push('t/b', { id: 7, 名: '滑坡%20', list: [1] }))
@@ -29,7 +29,7 @@ test('pages are told in order, and the covered one stays as it was left', async 
   await expect(page.getByLabel('a 输入')).toBeHidden()
   const query = '{"id":"7","名":"滑坡%20","list":"[1]"}'
   expect(await log(page)).toEqual(['a hide', 'b set-up', 'b mounted', `b load ${query}`, 'b show true', 'b ready'])
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
 
   await page.getByLabel('返回').click()
   await expect(page.getByLabel('a 输入')).toHaveValue('打了一半')
@@ -37,7 +37,9 @@ test('pages are told in order, and the covered one stays as it was left', async 
   expect(await page.locator('.page-scroller').evaluate((el) => el.scrollTop)).toBe(700)
 })
 
-test('a component that joins an open page hears what it missed, and nothing after it left', async ({ page }) => {
+test('a component that is added to an open page gets the events that it missed, and none after it was removed', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/b', { id: 1 }))
   await page.getByLabel('b 输入').waitFor()
   await log(page)
@@ -51,9 +53,11 @@ test('a component that joins an open page hears what it missed, and nothing afte
   expect(await log(page)).toEqual([])
 })
 
-test('the back key closes what is open first, asks the page, and can be refused again and again', async ({ page }) => {
+test('the back key first closes a dialog and a popup, and then asks the page, which can refuse each time', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/b'))
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.evaluate(() => {
     page_b.popup.value = true
     void t.messages.dialog({ title: '提交', text: '是否提交？' }).then((given) => t.log.push(`dialog ${given}`))
@@ -64,42 +68,42 @@ test('the back key closes what is open first, asks the page, and can be refused 
 
   await page.goBack()
   await expect(page.getByRole('alertdialog')).toBeHidden()
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.goBack()
   await expect(page.getByText('弹出')).toBeHidden()
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   expect(await log(page)).toEqual(['dialog cancel'])
   for (let n = 0; n < 2; n++) {
     await page.goBack()
     await expect.poll(() => log(page)).toEqual(['b back key'])
-    await settled(page, 't/b')
+    await waitForAddress(page, 't/b')
   }
   await page.evaluate(() => t.refuse.clear())
   await page.goBack()
-  await settled(page, 't/a')
+  await waitForAddress(page, 't/a')
   expect(await routes(page)).toBe('t/a')
 })
 
-test('what is open on a covered page does not take the back press of the page above', async ({ page }) => {
+test('the back key closes the top page, not a popup on the covered page', async ({ page }) => {
   await page.evaluate(() => {
     page_a.popup.value = true
     t.pages.push('t/b')
   })
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.goBack()
-  await settled(page, 't/a')
+  await waitForAddress(page, 't/a')
   await expect(page.getByText('弹出')).toBeVisible()
 })
 
-test('a reload in a deep stack comes back with the stack', async ({ page }) => {
+test('a reload restores the whole page stack', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b', { text: '长'.repeat(300_000) })
     t.pages.push('t/c', { id: 3 })
   })
-  await settled(page, 't/c')
+  await waitForAddress(page, 't/c')
   await page.reload()
   await expect(page.getByLabel('c 输入')).toBeVisible()
-  // A page beneath must hear the answer of the one on top, and can be called by it.
+  // The page below is loaded too, because the top page returns its result to it and calls its functions.
   await expect.poll(() => page.evaluate(() => Object.keys(page_c.page.below()!.api))).toEqual(['hello'])
   expect(await page.evaluate(() => t.pages.stack[1]!.query.text!.length)).toBe(300_000)
   await page.goBack()
@@ -108,22 +112,26 @@ test('a reload in a deep stack comes back with the stack', async ({ page }) => {
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('a page comes back with what it has remembered, also while it was covered', async ({ page }) => {
+test('a reload gives a page all values that it has remembered, even those from when it was covered', async ({
+  page,
+}) => {
   await page.evaluate(() => page_a.page.remember({ tab: 1 }))
   await page.evaluate(() => t.pages.push('t/b', { id: 1 }))
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.evaluate(() => page_a.page.remember({ tab: 2 }))
   await page.goBack()
-  await settled(page, 't/a')
+  await waitForAddress(page, 't/a')
   await page.reload()
   await expect.poll(() => log(page)).toContain('a load {"tab":"2"}')
 })
 
-test('the stack changes at once and the history catches up, whatever the order', async ({ page }) => {
-  const now = await page.evaluate(() => {
+test('the page stack changes at once, and the browser history follows, whatever the order of the calls', async ({
+  page,
+}) => {
+  const stacks = await page.evaluate(() => {
     const { pages } = t
     const seen: string[] = []
-    const note = () => seen.push(pages.stack.map((it) => it.route.slice(2)).join(''))
+    const note = () => seen.push(pages.stack.map((entry) => entry.route.slice(2)).join(''))
     pages.push('t/b')
     pages.push('t/c')
     pages.back()
@@ -142,16 +150,16 @@ test('the stack changes at once and the history catches up, whatever the order',
     note()
     return seen
   })
-  expect(now).toEqual(['ab', 'a', 'acb', 'cba'])
-  await settled(page, 't/a')
+  expect(stacks).toEqual(['ab', 'a', 'acb', 'cba'])
+  await waitForAddress(page, 't/a')
   await page.evaluate(() => t.pages.back())
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.goBack()
-  await settled(page, 't/c')
+  await waitForAddress(page, 't/c')
   expect(await routes(page)).toBe('t/c')
 })
 
-test('a page that goes back late closes itself and no other', async ({ page }) => {
+test('a page that goes back after it was closed does not close another page', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/c')
     t.pages.push('t/b')
@@ -165,7 +173,9 @@ test('a page that goes back late closes itself and no other', async ({ page }) =
   expect(after).toBe(2)
 })
 
-test('a second tap opens nothing, and nor does a route that does not exist', async ({ page }) => {
+test("a second tap doesn't open the same page again, and a route that doesn't exist opens nothing", async ({
+  page,
+}) => {
   await page.evaluate(() => {
     t.pages.push('t/b', { id: 1 })
     t.pages.push('t/b', { id: 1 })
@@ -176,28 +186,30 @@ test('a second tap opens nothing, and nor does a route that does not exist', asy
   expect(await routes(page)).toBe('t/a t/b t/b')
 })
 
-test('an address typed into the running app opens its page, read once', async ({ page }) => {
+test('an address that is typed into the running app opens its page, and is decoded only once', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
-  await settled(page, 't/b')
+  await waitForAddress(page, 't/b')
   await page.goto('/tests/harness/pages.html#/t/c?name=%E5%B4%A9%E5%A1%8C%2525&empty=')
-  await settled(page, 't/c')
-  expect(await page.evaluate(() => t.pages.stack.map((it) => [it.route, it.query]))).toEqual([
+  await waitForAddress(page, 't/c')
+  expect(await page.evaluate(() => t.pages.stack.map((entry) => [entry.route, entry.query]))).toEqual([
     ['t/c', { name: '崩塌%25', empty: '' }],
   ])
 })
 
-test('what only the page before may say comes from it and from the history, not from an address', async ({ page }) => {
+test('values that only the previous page may pass are taken from that page and after a reload, but not from an address', async ({
+  page,
+}) => {
   const given = () => page.evaluate(() => t.pages.stack.at(-1)!.query)
   const address = '/tests/harness/pages.html#/t/c?id=1&secret=a&s%65cret=b&typed={"x":1}&asks=x'
   await page.goto(address)
-  await settled(page, 't/c')
+  await waitForAddress(page, 't/c')
   expect(await given()).toEqual({ id: '1' })
   await page.goto('about:blank')
   await page.goto(address)
   await expect(page.getByLabel('c 输入')).toBeVisible()
   expect(await given()).toEqual({ id: '1' })
 
-  // Also from a page that closes as it opens the next.
+  // A page may also pass these values to the page that replaces it.
   await page.evaluate(() => {
     t.pages.relaunch('t/b')
     t.pages.replace('t/c', { secret: 'a' })
@@ -209,17 +221,17 @@ test('what only the page before may say comes from it and from the history, not 
   expect(await given()).toEqual({ secret: 'a', typed: '{"x":1}' })
 })
 
-test('back leaves the app from a page that says so, however deep it lies', async ({ page }) => {
+test('the back key leaves the app from a page like the sign-in page, whatever pages are below it', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b')
     t.pages.push('t/login')
   })
-  await settled(page, 't/login')
+  await waitForAddress(page, 't/login')
   await page.goBack()
   await expect(page).toHaveURL('about:blank')
 })
 
-test('with nothing before the app, the first back press says that the next one closes it', async ({
+test('if the app is the first entry of the browser history, the first back press says that the next one closes the app', async ({
   page,
   context,
 }) => {
@@ -230,19 +242,21 @@ test('with nothing before the app, the first back press says that the next one c
   await app.goBack()
   await expect(app.getByText('再按一次退出应用')).toBeVisible()
   await app.getByLabel('a 输入').tap()
-  await settled(app, 't/a')
+  await waitForAddress(app, 't/a')
 })
 
-test('a covered page has not reached its bottom', async ({ page }) => {
+test('a covered page gets no event for reaching its bottom', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.evaluate(() => t.pages.push('t/c'))
   await expect(page.getByLabel('b 输入')).toBeHidden()
-  // The browser tells a scroll in its next frame, when the page may be covered already.
+  // The browser reports a scroll one frame later, when the page may already be covered.
   await page.locator('.page[data-route="t/b"] .page-scroller').dispatchEvent('scroll')
   expect(await log(page)).not.toContain('b bottom')
 })
 
-test('the title bar: buttons, texts that the page changes, the end of the page', async ({ page }) => {
+test('a page can change its title and the buttons of its title bar, and is told when the user reaches its end', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByRole('button', { name: '保存' }).click()
   expect(await log(page)).toContain('b button 1 保存')
@@ -256,7 +270,7 @@ test('the title bar: buttons, texts that the page changes, the end of the page',
   await expect.poll(() => log(page)).toEqual(['b bottom'])
 })
 
-test('the soft keyboard makes the page smaller and leaves the field in sight', async ({ page }) => {
+test('the on-screen keyboard makes the page smaller, and the focused field stays visible', async ({ page }) => {
   const field = page.getByLabel('a 末行')
   await field.focus()
   await page.setViewportSize({ width: 360, height: 430 })
@@ -265,7 +279,7 @@ test('the soft keyboard makes the page smaller and leaves the field in sight', a
   expect((await page.locator('.page').boundingBox())!.height).toBe(430)
 })
 
-test('a covered page is told of a turned phone when it shows again', async ({ page }) => {
+test('a covered page is told about a rotation of the phone when it is visible again', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/b'))
   await page.getByLabel('b 输入').waitFor()
   await page.setViewportSize({ width: 780, height: 360 })
@@ -274,7 +288,9 @@ test('a covered page is told of a turned phone when it shows again', async ({ pa
   expect(await log(page)).toEqual(['b unload', 'a show false', 'a resize 780 false'])
 })
 
-test('a page waits for what its route needs, can be left meanwhile, and heeds an early press', async ({ page }) => {
+test('the user can leave a page that is still loading, and a button that they press meanwhile works after the page has loaded', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/slow'))
   await expect(page.getByRole('heading', { name: '慢' })).toBeVisible()
   await expect(page.getByLabel('加载中')).toBeVisible()
@@ -289,7 +305,9 @@ test('a page waits for what its route needs, can be left meanwhile, and heeds an
   expect(await log(page)).toContain('slow button 0 新增')
 })
 
-test('a page without its file says so; after a deployment the app loads itself anew, once', async ({ page }) => {
+test('a page whose script fails to load says so, and after a deployment the app reloads itself once', async ({
+  page,
+}) => {
   await page.evaluate(() => t.pages.push('t/gone'))
   await expect(page.getByText('页面加载失败，请检查网络后重试')).toBeVisible()
 
@@ -305,7 +323,7 @@ test('a page without its file says so; after a deployment the app loads itself a
   expect(loads).toBe(1)
 })
 
-test('a page that is not offered says so and leads back', async ({ page }) => {
+test('a page that is not available says so, and leads back', async ({ page }) => {
   await page.evaluate(() => t.pages.push('t/none'))
   await expect(page.getByText('此功能暂未开放')).toBeVisible()
   await page.getByRole('button', { name: '返回' }).last().click()
