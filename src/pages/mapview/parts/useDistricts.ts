@@ -25,15 +25,15 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
   const wheels = createCascade(() => source, 3)
   const own = Object.values(homeRegion(xzqhcode)).filter(Boolean)
   const chosen = ref<(Division | undefined)[]>([])
-  let turned = 0
+  let latestRequest = 0
 
   async function start() {
-    const request = ++turned
+    const request = ++latestRequest
     chosen.value = []
     await wheels.start()
     for (const [level, code] of own.entries()) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
-      if (request !== turned || !division) return
+      if (request !== latestRequest || !division) return
       await wheels.choose(level, division)
     }
   }
@@ -56,7 +56,7 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
       const division = wheels.levels[level]!.options.find((d) => d.code === code)
       // A higher level has changed as well, so this column has other regions by now.
       if (code && !division) return
-      turned++
+      latestRequest++
       void wheels.choose(level, division)
       chosen.value = wheels.levels.map((l) => l.chosen)
     },

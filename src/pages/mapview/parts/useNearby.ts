@@ -27,8 +27,8 @@ export function useNearby(host: Page) {
       async load({ page, filter: { kind, radius } }) {
         const { generation } = list
         const [x, y] = position(centre.value)!
-        const { kind: asked } = nearbyKinds[kind]!
-        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, x, y, asked)
+        const { kind: recordKind } = nearbyKinds[kind]!
+        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, x, y, recordKind)
         if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
         if (generation === list.generation && centre.value) host.toast('查询失败')
         return undefined

@@ -64,7 +64,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   }
   const offer = () => offerKept(recorder, page, sendAgain)
 
-  let asked = 0
+  let latestRequest = 0
   return {
     state: recorder.state,
     lines,
@@ -79,7 +79,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       if (recorder.state.recording) return page.toast('正在记录轨迹')
       subject.value = point
       current = undefined
-      asked++
+      latestRequest++
       recorder.start(point)
     },
 
@@ -97,16 +97,16 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
 
     /** Draws the newest track of a point, if it has one. */
     async showNewest(point: string) {
-      const request = ++asked
+      const request = ++latestRequest
       const reply = await mapview.getGj(token, { BUSINESSGUID: point })
-      if (request !== asked) return
+      if (request !== latestRequest) return
       const points = trackPoints(pageOf(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
       marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
     },
     /** Removes the track from the map, for other records. A recording keeps its line. */
     clear() {
-      asked++
+      latestRequest++
       marks.value = []
       if (!recorder.state.recording) lines.value = undefined
     },

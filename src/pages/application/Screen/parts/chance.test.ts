@@ -78,9 +78,9 @@ const approvalOf = (declaration: unknown) => world.approvals.findLast(({ of }) =
 const holds = (declaration: unknown) => ['3', '1', '7'].includes(approvalOf(declaration)?.status)
 
 function upsert(rows: Row[], key: string, sent: Row): string {
-  const there = findByKey(rows, key || sent.GUID)
-  const GUID = there?.GUID ?? ((!world.ownKeys && sent.GUID) || `k${++world.keys}`)
-  if (there) Object.assign(there, sent, { GUID })
+  const existing = findByKey(rows, key || sent.GUID)
+  const GUID = existing?.GUID ?? ((!world.ownKeys && sent.GUID) || `k${++world.keys}`)
+  if (existing) Object.assign(existing, sent, { GUID })
   else rows.push({ ...sent, GUID })
   return GUID
 }
@@ -301,20 +301,20 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   async function open(knows: boolean, restores = true) {
     // A new point keeps its draft: without it the user would add a second point.
     if (!restores && !addsPoint) [drafts, unsavedInput] = [{}, {}]
-    const there = (knows || isNew) && !addsPoint ? ofTask() : undefined
+    const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
-    if (there && world.isDone) return undefined
-    const note = noteFiled(addsPoint ? 'new' : TASK, structuredClone(there ?? {}), async (form, typed) =>
+    if (listedRecord && world.isDone) return undefined
+    const note = noteFiled(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
       storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
     await note.resume()
     const { filed } = note
     async function withDraft(name: string, form: Form): Promise<Form> {
       const draft = form.locked() ? undefined : draftOf(name)
-      const choose = async (clashes: string[][], mine: Row) => {
+      const choose = async (clashes: string[][], input: Row) => {
         expect(isShared, `a conflict needs a colleague: ${clashes}`).toBe(true)
         // The user's values win over the colleague's.
-        return pick(mine, clashes.flat())
+        return pick(input, clashes.flat())
       }
       if (draft) await form.restore(draft, choose)
       return form
@@ -433,14 +433,14 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const [homes, village] = forms.map((form) => form && (form.record.WXHS ?? form.record.VILLAGE))
     const declared = world.declarations.length
     const outcome = await act(fault, () => page!.file(submits))
-    const there = ofTask()
+    const serverRecord = ofTask()
     if (outcome?.ok) {
       page = undefined
       unsavedInput = {}
       addsPoint = false
-      expect(there, 'a save that reports success has stored the record').toMatchObject({ XCINFO: typed.XCINFO })
-      expect(String(there!.ISYHDCHANGE), 'a save that reports success has stored the answer').toBe(typed.answer)
-      const { DECLAREGUID } = there!
+      expect(serverRecord, 'a save that reports success has stored the record').toMatchObject({ XCINFO: typed.XCINFO })
+      expect(String(serverRecord!.ISYHDCHANGE), 'a save that reports success has stored the answer').toBe(typed.answer)
+      const { DECLAREGUID } = serverRecord!
       if (declares)
         expect(
           findByKey(world.declarations, DECLAREGUID)?.WXHS,
@@ -455,7 +455,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         declared,
       )
       expect(outcome.message, "the user's own record does not stop the save").not.toContain('陈志强')
-      const isHeld = holds(there?.DECLAREGUID)
+      const isHeld = holds(serverRecord?.DECLAREGUID)
       expect(isHeld || isShared, `only an approval or a colleague can stop the save: ${outcome.message}`).toBe(true)
       page = await open(false)
     } else if (outcome && !world.struck)
@@ -486,7 +486,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   page = await open(true)
   for (const step of steps) {
     vi.setSystemTime((now += 1000))
-    const there = ofTask()
+    const serverRecord = ofTask()
     switch (step.does) {
       case 'says':
         page ??= await open(true)
@@ -504,8 +504,8 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       }
       case 'submits from the list':
         // The list may be older than the record.
-        if (there && !addsPoint) {
-          const outcome = await act(step.fault, () => handInRecord(there.GUID))
+        if (serverRecord && !addsPoint) {
+          const outcome = await act(step.fault, () => handInRecord(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
           if (outcome?.ok && !outcome.left && (isNew || isDeclared(ISYHDCHANGE)))
             expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
@@ -518,7 +518,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         await act(undefined, async () => undefined)
         break
       case 'colleague files': {
-        if (there || isNew) break
+        if (serverRecord || isNew) break
         isShared = true
         const declared = isDeclared(step.answer) && {
           DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.declares }),
@@ -527,13 +527,13 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
         break
       }
       case 'colleague notes':
-        if (!there || holds(there.DECLAREGUID)) break
-        there.NOTE = colleaguesNote = step.what
+        if (!serverRecord || holds(serverRecord.DECLAREGUID)) break
+        serverRecord.NOTE = colleaguesNote = step.what
         break
       case 'colleague submits':
-        if (addsPoint || !there?.DECLAREGUID || !fits(there) || holds(there.DECLAREGUID)) break
-        submit(there.GUID)
-        commit(there.DECLAREGUID)
+        if (addsPoint || !serverRecord?.DECLAREGUID || !fits(serverRecord) || holds(serverRecord.DECLAREGUID)) break
+        submit(serverRecord.GUID)
+        commit(serverRecord.DECLAREGUID)
         break
       case 'a level decides':
         decide(step.passes)

@@ -2,7 +2,7 @@
 import { isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
 
-/** What the decision depends on. */
+/** Facts that the decision depends on. */
 export interface SaveFacts {
   /** `ISYHDCHANGE` of the record: what the patrol found at the point. '' or "0": the user has not answered yet. */
   answer: string

@@ -93,9 +93,9 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   page.bus.on(
     'onMessageReceived',
     ({ data }: MessagesReceived) => {
-      const mine = data.filter(({ to }) => to === group)
-      for (const message of mine) muted = silences(message, me) ?? muted
-      add(mine)
+      const ofGroup = data.filter(({ to }) => to === group)
+      for (const message of ofGroup) muted = silences(message, me) ?? muted
+      add(ofGroup)
     },
     { exclusive: true },
   )

@@ -90,13 +90,13 @@ test.each([
     ['old: 0', 'crack 2: 3.3'],
   ],
 ])('a restored draft whose new crack %s stores the crack once', async (_, next, widths, shownCracks, readings) => {
-  const left = await patrol('LF4')
+  const firstForm = await patrol('LF4')
   server.next = next
-  await left.save()
+  await firstForm.save()
   if (widths.length) server.cracks.push(crack('theirs', 'LF4'))
   server.widths = widths
   const form = await patrol('LF4')
-  await form.restore(left.typedSoFar()!)
+  await form.restore(firstForm.typedSoFar()!)
   Object.assign(form.record, await cracksOf('1', form.record, form.unheard))
   expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })

@@ -98,8 +98,10 @@ export async function cracksOf(
 }
 /** Message about cracks in the form that a colleague has deleted since. '': there are none. */
 export function goneFrom(record: Row, { cracks }: Row): string {
-  const gone = ((record.cracks ?? []) as CrackRow[]).filter(({ id }) => !cracks.some((one: CrackRow) => one.id === id))
-  return gone.length ? `裂缝${gone.map((one) => `“${record[codeOf(one)]}”`).join('')}已被他人删除。` : ''
+  const deleted = ((record.cracks ?? []) as CrackRow[]).filter(
+    ({ id }) => !cracks.some((one: CrackRow) => one.id === id),
+  )
+  return deleted.length ? `裂缝${deleted.map((one) => `“${record[codeOf(one)]}”`).join('')}已被他人删除。` : ''
 }
 
 /**
@@ -189,6 +191,6 @@ export const withCracks =
     const now = await cracksOf(record.UNIFIEDCODE, record)
     if (!now) return outcome
     saving.take(now)
-    const gone = goneFrom(record, now)
-    return gone ? stopped(`${gone}其他内容都还在，请再提交一次。`) : outcome
+    const deletedMessage = goneFrom(record, now)
+    return deletedMessage ? stopped(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
   }

@@ -199,13 +199,13 @@ export type Documents = { [name in 'basic' | 'plan' | 'work']: Row | null }
  */
 export async function documentsOf(
   code: string,
-  come: Answer[] = [],
+  responses: Answer[] = [],
 ): Promise<Documents | { refused: string } | undefined> {
-  const asked = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
-  const answers = await Promise.all(asked.map((ask, n) => come[n] ?? ask(hazardToken(), code)))
+  const calls = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
+  const answers = await Promise.all(calls.map((ask, n) => responses[n] ?? ask(hazardToken(), code)))
   // All three responses are needed: a document that was not read would be overwritten with an empty one.
   const isWhole = answers.every(Boolean)
-  come.splice(0, come.length, ...(isWhole ? [] : answers))
+  responses.splice(0, responses.length, ...(isWhole ? [] : answers))
   if (!isWhole) return undefined
   const refusal = answers.find((answer) => !answer!.Success)
   if (refusal) return { refused: refusalText(refusal) }
@@ -226,7 +226,7 @@ const writtenIn = (record: Row): Row =>
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
 export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormStore {
-  const come: Answer[] = []
+  const responses: Answer[] = []
   /** The point, and which documents it had when they were last read or saved. */
   let last = { code: UNIFIEDCODE, plan: false, work: false }
   return {
@@ -234,28 +234,28 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
     keptAs: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
       if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
-      const there = await documentsOf(UNIFIEDCODE, come)
-      if (!there || 'refused' in there) return there
-      last = { code: UNIFIEDCODE, plan: !!there.plan, work: !!there.work }
+      const found = await documentsOf(UNIFIEDCODE, responses)
+      if (!found || 'refused' in found) return found
+      last = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
       return {
-        record: inForm(there),
-        filled: sideBySide({ work: workFieldsOf(there.basic ?? {}) }),
-        isNew: !there.plan && !there.work,
+        record: inForm(found),
+        filled: sideBySide({ work: workFieldsOf(found.basic ?? {}) }),
+        isNew: !found.plan && !found.work,
       }
     },
     async again() {
-      const there = await documentsOf(last.code)
-      if (!there || 'refused' in there) return there
-      const isGone = (last.plan && !there.plan) || (last.work && !there.work)
-      return { record: inForm(there), isNew: isGone }
+      const found = await documentsOf(last.code)
+      if (!found || 'refused' in found) return found
+      const isGone = (last.plan && !found.plan) || (last.work && !found.work)
+      return { record: inForm(found), isNew: isGone }
     },
     async save(record, { opened, made }) {
       const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
       if (opened.isNew && !made) {
-        const there = await documentsOf(plan.UNIFIEDCODE)
-        if (!there) return unsent
-        if ('refused' in there) return refused(there.refused)
-        if (there.plan || there.work) return overtaken(WRITTEN_MEANWHILE)
+        const found = await documentsOf(plan.UNIFIEDCODE)
+        if (!found) return unsent
+        if ('refused' in found) return refused(found.refused)
+        if (found.plan || found.work) return overtaken(WRITTEN_MEANWHILE)
       }
       const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
       const outcome = answered(reply, ({ Result }) => {
@@ -266,13 +266,13 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
       return outcome
     },
     async find({ data }) {
-      const there = await documentsOf(data['plan.UNIFIEDCODE'])
-      if (!there || 'refused' in there) return undefined
-      if (!there.plan && !there.work) return false
-      const [record, sent] = [inForm(there), writtenIn(data)]
+      const found = await documentsOf(data['plan.UNIFIEDCODE'])
+      if (!found || 'refused' in found) return undefined
+      if (!found.plan && !found.work) return false
+      const [record, sent] = [inForm(found), writtenIn(data)]
       // If the user had written nothing, only empty documents can be theirs.
       const isOwn = Object.keys(sent).length ? holds(record, sent) : !Object.keys(writtenIn(record)).length
-      return isOwn && { key: String(there.plan?.GUID ?? there.work?.GUID), record }
+      return isOwn && { key: String(found.plan?.GUID ?? found.work?.GUID), record }
     },
   }
 }

@@ -39,8 +39,8 @@ Object.assign(qcqfApi, {
   getBZList: async () => ({ Success: true, Result: stored.map((one) => ({ ...one })) }),
   async saveBZMB(_: string, card: Row) {
     const GUID = card.GUID || `new${stored.length}`
-    const there = stored.find((one) => one.GUID === GUID)
-    if (there) Object.assign(there, card)
+    const existing = stored.find((one) => one.GUID === GUID)
+    if (existing) Object.assign(existing, card)
     else stored.push({ ...card, GUID, UPDATETIME: '2024-05-06 00:00:00' })
     return lost ? undefined : { Success: true, Result: { type: 1, message: '', resultdata: { GUID } } }
   },
