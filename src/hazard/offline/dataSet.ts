@@ -21,7 +21,7 @@ export interface PlannedRow {
   table: string
   /** Name of the point; '' if the record has none. */
   name: string
-  /** Exactly the table's columns, as texts. */
+  /** The record with exactly the columns of the table, all as text. */
   row: Row
   /** Fields that the table has no column for. They go back to the server unchanged. */
   extra: Row

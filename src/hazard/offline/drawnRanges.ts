@@ -22,7 +22,7 @@ export interface DrawnRange {
   place: { LONGITUDE?: string; LATITUDE?: string }
   /** The point is on the phone too. */
   listed: boolean
-  /** The current user has drawn it. */
+  /** The current user has drawn the range. */
   isOwn: boolean
 }
 

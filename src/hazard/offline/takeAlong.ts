@@ -32,7 +32,7 @@ export async function takeRangesAlong(ranges: Row[]): Promise<boolean> {
  * one it would be saved to. Returns `false` if the form can't continue offline.
  */
 export async function takeAlong(kind: HazardKind, record: Row, read: RecordSource, save: RecordSource) {
-  // The upload would change the record that was read, while this form would have created another one.
+  // This form would save to another record than it has read. An upload can't do that: it changes the record that was read.
   if (familyOf(read.sjly) !== familyOf(save.sjly)) return false
   const survey: Row = { ...record, SJLY: save.sjly || record.SJLY, SJLYID: save.sjlyid || record.SJLYID }
   const store = storeRow(async () => false)

@@ -40,7 +40,7 @@ const moveFilesToNewKey: Statement = {
     where k.tbl = '${NEW_KEY}' and k.guid = m.unifiedcode`,
 }
 
-/** Marks all downloaded rows that were not changed since as uploaded: their status column does not say so. */
+/** Gives downloaded rows without changes the status “uploaded”: a download stores them with the status of new rows. */
 async function markUnchangedRows(): Promise<void> {
   await mediaTable()
   await note(moveFilesToNewKey)

@@ -64,7 +64,7 @@ test.each([
   ['四川省都江堰市龙池镇南岳村', '灌口街道', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇南岳村', '龙池', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市龙池镇（原灌口街道）', '灌口街道', '四川省都江堰市龙池镇（原灌口街道）'],
-  // A name that only begins alike, or that comes after the previous town, does not count.
+  // A longer name that begins with the new one does not count, nor does a name behind the previous town.
   ['四川省都江堰市龙池镇区南岳村', '龙池镇区', '四川省都江堰市龙池镇南岳村'],
   ['四川省都江堰市灌口街道，往龙池镇方向', '灌口街道', '四川省都江堰市龙池镇，往龙池镇方向'],
   ['四川省都江堰市江', '江', '四川省都江堰市龙池镇'],
@@ -91,7 +91,7 @@ test('code, region and address are not mixed when two users choose different cou
   expect(overTheirs(moved, came, inTown, together)).toEqual(moved)
   expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
 
-  // Within one county both changes are kept.
+  // Two changes within the same county are both kept.
   const recoded = { ...came, UNIFIEDCODE: '510181010010' }
   expect(overTheirs(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
 })

@@ -46,7 +46,7 @@ export function provideSurvey(table: SurveyTable, form: RecordForm) {
   }
   function writeReason(reason: string) {
     record.ZHDADDREASON = typedReason = reason
-    // Even if the typed text equals a name in the list.
+    // The text field stays open even if the typed text equals a name in the list.
     flags.otherReason = true
   }
 

@@ -40,8 +40,7 @@ export default {
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
     if (!readOnlyBecause && !endsTask(theirs))
       await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
-    // While the approval is running it may still refuse, and then this patrol can be uploaded: only a decided one gets
-    // the hint to delete it.
+    // No hint to delete the patrol while its approval is running: after a refusal it can still be uploaded.
     return readOnlyBecause === DECIDED ? readOnlyBecause + mayGo('的“巡排查”') : readOnlyBecause || undefined
   },
 
