@@ -1,5 +1,4 @@
-/* Lists of one hazard point's records. A list is a page or part of another page: the point comes from query or props.
- */
+/* Lists of one hazard point's records, as pages or within another page: the point comes from the query or from props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'
