@@ -1,5 +1,4 @@
-/* Form and store for the prevention plan and the work card of a point. One form edits both, below the point's own data.
- */
+/* Form and store for the prevention plan and the work card of a point. One form edits both. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'

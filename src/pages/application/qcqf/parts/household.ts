@@ -1,5 +1,4 @@
-/* Form and store for the card that a household gets: its members, and instructions copied from the point's documents.
- */
+/* Form and store for a household's card: its members, and instructions copied from the point's documents. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { parseResult } from '@/common/script/request'

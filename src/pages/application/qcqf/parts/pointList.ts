@@ -1,4 +1,4 @@
-/* Lists of one hazard point's records, as pages or within another page: the point comes from the query or from props. */
+/* Lists of one hazard point's records, as pages or within one: the point comes from the query or from props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalIn } from '@/common/script/request'

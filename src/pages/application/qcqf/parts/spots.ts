@@ -1,5 +1,4 @@
-/* Monitoring spots of a hazard point, where people measure something. The first letters of a spot's code tell its kind.
- */
+/* Monitoring spots of a hazard point, where people measure something. The first letters of a code tell its kind. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Row } from '@/platform/types'
