@@ -11,22 +11,22 @@ const stored = (page: Page, key: string) =>
 /** Paths of the files on the phone. */
 const filesOn = (page: Page) =>
   page.evaluate(async () => {
-    const found: string[] = []
-    async function look(folder: FileSystemDirectoryHandle, at: string) {
+    const paths: string[] = []
+    async function readFolder(folder: FileSystemDirectoryHandle, at: string) {
       const entries = folder as unknown as AsyncIterable<[string, FileSystemHandle]>
       for await (const [name, entry] of entries)
-        if (entry.kind === 'file') found.push(at + name)
-        else await look(entry as FileSystemDirectoryHandle, `${at}${name}/`)
+        if (entry.kind === 'file') paths.push(at + name)
+        else await readFolder(entry as FileSystemDirectoryHandle, `${at}${name}/`)
     }
-    // A file may go while the folders are read.
+    // A file may be deleted while the folders are read. Then read them again.
     while (
-      !(await look(await navigator.storage.getDirectory(), '').then(
+      !(await readFolder(await navigator.storage.getDirectory(), '').then(
         () => true,
         () => false,
       ))
     )
-      found.length = 0
-    return found.sort()
+      paths.length = 0
+    return paths.sort()
   })
 const putFiles = (page: Page, paths: string[]) =>
   page.evaluate(async (paths) => {
@@ -39,7 +39,7 @@ const putFiles = (page: Page, paths: string[]) =>
     }
   }, paths)
 
-test('a trainee corrects the profile; the own page shows it', async ({ page, app, server }) => {
+test('a trainee corrects their profile, and the personal page shows the new data', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/index', { data: 4 })
   await expect(page.getByText('累计学时')).toBeVisible()
@@ -47,16 +47,16 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   await field(page, '姓名').fill('李小雨')
   await button(page, '保存').click()
   await expect(page.getByText('姓名和身份证号不匹配')).toBeVisible()
-  // Pasted, with a blank at its end.
+  // A pasted name often ends with a space.
   await field(page, '姓名').fill('李晓雨 ')
   await field(page, '手机号').fill('13911112222')
-  // The wheels open where the person lives.
+  // The wheels open at the region where the user lives.
   const region = top(page).getByRole('button', { name: /^所在地区/ })
   await region.click()
   await expect(page.locator('.van-picker-column')).toHaveCount(3)
   await button(page, '确定').click()
   await expect(region).toHaveText('四川省成都市都江堰市')
-  // The picture is still on its way when the person saves.
+  // The photo is still being uploaded when the user saves.
   const chooseAndSave = async () => {
     const chooser = page.waitForEvent('filechooser')
     await button(page, '选择照片').first().click()
@@ -81,11 +81,11 @@ test('a trainee corrects the profile; the own page shows it', async ({ page, app
   })
   expect(sent.body.picturePath).toMatch(/^bladex/)
   expect(sent.body).not.toHaveProperty('regionText')
-  // Opened, read again before each of two tries to save, and the own page anew.
+  // The profile is loaded for the personal page, for the form, for each of two saves, and for the personal page again.
   await expect.poll(() => server.calls('temuserinfo/detail').length).toBe(5)
 })
 
-test('a slip on "back" loses nothing about a person, and "离开" names the photos that go', async ({
+test('the back key asks before it discards personal data, and the question also names photos', async ({
   page,
   app,
   server,
@@ -97,7 +97,7 @@ test('a slip on "back" loses nothing about a person, and "离开" names the phot
   await page.goBack()
   await expect(page.getByText('填写的内容还没有保存，确定要离开吗？')).toBeVisible()
   await page.getByRole('button', { name: '离开', exact: true }).click()
-  // Nothing was changed: nothing is asked.
+  // The user leaves an unchanged form without a question.
   await button(page, '个人信息').click()
   await field(page, '详细地址').click()
   await page.goBack()
@@ -107,7 +107,7 @@ test('a slip on "back" loses nothing about a person, and "离开" names the phot
   await page.getByText('从相册选择').click()
   const upload = server.hold('/api/file/upload')
   await (await chooser).setFiles('public/static/img/add.png')
-  // Also while it is on its way.
+  // The question also names a photo that is still being uploaded.
   await expect.poll(() => server.calls('/api/file/upload').length).toBe(1)
   await page.goBack()
   await expect(page.getByText('填写的内容和照片还没有保存，确定要离开吗？')).toBeVisible()
@@ -120,7 +120,7 @@ test('a slip on "back" loses nothing about a person, and "离开" names the phot
   await expect(button(page, '更换')).toBeVisible()
 })
 
-test('an examiner corrects the profile', async ({ page, app, server }) => {
+test('an examiner corrects their profile, and reads why the server refuses a save', async ({ page, app, server }) => {
   await app.signIn('examiner')
   await app.open('pages/index', { data: 4 })
   await button(page, '个人信息').click()
@@ -147,7 +147,7 @@ test('an examiner corrects the profile', async ({ page, app, server }) => {
   ])
 })
 
-test('a changed password ends the session and is asked for', async ({ page, app, server }) => {
+test('a user who has changed their password must sign in again', async ({ page, app, server }) => {
   await app.signIn('trainee')
   await app.open('pages/user/changepassword')
   const change = async (old: string, password: string, again = password) => {
@@ -173,38 +173,38 @@ test('a changed password ends the session and is asked for', async ({ page, app,
   expect(await stored(page, 'userInfo')).toBe('')
 })
 
-test('signing out: told to the server when online, done alone when offline', async ({ page, app, server }) => {
-  const leave = async () => {
+test('an online user signs out on the server, and an offline user only on the phone', async ({ page, app, server }) => {
+  const signOut = async () => {
     await button(page, '退出登录').click()
     await page.getByRole('button', { name: '确定', exact: true }).click()
   }
   await app.signIn('trainee')
   await app.open('pages/index', { data: 4 })
   server.fail('oauth/logout', { silent: true, times: 1 })
-  await leave()
+  await signOut()
   await expect(page.getByText('退出登录失败!')).toBeVisible()
   await page.getByRole('button', { name: '取消', exact: true }).click()
   expect(await stored(page, 'isOnline')).toBe(1)
   server.fail('oauth/logout', { silent: true, times: 1 })
-  await leave()
+  await signOut()
   await page.getByRole('button', { name: '仍然退出', exact: true }).click()
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'isOnline')).toBe('')
   expect(server.calls('oauth/logout')).toHaveLength(2)
 
-  // The app still writes what it leaves behind.
+  // Leave the app first, because it still writes to the storage after a sign-out.
   await page.goto('/settings.json')
   await app.signIn('trainee')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await app.open('pages/index', { data: 4 })
   await expect(page.getByText('离线')).toBeVisible()
-  await leave()
+  await signOut()
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'userInfo')).toBe('')
   expect(server.calls('oauth/logout')).toHaveLength(2)
 })
 
-test('signing out takes along what opens a session and what was put on the phone to be read', async ({ page, app }) => {
+test('signing out deletes all tokens and downloaded documents, but keeps pending files', async ({ page, app }) => {
   await app.signIn('field')
   await page.goto('/settings.json')
   await page.evaluate(() => localStorage.setItem('app:refresh_token', '"opens another session"'))
@@ -212,24 +212,24 @@ test('signing out takes along what opens a session and what was put on the phone
   await app.open('pages/application/consultation/conversationDetail', demo)
   await top(page).getByRole('log').getByRole('button', { name: '青龙嘴滑坡剖面.pdf' }).click()
   await expect.poll(async () => (await filesOn(page)).filter((path) => path.endsWith('.pdf'))).toHaveLength(1)
-  // A small copy of a photo that lies on the server.
+  // The thumbnail of a photo on the server.
   await page.evaluate(async () => (await caches.open('photos')).put('/裂缝.jpg', new Response('')))
-  const waiting = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
-  await putFiles(page, [...waiting, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
+  const pending = ['_doc/media/1.png', '_doc/waiting/2.png', '_doc/offLineMap/3.png', '_doc/裂缝.png']
+  await putFiles(page, [...pending, '_doc/download/准考证/a.pdf', '_doc/1766620800000.png'])
   await app.open('pages/index', { data: 4 })
   await localRows(page, "insert into tbl_landslip_history (GUID, UNIFIEDCODE, ISUPLOAD) values ('u1', '510181', '1')")
-  // What clears the phone is there by now: the network may have gone.
+  // The script that clears the phone is loaded before, so signing out works without a network.
   await page.route('**/assets/*', (route) => route.abort())
   await button(page, '退出登录').click()
   await expect(page.getByRole('alertdialog')).toContainText('手机上还有 1 项数据没有上传')
   await page.getByRole('button', { name: '确定', exact: true }).click()
   await expect(page).toHaveURL(/login\/login/)
   expect(await stored(page, 'refresh_token')).toBe('')
-  await expect.poll(async () => (await filesOn(page)).filter((path) => /pdf|png/.test(path))).toEqual(waiting.sort())
+  await expect.poll(async () => (await filesOn(page)).filter((path) => /pdf|png/.test(path))).toEqual(pending.sort())
   await expect.poll(() => page.evaluate(() => caches.has('photos'))).toBe(false)
 })
 
-test('the address book finds people by name', async ({ page, app }) => {
+test('a user finds people in the address book by name', async ({ page, app }) => {
   await app.signIn('examiner')
   await app.open('pages/application/addressbook/addressbook')
   await page.getByPlaceholder('请输入姓名').fill('刘')

@@ -2,7 +2,11 @@ import { expect, test } from './fixture'
 
 const png = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-test('a profile takes a picture, a region and an SMS code', async ({ page, app, server }) => {
+test('in a profile the user sets a photo, a region, and a phone number that an SMS code confirms', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('trainee')
   await page.route('**/tests/harness/settings.json', (route) =>
     route.fulfill({ status: 302, headers: { location: '/settings.json' } }),

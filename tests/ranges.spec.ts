@@ -1,4 +1,4 @@
-/* The page on which the ranges of a hazard point are drawn, within the app. */
+/* The map on which users draw the ranges of a hazard point, opened from the pages of the app. */
 import type { Frame, Page } from '@playwright/test'
 import type OlMap from 'ol/Map.js'
 import type VectorLayer from 'ol/layer/Vector.js'
@@ -19,7 +19,7 @@ const test = base.extend<{ phone: Phone }>({
   },
 })
 
-type Ground = Window & { map: OlMap }
+type MapWindow = Window & { map: OlMap }
 type Server = Parameters<Parameters<typeof test>[2]>[0]['server']
 const top = (page: Page) => page.locator('.page:not([inert])')
 const view = (page: Page) => page.frameLocator('.webview iframe')
@@ -27,7 +27,7 @@ const button = (page: Page, name: string) => view(page).getByRole('button', { na
 
 async function mapOf(page: Page): Promise<Frame> {
   const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
-  await frame.waitForFunction(() => (window as unknown as Partial<Ground>).map?.isRendered())
+  await frame.waitForFunction(() => (window as unknown as Partial<MapWindow>).map?.isRendered())
   await expect(button(page, '保存')).toBeEnabled()
   return frame
 }
@@ -37,7 +37,7 @@ async function openRanges(page: Page, app: App) {
   return toRanges(page)
 }
 const PROJECTS = 'pages/application/dataCollection/selectXM'
-/** Those of the first point of a project. */
+/** Opens the ranges of the first point of a project. */
 async function toRanges(page: Page) {
   await top(page).getByText('都江堰市10万调查项目').click()
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
@@ -53,10 +53,10 @@ async function draw(page: Page, corners = TRIANGLE) {
   for (const [x, y] of corners) await page.touchscreen.tap(x!, y!)
 }
 
-test('the map looks at its point from the first tile on', async ({ page, app }) => {
+test('the map shows its hazard point from the first tile on', async ({ page, app }) => {
   const levels = new Set<string | undefined>()
-  page.on('request', (asked) => {
-    if (asked.url().includes('Vorandel.Server')) levels.add(/L=(\d+)/.exec(asked.url())?.[1])
+  page.on('request', (request) => {
+    if (request.url().includes('Vorandel.Server')) levels.add(/L=(\d+)/.exec(request.url())?.[1])
   })
   await openRanges(page, app)
   expect([...levels]).toEqual(['10'])
@@ -66,20 +66,20 @@ for (const [width, height] of [
   [320, 533],
   [640, 320],
 ] as const)
-  test(`half of the map is free while one draws, and what lies around the point: ${width} x ${height}`, async ({
+  test(`at least half of the map, and the area around the point, stay free while the user draws: ${width} x ${height}`, async ({
     page,
     app,
   }) => {
     await page.setViewportSize({ width, height })
     const frame = await openRanges(page, app)
     const map = view(page).locator('.ol-viewport').first()
-    /** Where the point stands on the map. */
+    /** Position of the point on the map, in pixels. */
     const point = () =>
       frame.evaluate(() => {
         const { LONGITUDE, LATITUDE } = (window.frameElement as BridgeFrame).bridge!.self.extras.preload.rowData
-        return (window as unknown as Ground).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
+        return (window as unknown as MapWindow).map.getPixelFromCoordinate([Number(LONGITUDE), Number(LATITUDE)])
       })
-    /** What a finger meets on a fine grid, the hint counted as covering. */
+    /** Tests on a fine grid whether a finger would touch the map. The hint counts as covering it. */
     const free = async () => {
       const at = (await point()) as [number, number]
       return map.evaluate((_, [x, y]) => {
@@ -117,7 +117,7 @@ for (const [width, height] of [
     }
   })
 
-test('one can draw and save on a small phone with text twice as large', async ({ page, app }) => {
+test('the user can draw and save on a small phone with text of double size', async ({ page, app }) => {
   await page.setViewportSize({ width: 320, height: 533 })
   await page.addInitScript(() =>
     addEventListener('DOMContentLoaded', () => {
@@ -130,12 +130,12 @@ test('one can draw and save on a small phone with text twice as large', async ({
   for (const name of ['多边形', '清除全部', '保存']) await button(page, name).click({ trial: true })
 })
 
-test('turned, the point stays in what is free of the map', async ({ page, app }) => {
+test('the point stays in the free part of the map when the user rotates the phone', async ({ page, app }) => {
   const frame = await openRanges(page, app)
   await page.setViewportSize({ width: 780, height: 360 })
   const isFree = () =>
     frame.evaluate(() => {
-      const { map } = window as unknown as Ground
+      const { map } = window as unknown as MapWindow
       const [x, y] = map.getPixelFromCoordinate(map.getView().getCenter()!) as [number, number]
       const far = [-50, 50].flatMap((by) => [
         document.elementFromPoint(x + by, y),
@@ -146,23 +146,23 @@ test('turned, the point stays in what is free of the map', async ({ page, app })
   await expect.poll(isFree).toBe(true)
 })
 
-test('after a save a tap on the shape chooses it', async ({ page, app }) => {
+test('after a save the user can select the shape with a tap', async ({ page, app }) => {
   const frame = await openRanges(page, app)
   await draw(page)
   await button(page, '保存').click()
   await expect(page.getByText('保存成功！')).toBeVisible()
   await page.touchscreen.tap(170, 345)
   await expect(view(page).getByTitle('删除要素')).toBeVisible()
-  // As it was drawn: resting smooths nothing.
+  // The save must not smooth the shape.
   const corners = await frame.evaluate(() => {
-    const layer = (window as unknown as Ground).map.getAllLayers().find((one) => one.get('name') === 'drawLayer')
+    const layer = (window as unknown as MapWindow).map.getAllLayers().find((one) => one.get('name') === 'drawLayer')
     const [shape] = (layer as VectorLayer).getSource()!.getFeatures()
     return (shape!.getGeometry() as unknown as { getCoordinates(): unknown[][] }).getCoordinates()[0]!.length
   })
   expect(corners).toBe(4)
 })
 
-test('a shape of two corners is not dropped without a word, and one with enough of them not by the next tool', async ({
+test('a save asks before it drops an unfinished shape, and a change of the tool keeps a shape that has enough corners', async ({
   page,
   app,
   server,
@@ -183,7 +183,7 @@ test('a shape of two corners is not dropped without a word, and one with enough 
   expect(stored(server).slice(before)).toEqual([1])
 })
 
-test('the radius of a circle can be read beside its area', async ({ page, app }) => {
+test('while the user draws a circle, its radius and its area are both readable', async ({ page, app }) => {
   await openRanges(page, app)
   await button(page, '圆形').click()
   await page.mouse.click(150, 350)
@@ -196,11 +196,11 @@ test('the radius of a circle can be read beside its area', async ({ page, app })
   expect(r.y + r.height).toBeLessThanOrEqual(a.y)
 })
 
-// ---- half an hour of work in the rain
+// ---- no drawing is lost
 
 const drawn = (frame: Frame) =>
   frame.evaluate(() => {
-    const layer = (window as unknown as Ground).map.getAllLayers().find((one) => one.get('name') === 'drawLayer')
+    const layer = (window as unknown as MapWindow).map.getAllLayers().find((one) => one.get('name') === 'drawLayer')
     return (layer as VectorLayer).getSource()!.getFeatures().length
   })
 const stored = (server: Server) =>
@@ -211,7 +211,7 @@ const OTHER = [
   [150, 260],
 ]
 
-test('what was drawn comes back after a sudden end of the app, also a shape in hand, until it is saved', async ({
+test('after the phone closed the app, all shapes are restored, even an unfinished one, until the user saves them', async ({
   phone,
   server,
 }) => {
@@ -242,15 +242,15 @@ test('what was drawn comes back after a sudden end of the app, also a shape in h
   await phone.kill()
 
   const { page, frame } = await open()
-  // Nothing is lost before the answer either.
+  // The draft must also survive if the phone closes the app before the user answers.
   await expect(page.getByRole('button', { name: '恢复', exact: true })).toBeVisible()
   await phone.kill()
-  const again = await open()
-  await again.page.getByRole('button', { name: '恢复', exact: true }).click()
-  await expect.poll(() => drawn(again.frame)).toBe(2)
-  await expect(view(again.page).getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
-  await button(again.page, '保存').click()
-  await expect(again.page.getByText('保存成功！')).toBeVisible()
+  const second = await open()
+  await second.page.getByRole('button', { name: '恢复', exact: true }).click()
+  await expect.poll(() => drawn(second.frame)).toBe(2)
+  await expect(view(second.page).getByRole('checkbox', { name: '威胁范围' })).toBeChecked()
+  await button(second.page, '保存').click()
+  await expect(second.page.getByText('保存成功！')).toBeVisible()
   expect(stored(server).slice(before)).toEqual([2])
   void [page, frame]
 
@@ -260,7 +260,7 @@ test('what was drawn comes back after a sudden end of the app, also a shape in h
   await expect(last.page.getByRole('alertdialog')).toBeHidden()
 })
 
-test('what is drawn while the layer still loads is kept, and asked about before one leaves; a full phone says so', async ({
+test('a shape that is drawn while the layer loads is kept as a draft, the back key asks about it, and a full phone shows a message', async ({
   page,
   app,
   server,
@@ -270,7 +270,7 @@ test('what is drawn while the layer still loads is kept, and asked about before 
   await page.reload()
   const open = async () => {
     const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
-    await frame.waitForFunction(() => (window as unknown as Partial<Ground>).map?.isRendered())
+    await frame.waitForFunction(() => (window as unknown as Partial<MapWindow>).map?.isRendered())
     return frame
   }
   const loading = await open()
@@ -295,7 +295,7 @@ test('what is drawn while the layer still loads is kept, and asked about before 
   await expect.poll(() => drawn(frame)).toBe(1)
 })
 
-test('a range that a colleague has changed meanwhile is asked about, and both can stay', async ({
+test('if a colleague has changed the same range meanwhile, the user is asked, and can keep both versions', async ({
   page,
   app,
   server,
@@ -320,7 +320,7 @@ test('a range that a colleague has changed meanwhile is asked about, and both ca
   expect(JSON.parse(row.BOUNDARY)).toContainEqual(mine)
 })
 
-test('begun with a network, a range is saved on the phone when it goes, and changes the same record later', async ({
+test('if the network fails, a range is saved on the phone, and the upload changes the same record later', async ({
   page,
   app,
   server,
@@ -332,9 +332,9 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   await expect(page.getByText('保存成功！')).toBeVisible()
   const before = stored(server)
 
-  // The app's own files would come from its service worker.
-  const gone = /\/api\/|settings\.json/
-  await page.route(gone, (route) => route.abort())
+  // Only the calls fail: outside this test, the service worker has the files of the app.
+  const requests = /\/api\/|settings\.json/
+  await page.route(requests, (route) => route.abort())
   await draw(page, OTHER)
   await button(page, '保存').click()
   await page.getByRole('button', { name: '离线继续' }).click()
@@ -343,8 +343,8 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   await expect(page.locator('.webview iframe')).toHaveCount(0)
   expect(stored(server)).toEqual(before)
 
-  // Until it is uploaded its person sees what he has drawn, not what the server has.
-  await page.unroute(gone)
+  // Until the upload, the user sees their own version of the range, and a colleague sees the server version.
+  await page.unroute(requests)
   await app.signIn('county')
   await app.open(PROJECTS)
   const other = await toRanges(page)
@@ -360,7 +360,7 @@ test('begun with a network, a range is saved on the phone when it goes, and chan
   await expect.poll(() => stored(server), { timeout: 40_000 }).toEqual([...before.slice(0, -1), 2])
 })
 
-test('without a network the layers that were seen are there as they were, and of another one the page says that it is not', async ({
+test('offline, the user sees the layers that they have opened online, and a message for each layer that is not on the phone', async ({
   page,
   app,
 }) => {
@@ -371,10 +371,10 @@ test('without a network the layers that were seen are there as they were, and of
   await expect(page.getByText('保存成功！')).toBeVisible()
   await choose('威胁范围')
   await expect(button(page, '保存')).toBeEnabled()
-  // What could not be loaded is said before the question about the network, or after it.
-  const read = page.getByRole('button', { name: '确定' })
-  await page.addLocatorHandler(read, () => read.click())
-  // The network is gone when a layer is opened, not only at a save.
+  // A message about the failed layer may appear before or after the question about the network.
+  const confirm = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(confirm, () => confirm.click())
+  // The network fails when the user opens a layer, not only during a save.
   await page.route(/\/api\/|settings\.json/, (route) => route.abort())
   await choose('撤离路线')
   await page.getByRole('button', { name: '离线继续' }).click()
@@ -389,20 +389,20 @@ test('without a network the layers that were seen are there as they were, and of
   await button(page, '保存').click()
   await expect(page.getByText('范围表新增成功！')).toBeVisible()
 
-  // Once uploaded it has the server's key beside its own; put on the phone again it is still one.
+  // An uploaded range has its local key and the server's. Another download must not store it twice.
   const rows = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
     const table = 'tbl_spatialinfo_history'
     await db.run({ sql: `update ${table} set SPATIALID = 'there', ISUPLOAD = '2' where SPATIALNAME = '威胁范围'` })
     const range = { GUID: 'there', SPATIALID: 'there', SPATIALNAME: '威胁范围', BOUNDARY: '[]' }
     await (self.options.host as RangeHost).takeAlong([range])
-    const found = await db.run({ sql: `select BOUNDARY from ${table} where SPATIALID = 'there'` })
-    return found.ok && found.rows
+    const result = await db.run({ sql: `select BOUNDARY from ${table} where SPATIALID = 'there'` })
+    return result.ok && result.rows
   })
   expect(rows).toEqual([{ BOUNDARY: '[]' }])
 })
 
-test('what was drawn without a network joins what the server has of a layer that the phone never held', async ({
+test("an offline draft is added to the server's shapes, even if that layer was never on the phone", async ({
   page,
   app,
   server,
@@ -415,17 +415,17 @@ test('what was drawn without a network joins what the server has of a layer that
   await page.goBack()
   await expect(page.locator('.webview iframe')).toHaveCount(0)
 
-  const gone = /\/api\/|settings\.json/
-  const read = page.getByRole('button', { name: '确定' })
-  await page.addLocatorHandler(read, () => read.click())
-  await page.route(gone, (route) => route.abort())
+  const requests = /\/api\/|settings\.json/
+  const confirm = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(confirm, () => confirm.click())
+  await page.route(requests, (route) => route.abort())
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   await page.getByRole('button', { name: '离线继续' }).click()
   await mapOf(page)
   await draw(page, OTHER)
   await expect.poll(async () => JSON.stringify(await keptValues(page, 'draft:'))).toContain('POLYGON')
 
-  await page.unroute(gone)
+  await page.unroute(requests)
   const frame = await openRanges(page, app)
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect.poll(() => drawn(frame)).toBe(2)
@@ -434,7 +434,7 @@ test('what was drawn without a network joins what the server has of a layer that
   expect(stored(server)).toEqual([...before.slice(0, -1), 2])
 })
 
-test('whoever is back online on the same map saves there, together with what the server has of the layer', async ({
+test('a user who goes online again on the open map saves their shapes together with those on the server', async ({
   page,
   app,
   server,
@@ -447,15 +447,15 @@ test('whoever is back online on the same map saves there, together with what the
   await page.goBack()
   await expect(page.locator('.webview iframe')).toHaveCount(0)
 
-  const gone = /\/api\/|settings\.json/
-  const read = page.getByRole('button', { name: '确定' })
-  await page.addLocatorHandler(read, () => read.click())
-  await page.route(gone, (route) => route.abort())
+  const requests = /\/api\/|settings\.json/
+  const confirm = page.getByRole('button', { name: '确定' })
+  await page.addLocatorHandler(confirm, () => confirm.click())
+  await page.route(requests, (route) => route.abort())
   await top(page).getByRole('listitem').first().getByRole('button', { name: '范围' }).click()
   await page.getByRole('button', { name: '离线继续' }).click()
   const frame = await mapOf(page)
   await draw(page, OTHER)
-  await page.unroute(gone)
+  await page.unroute(requests)
   await page.evaluate(() => dispatchEvent(new Event('online')))
   await page.getByRole('button', { name: '恢复在线' }).click()
   await button(page, '保存').click()
@@ -465,7 +465,7 @@ test('whoever is back online on the same map saves there, together with what the
   expect(await localRows(page, 'select BOUNDARY from tbl_spatialinfo_history')).toEqual([])
 })
 
-test('what was cleared by a slip is taken back with its record, also a shape in hand, but not onto another layer', async ({
+test('the user can restore cleared shapes, even an unfinished one, but not on another layer', async ({
   page,
   app,
   server,
@@ -476,26 +476,30 @@ test('what was cleared by a slip is taken back with its record, also a shape in 
   await expect(page.getByText('保存成功！')).toBeVisible()
   const before = stored(server)
   await draw(page, OTHER)
-  const takeBack = view(page).getByRole('button', { name: '已清除 2 个图形，恢复' })
+  const restore = view(page).getByRole('button', { name: '已清除 2 个图形，恢复' })
   await button(page, '清除全部').click()
   expect(await drawn(frame)).toBe(0)
-  // The finger comes down once more, on nothing.
+  // A second tap on the button must not replace the cleared shapes by an empty list.
   await button(page, '清除全部').click()
-  await takeBack.click()
-  await expect(takeBack).toBeHidden()
+  await restore.click()
+  await expect(restore).toBeHidden()
   expect(await drawn(frame)).toBe(2)
   await button(page, '保存').click()
   await expect.poll(() => stored(server)).toEqual([...before.slice(0, -1), 2])
   await expect(button(page, '保存')).toBeEnabled()
 
   await button(page, '清除全部').click()
-  await expect(takeBack).toBeVisible()
+  await expect(restore).toBeVisible()
   await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
   await page.getByRole('button', { name: '不保存' }).click()
-  await expect(takeBack).toBeHidden()
+  await expect(restore).toBeHidden()
 })
 
-test('what is drawn with a network is on the phone as well, when its point is', async ({ page, app, server }) => {
+test('ranges that are saved online are also stored on the phone if their point is there', async ({
+  page,
+  app,
+  server,
+}) => {
   const frame = await openRanges(page, app)
   const code = await frame.evaluate(async () => {
     const { db, self } = (window.frameElement as BridgeFrame).bridge!
@@ -512,20 +516,24 @@ test('what is drawn with a network is on the phone as well, when its point is', 
     await button(page, '保存').click()
     await expect.poll(onPhone).toEqual([at + 1])
   }
-  // A colleague's record of the same layer goes there as well.
-  const own = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
-  server.store.rows('SPATIALINFO_HISTORY').push({ ...own, GUID: 'theirs', BOUNDARY: '[]' })
+  // A colleague's record of the same layer is stored on the phone too.
+  const ownRange = server.store.rows('SPATIALINFO_HISTORY').at(-1)!
+  server.store.rows('SPATIALINFO_HISTORY').push({ ...ownRange, GUID: 'theirs', BOUNDARY: '[]' })
   await view(page).getByRole('checkbox', { name: '威胁范围' }).click()
   await expect(button(page, '保存')).toBeEnabled()
   await view(page).getByRole('checkbox', { name: '灾害体范围' }).click()
   await expect.poll(onPhone).toEqual([2, 0])
 })
 
-test('whoever goes back twice during a save leaves, and it is saved', async ({ page, app, server }) => {
+test('a user who goes back twice during a save leaves the map, and the range is saved', async ({
+  page,
+  app,
+  server,
+}) => {
   await openRanges(page, app)
   const before = stored(server).length
   await draw(page)
-  // Asked before the range is sent.
+  // The save first loads the layer, and then sends the range.
   const arrive = server.hold('GetDataLayer')
   await button(page, '保存').click()
   await page.goBack()
@@ -542,7 +550,7 @@ test('whoever goes back twice during a save leaves, and it is saved', async ({ p
   await expect(page.getByRole('alertdialog')).toBeHidden()
 })
 
-test('whoever is back before a save has ended finds it saved, and goes on from there', async ({
+test('a user who opens the map again before the save has ended sees the saved range, and can add to it', async ({
   page,
   app,
   server,
@@ -567,7 +575,7 @@ test('whoever is back before a save has ended finds it saved, and goes on from t
   await expect.poll(() => stored(server).slice(before)).toEqual([2])
 })
 
-test('a shape drawn during a save is not taken for saved', async ({ page, app, server }) => {
+test('a shape that is drawn during a save counts as unsaved', async ({ page, app, server }) => {
   await openRanges(page, app)
   await draw(page)
   const arrive = server.hold('SaveFormSH')
@@ -580,11 +588,7 @@ test('a shape drawn during a save is not taken for saved', async ({ page, app, s
   await expect(page.getByRole('alertdialog')).toContainText('没保存的范围')
 })
 
-test('the map of a check shows its point, also when that is known later than the map', async ({
-  page,
-  app,
-  server,
-}) => {
+test('the map of a check moves to its point, even if the point loads after the map', async ({ page, app, server }) => {
   await app.signIn('field')
   await app.open('pages/application/onCheck/onCheck')
   await view(page).getByRole('listitem').nth(1).getByRole('button', { name: '详情' }).click()
@@ -594,7 +598,7 @@ test('the map of a check shows its point, also when that is known later than the
   const scale = map.locator('.ol-scale-line-inner')
   await expect(scale).toHaveText(/^\d+ m$/)
 
-  // The phone has closed the app, which comes back with the tab.
+  // The phone closes the app, and restores it with the same tab.
   const arrive = server.hold('GetFormJson')
   await page.reload()
   await expect(scale).toHaveText(/km$/)
@@ -602,7 +606,7 @@ test('the map of a check shows its point, also when that is known later than the
   await expect(scale).toHaveText(/^\d+ m$/)
 })
 
-test('whoever files the result of a check is asked about the range that he has drawn there', async ({
+test('a user who submits the result of a check is asked about the unsaved range that they have drawn there', async ({
   page,
   app,
   server,
@@ -629,7 +633,7 @@ test('whoever files the result of a check is asked about the range that he has d
   await page.getByRole('button', { name: '继续画图' }).click()
   await expect(submit).toBeEnabled()
   expect(results()).toBe(0)
-  // It is given up with the accepted result, not before.
+  // The range is discarded when the server has accepted the result, and not before.
   server.fail('AuditHcGL', { status: 500, times: 1 })
   await submit.click()
   await page.getByRole('button', { name: '不保存' }).click()
@@ -641,7 +645,11 @@ test('whoever files the result of a check is asked about the range that he has d
   await expect.poll(ranges).toBe(0)
 })
 
-test('after a session that has run out the drawing waits for its person', async ({ page, app, server }) => {
+test('after the session has expired, the drawing is offered to its author at the next sign-in', async ({
+  page,
+  app,
+  server,
+}) => {
   await openRanges(page, app)
   await draw(page)
   server.fail('/api/', { status: 401 })

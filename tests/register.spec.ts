@@ -20,7 +20,11 @@ async function signIn(page: Page, account: string, password: string) {
   await button(page, '登录').click()
 }
 
-test('a new trainee registers and signs in; nothing of it stays on the phone', async ({ page, app, server }) => {
+test('a new trainee registers and signs in, and no identity number stays on the phone', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/login/login')
   await button(page, '立即注册').click()
   await field(page, '用户名').fill('xueyuan')
@@ -33,7 +37,7 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
   await expect(page.getByRole('button', { name: /^\d+s$/ })).toBeDisabled()
   await field(page, '短信验证码').fill('123456')
   await field(page, '设置密码').fill('Xin&2024ab')
-  // The phone closes the app while the SMS is read. What was typed comes back, but no password is kept.
+  // The phone closes the app while the user reads the SMS. The input is restored, but no password is stored.
   await page.evaluate(() => {
     Object.defineProperty(document, 'visibilityState', { value: 'hidden' })
     document.dispatchEvent(new Event('visibilitychange'))
@@ -51,29 +55,29 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
     ['证件号码', '510181199203154328', '身份证号已注册'],
     ['证件号码', '51018120010203451x', '此用户名已被注册,请重新输入一个用户名'],
   ]
-  for (const [name, typed, told] of objections) {
+  for (const [name, typed, message] of objections) {
     await field(page, name).fill(typed)
     await button(page, next).click()
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText(message)).toBeVisible()
   }
   await field(page, '用户名').fill('xinxueyuan')
   await button(page, next).click()
-  // Back for a correction: all else is still there.
+  // The user goes back to correct something. All other input is still there.
   await expect(page.getByText('切换摄像头')).toBeVisible()
   await page.goBack()
-  // And stays after a slip, though the next page has had it.
+  // The form also asks after another back press, although the next page already has the input.
   await page.goBack()
   await page.getByRole('button', { name: '继续填写', exact: true }).click()
   await field(page, '所在企业名称').fill('新企业')
   await button(page, next).click()
-  // It arrives, but its answer does not.
+  // The server saves the registration, but the response is lost.
   await page.route('**/temuserinfo/save', async (route) => {
     await route.fetch()
     await route.abort()
   })
   await checkFace(page)
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
-  // Also when the phone closes the app before the next try.
+  // A retry succeeds even if the phone closes the app before it.
   await page.reload()
   await checkFace(page)
   await expect(page.getByText('注册成功')).toBeVisible()
@@ -87,13 +91,17 @@ test('a new trainee registers and signs in; nothing of it stays on the phone', a
     birthday: '2001-02-03',
     companyName: '新企业',
   })
-  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
-  expect(kept).not.toContain('51018120010203451X')
+  const storage = await page.evaluate(() => JSON.stringify({ ...localStorage }))
+  expect(storage).not.toContain('51018120010203451X')
   await signIn(page, 'xinxueyuan', 'Xin&2024ab')
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('a face that a sign-in asks for: refused, then taken', async ({ page, app, server }) => {
+test('a user whose sign-in needs a face check can repeat it after a refusal, and then sign in', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/login/login')
   await signIn(page, 'renlian', 'demo@2024')
   server.fail('faceLoginTimeUpdate', { json: { code: 400, success: false, msg: '未检测到人脸' }, times: 1 })
@@ -105,7 +113,7 @@ test('a face that a sign-in asks for: refused, then taken', async ({ page, app, 
   await expect(page.locator('.menu-bar').getByRole('button')).toHaveCount(4)
 })
 
-test('the frame over a camera clears its words', async ({ page, server }) => {
+test('the hint above the camera picture disappears after a moment', async ({ page, server }) => {
   await page.goto(`${server.origin}/hybrid/html/views/face/page.html`)
   await expect(page.getByRole('status')).toHaveText('请将面部置于框内')
   await expect(page.getByRole('status')).toBeEmpty()

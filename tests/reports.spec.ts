@@ -6,7 +6,11 @@ const LIST = 'pages/application/disasterreport/disasterreport'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const button = (page: Page, name: string) => top(page).getByRole('button', { name, exact: true })
 
-test('a danger is reported for a point out of the list; sent twice it is there once', async ({ page, app, server }) => {
+test('a user reports a danger at a point from the list, and a retry after a lost response stores the report once', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await app.open(LIST)
   await expect(page.getByText(/灾情上报（\d+）/)).toBeVisible()
@@ -26,14 +30,14 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   await expect(form.row('XZQHNAME')).toHaveText(/行政区划.+/)
   await form.pick('ALARMLEVEL', '特大型')
   await form.fill('THREATENMONEY', '12.5')
-  // What was written stays; the server takes numbers only, and the person hears of it.
+  // The field keeps text that is not a number, and a message says so, because the server stores numbers only.
   await form.fill('PHONE', '028-87101000转3')
   await form.fill('THREATENPERSON', '30-40')
   await form.row('THREATENMONEY').locator('input').focus()
   await expect(page.getByText('“30-40”不是数字')).toBeVisible()
   await expect(form.row('THREATENPERSON').locator('input')).toHaveValue('30-40')
 
-  // The report arrives, its answer does not.
+  // The server stores the report, but the response is lost.
   await page.route(/DANGECASEINFOApi\/SaveForm/, async (route) => {
     await route.fetch()
     await route.abort()
@@ -43,9 +47,9 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   await page.unroute(/DANGECASEINFOApi\/SaveForm/)
   await submit()
   await expect(top(page).getByText('河堤裂缝')).toBeVisible()
-  const made = server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '河堤裂缝')
+  const created = server.store.rows('YJZH_DANGECASEINFO').filter((row) => row.DANGECASETITLE === '河堤裂缝')
   expect(server.store.rows('YJZH_DANGECASEINFO')).toHaveLength(before + 1)
-  expect(made).toMatchObject([
+  expect(created).toMatchObject([
     {
       ISZAIQINGORXIANQING: 'B',
       ALARMLEVEL: 'A',
@@ -61,7 +65,7 @@ test('a danger is reported for a point out of the list; sent twice it is there o
   await expect(top(page).getByText('特大型')).toBeVisible()
 })
 
-test('a pick answers the page that asked for it, and a report from a watched point says that it has arrived', async ({
+test('a chosen point is filled into the form that asked for it, and a report from a watched point ends with a message', async ({
   page,
   app,
 }) => {
@@ -74,7 +78,7 @@ test('a pick answers the page that asked for it, and a report from a watched poi
   await expect(form.row('DISASTRENAME')).toContainText('前山')
   await expect(form.row('XZQHNAME')).toContainText('灌口街道')
 
-  // The list behind it shows no reports: only a word can tell that this one has arrived.
+  // The list below the form shows no reports, so only a message can confirm the save.
   await form.fill('DANGECASETITLE', '前山落石')
   await form.pick('ISZAIQINGORXIANQING', '险情')
   await form.row('OCCURTIME').click()
@@ -84,13 +88,16 @@ test('a pick answers the page that asked for it, and a report from a watched poi
   await expect(page.getByText('提交成功！')).toBeVisible()
 })
 
-test('a place that was tapped is not replaced by the position of the phone that comes later', async ({ page, app }) => {
+test("a position that the user tapped is not replaced by the phone's position if that arrives later", async ({
+  page,
+  app,
+}) => {
   const route = 'pages/application/disasterreport/adddisaster'
-  type Ground = { find?: () => void }
+  type TestWindow = { find?: () => void }
   await page.addInitScript(() => {
     Geolocation.prototype.getCurrentPosition = (done) => {
       const coords = { longitude: 104.5, latitude: 30.5, accuracy: 3000 }
-      ;(window as Ground).find = () => done({ coords } as GeolocationPosition)
+      ;(window as TestWindow).find = () => done({ coords } as GeolocationPosition)
     }
   })
   await app.signIn('field')
@@ -99,16 +106,20 @@ test('a place that was tapped is not replaced by the position of the phone that 
   await form.row('HAPPENPLACE').click()
   const map = page.frameLocator('iframe')
   await map.getByRole('button', { name: '定位' }).click()
-  await page.waitForFunction(() => (window as Ground).find)
+  await page.waitForFunction(() => (window as TestWindow).find)
   await page.touchscreen.tap(180, 400)
   await expect(map.locator('.css_animation')).toBeVisible()
-  await page.evaluate(() => (window as Ground).find!())
+  await page.evaluate(() => (window as TestWindow).find!())
   await page.getByRole('button', { name: '确认' }).click()
   await expect(form.row('LATITUDE')).toContainText(/\d/)
   await expect(form.row('LATITUDE')).not.toContainText('30.5')
 })
 
-test('the address of a first place does not stand beside the degrees of a second', async ({ page, app, server }) => {
+test('when the user picks a second position whose address fails to load, the form removes the address of the first one', async ({
+  page,
+  app,
+  server,
+}) => {
   const route = 'pages/application/disasterreport/adddisaster'
   await app.signIn('field')
   await app.open(route)
@@ -132,7 +143,7 @@ test('the address of a first place does not stand beside the degrees of a second
 })
 
 for (const next of ['xianji', 'diaocha'])
-  test(`who has to sign in again reads that his report was not sent, and nobody else does: ${next}`, async ({
+  test(`after an expired session, only the author of a report is told that it was not submitted: signed in as ${next}`, async ({
     page,
     app,
     server,
@@ -151,39 +162,39 @@ for (const next of ['xianji', 'diaocha'])
     server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
     await button(page, '提交').click()
     await signInAgain(page, next)
-    const told = page.getByRole('alertdialog').filter({ hasText: '河堤裂缝' })
+    const message = page.getByRole('alertdialog').filter({ hasText: '河堤裂缝' })
     if (next !== 'xianji') {
       await page.waitForTimeout(1000)
-      return expect(told).toHaveCount(0)
+      return expect(message).toHaveCount(0)
     }
-    await expect(told).toContainText('没有提交')
+    await expect(message).toContainText('没有提交')
     await page.getByRole('button', { name: '知道了' }).click()
     await app.open(LIST)
     await button(page, '新增').click()
     await expect(page.getByRole('alertdialog')).toContainText('“河堤裂缝”上次填写的内容没有保存')
   })
 
-test('what has arrived is not said to be unsent, and whoever wants no second one is not asked about it again', async ({
+test('a question that may have arrived is not called unsent, and after the user discards its draft it is not offered again', async ({
   page,
   app,
   server,
 }) => {
   const FORM = 'pages/application/messageBoard/messageBoardAdd'
   const dialog = page.getByRole('alertdialog')
-  const begin = async () => {
+  const openForm = async () => {
     await app.open('pages/application/messageBoard/messageBoardList')
     await button(page, '提问').click()
   }
   await app.signIn('county')
-  await begin()
+  await openForm()
   const form = formOn(page, FORM)
   await form.fill('PROBLEMNAME', '裂缝计读数')
   await form.fill('DESCRIBTION', '按哪个读')
-  const loseAnswer = async (route: Route) => {
+  const loseResponse = async (route: Route) => {
     await route.fetch()
     await route.abort()
   }
-  await page.route('**/TBL_QZ_FEEDBACK/SaveForm*', loseAnswer, { times: 1 })
+  await page.route('**/TBL_QZ_FEEDBACK/SaveForm*', loseResponse, { times: 1 })
   await button(page, '提交').click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
   server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xianji')!)
@@ -192,7 +203,7 @@ test('what has arrived is not said to be unsent, and whoever wants no second one
   await expect(dialog).toContainText('“裂缝计读数”可能已经提交')
   await page.getByRole('button', { name: '知道了' }).click()
 
-  await begin()
+  await openForm()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await form.fill('PROBLEMNAME', '水位计读数')
   await button(page, '提交').click()

@@ -1,4 +1,4 @@
-/* Makes the test build once before the browser tests. */
+/* Builds the app once before the browser tests. */
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 

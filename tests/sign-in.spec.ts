@@ -10,7 +10,7 @@ const button = (page: Page, name: string) => page.getByRole('button', { name, ex
 const stored = (page: Page, key: string) =>
   page.evaluate((k) => JSON.parse(localStorage.getItem(`app:${k}`) ?? '""'), key)
 
-/** Types the form of the account page and sends it. */
+/** Fills in the sign-in form and submits it. */
 async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', captcha = '1234') {
   await field(page, '请输入用户名或手机号').fill(account)
   await field(page, '请输入密码').fill(password)
@@ -20,16 +20,19 @@ async function signIn(page: Page, account = 'xueyuan', password = 'demo@2024', c
 
 const tabs = (page: Page) => page.locator('.menu-bar button')
 
-test('a trainee signs in, is remembered, and is let in again at the next start', async ({ page, app }) => {
+test('a trainee signs in, stays signed in at the next start, and finds their account and password filled in later', async ({
+  page,
+  app,
+}) => {
   await app.open('pages/login/login')
   await signIn(page)
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
   expect(await stored(page, 'userInfo')).toMatchObject({ account: 'xueyuan', user_name: '李晓雨' })
   expect(await stored(page, 'isOnline')).toBe(1)
-  const kept = await page.evaluate(() => JSON.stringify({ ...localStorage }))
-  expect(kept).not.toContain('demo@2024')
-  // Settings are remembered without what is secret.
-  expect(kept).not.toContain('qelvora-demo-key')
+  const storage = await page.evaluate(() => JSON.stringify({ ...localStorage }))
+  expect(storage).not.toContain('demo@2024')
+  // The stored settings must not contain secrets.
+  expect(storage).not.toContain('qelvora-demo-key')
 
   await app.open('pages/login/login')
   await expect(tabs(page)).toHaveCount(4)
@@ -40,7 +43,11 @@ test('a trainee signs in, is remembered, and is let in again at the next start',
   await expect(field(page, '请输入密码')).toHaveValue('demo@2024')
 })
 
-test('a field worker gets the hazard record, its region name and the dictionaries', async ({ page, app, server }) => {
+test("after a sign-in, the app has a field worker's hazard account, the name of their region and the lists of options", async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/login/login')
   await signIn(page, 'diaocha')
   await expect(tabs(page)).toHaveCount(5)
@@ -48,11 +55,11 @@ test('a field worker gets the hazard record, its region name and the dictionarie
     .poll(() => stored(page, 'userInfo'))
     .toMatchObject({ RealName: '陈志强', userName: 'diaocha', role: 'user', xzqhcode: '510181', xzqhname: '都江堰市' })
   await expect.poll(async () => (await stored(page, 'dataItem')).Success).toBe(true)
-  // On a slow line each call counts.
-  for (const asked of ['MD5Helper', 'GetLoginUserInfo']) expect(server.calls(asked)).toHaveLength(1)
+  // Each additional call costs time on a slow network.
+  for (const call of ['MD5Helper', 'GetLoginUserInfo']) expect(server.calls(call)).toHaveLength(1)
 })
 
-test("an examiner chooses the kind of account and gets the examiner's tabs", async ({ page, app }) => {
+test('a user who signs in with an examiner account gets the tabs for examiners', async ({ page, app }) => {
   await app.open('pages/login/login')
   await page.getByLabel('管理员账户').check()
   await page.getByLabel('考评员账户').check()
@@ -61,19 +68,19 @@ test("an examiner chooses the kind of account and gets the examiner's tabs", asy
   await expect(tabs(page)).toHaveText(['首页', '考评', '我的'])
 })
 
-const refusals: [name: string, typed: string[], told: string][] = [
+const refusals: [name: string, typed: string[], message: string][] = [
   ['wrong password', ['xueyuan', 'demo@2025'], '用户名或密码错误'],
   ['wrong captcha', ['xueyuan', 'demo@2024', '99'], '验证码不正确'],
   ['captcha typed in Chinese', ['xueyuan', 'demo@2024', '验证码'], '验证码不正确'],
   ['no password', ['xueyuan', ' '], '请输入密码！'],
 ]
-for (const [name, typed, told] of refusals)
-  test(`refused: ${name}`, async ({ page, app }) => {
+for (const [name, typed, message] of refusals)
+  test(`a refused sign-in shows the reason, and the next attempt works: ${name}`, async ({ page, app }) => {
     await app.open('pages/login/login')
     await signIn(page, ...typed)
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText(message)).toBeVisible()
     await expect(page.getByText('正在登录...')).toBeHidden()
-    // What was typed stays, and the next try works.
+    // The account stays filled in, and the next attempt works.
     await expect(field(page, '请输入用户名或手机号')).toHaveValue('xueyuan')
     await signIn(page)
     await expect(tabs(page)).toHaveCount(4)
@@ -84,7 +91,11 @@ for (const [name, failure] of Object.entries({
   'status 500': { status: 500, json: { code: 500, success: false } },
   'an HTML page': { status: 200, text: '<html><body>Bad gateway</body></html>' },
 }))
-  test(`the server answers with ${name}`, async ({ page, app, server }) => {
+  test(`a sign-in fails with a message and opens no session if the server responds with ${name}`, async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.open('pages/login/login')
     await expect(page.locator('.captcha img')).toBeVisible()
     server.fail('/oauth/token', failure)
@@ -94,42 +105,45 @@ for (const [name, failure] of Object.entries({
     expect(await stored(page, 'access_token')).toBe('')
   })
 
-test('a sign-in without any answer names the network and leads on to the offline one', async ({
+test("a sign-in without a response shows that the server can't be reached, and offers the offline sign-in", async ({
   page,
   app,
   server,
 }) => {
-  const offered = page.getByRole('status').filter({ hasText: '连接不上服务器' })
+  const offlineHint = page.getByRole('status').filter({ hasText: '连接不上服务器' })
   await app.open('pages/login/login')
   await expect(page.locator('.captcha img')).toBeVisible()
-  await expect(offered).toBeHidden()
+  await expect(offlineHint).toBeHidden()
   server.fail('/oauth/token', { silent: true, times: 1 })
   await signIn(page)
   await expect(page.getByText('登陆失败')).toBeVisible()
-  await offered.getByRole('button', { name: '离线登录' }).click()
+  await offlineHint.getByRole('button', { name: '离线登录' }).click()
   await expect(button(page, '离 线 登 录')).toBeVisible()
   await expect(page.locator('.page:not([inert])').getByPlaceholder('请输入用户名或手机号')).toHaveValue('xueyuan')
   await field(page, '请输入密码').fill('demo@2024')
   await button(page, '离 线 登 录').click()
   await expect(page.getByText(/账户不存在！.*还不知道任何人的密码/)).toBeVisible()
   await page.goBack()
-  // The server is back, and refuses: that is no matter of the network.
+  // The server responds again and refuses the password. This must not look like a network problem.
   await signIn(page, 'xueyuan', 'demo@2025')
   await expect(page.getByText('用户名或密码错误')).toBeVisible()
-  await expect(offered).toBeHidden()
+  await expect(offlineHint).toBeHidden()
 
-  // Without a server there is no captcha either, and none can be typed.
+  // Without a server there is no captcha, so only the offline sign-in is possible.
   server.fail('/oauth/captcha', { silent: true })
   await app.open('pages/login/login')
-  await expect(offered).toBeVisible()
+  await expect(offlineHint).toBeVisible()
 })
 
-test('a network that goes right after the page stops nobody once it is back', async ({ page, app }) => {
-  // What the browser fetches ahead.
+test('if the network fails right after the sign-in page has loaded, the user can sign in when it is back', async ({
+  page,
+  app,
+}) => {
+  // The browser preloads files, and that fails here.
   app.expectError(/Unable to preload CSS/)
-  const first = readFileSync(`${dist}/index.html`, 'utf8')
+  const firstBuild = readFileSync(`${dist}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
-    first.includes(basename(route.request().url())) ? route.continue() : route.abort(),
+    firstBuild.includes(basename(route.request().url())) ? route.continue() : route.abort(),
   )
   await app.open('pages/login/login')
   await signIn(page, 'diaocha')
@@ -139,11 +153,11 @@ test('a network that goes right after the page stops nobody once it is back', as
   await page.unroute('**/assets/*')
   await signIn(page, 'diaocha')
   await expect(tabs(page)).toHaveCount(5)
-  // The database is set up, too.
+  // The phone database works too.
   expect(await localRows(page, 'select 1 as one')).toEqual([{ one: 1 }])
 })
 
-test('a weak password leads to a new one, and no session is opened', async ({ page, app }) => {
+test('a user with a weak password must change it before they can sign in', async ({ page, app }) => {
   await app.open('pages/login/login')
   await signIn(page, 'ruomima', '123456')
   await expect(page.getByText('密码过于简单，请先修改密码!')).toBeVisible()
@@ -151,7 +165,7 @@ test('a weak password leads to a new one, and no session is opened', async ({ pa
   expect(await stored(page, 'access_token')).toBe('')
 })
 
-test('a demanded face check cannot be passed by', async ({ page, app, context }) => {
+test("a user who needs a face check can't sign in without it", async ({ page, app, context }) => {
   await context.grantPermissions(['camera'])
   await app.open('pages/login/login')
   await signIn(page, 'renlian')
@@ -160,7 +174,11 @@ test('a demanded face check cannot be passed by', async ({ page, app, context })
   expect(await stored(page, 'isOnline')).toBe('')
 })
 
-test('with SMS codes switched on, the code takes the place of the captcha', async ({ page, app, server }) => {
+test('if the server demands SMS codes, the sign-in form asks for one instead of the captcha', async ({
+  page,
+  app,
+  server,
+}) => {
   server.store.put('parameter', 'key', { key: 'accountLogin.smsCodeEnable', value: 'true' })
   await app.open('pages/login/login')
   await expect(field(page, '请输入手机验证码')).toBeVisible()
@@ -169,7 +187,7 @@ test('with SMS codes switched on, the code takes the place of the captcha', asyn
   await expect(page.getByText('请先输入账户密码')).toBeVisible()
   await field(page, '请输入用户名或手机号').fill('xueyuan')
   await field(page, '请输入密码').fill('demo@2024 ')
-  // Nobody is to wait for a code that was never asked for.
+  // The request for a code fails. The form must not start its countdown.
   server.fail('SMSCodeAccount', { silent: true, times: 1 })
   await button(page, '获取验证码').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
@@ -181,7 +199,7 @@ test('with SMS codes switched on, the code takes the place of the captcha', asyn
   await expect(tabs(page)).toHaveCount(4)
 })
 
-test('phone and SMS code', async ({ page, app, server }) => {
+test('a user signs in with their phone number and an SMS code', async ({ page, app, server }) => {
   await app.open('pages/login/login')
   await button(page, '手机登录').click()
   await field(page, '请输入手机号').fill('1380000000')
@@ -199,15 +217,15 @@ test('phone and SMS code', async ({ page, app, server }) => {
   expect(await stored(page, 'userflag')).toEqual({ phone: '13800000001', flagSelect: true })
 })
 
-test('a session that the server no longer knows ends on one sign-in page, not in a loop', async ({
+test('a user whose session the server no longer knows gets one sign-in page, and can sign in there', async ({
   page,
   app,
   server,
 }) => {
   await app.signIn('trainee')
-  const lost = { json: { code: 400, success: false, msg: '用户未登录。' } }
-  server.fail('getAppBaseConfig', { ...lost, times: 2 })
-  server.fail('/oauth/captcha', { ...lost, times: 1 })
+  const unknownSession = { json: { code: 400, success: false, msg: '用户未登录。' } }
+  server.fail('getAppBaseConfig', { ...unknownSession, times: 2 })
+  server.fail('/oauth/captcha', { ...unknownSession, times: 1 })
   await app.open('pages/login/login')
   await expect(page.getByText('用户未登录，请退出重新登录!')).toBeVisible()
   await expect(field(page, '请输入用户名或手机号')).toBeVisible()
@@ -217,8 +235,12 @@ test('a session that the server no longer knows ends on one sign-in page, not in
   await expect(page.locator('.page')).toHaveCount(1)
 })
 
-for (const when of ['before the first start', 'while somebody signs in'])
-  test(`a store that was full ${when} is told, and nobody is half signed in`, async ({ page, app, server }) => {
+for (const when of ['before the first start', 'during the sign-in'])
+  test(`if the phone's storage was full ${when}, a message says so and no session is opened`, async ({
+    page,
+    app,
+    server,
+  }) => {
     const fill = () =>
       page.evaluate(() => {
         for (let size = 1 << 22; size; size >>= 1)
@@ -240,7 +262,7 @@ for (const when of ['before the first start', 'while somebody signs in'])
     expect(await stored(page, 'access_token')).toBe('')
   })
 
-test('a browser that keeps nothing is told why the app does not open', async ({ page, app }) => {
+test('in a browser that blocks all storage, a message says why the app does not open', async ({ page, app }) => {
   await page.addInitScript(() => {
     const get = () => {
       throw new DOMException('Access is denied for this document.', 'SecurityError')
@@ -251,21 +273,30 @@ test('a browser that keeps nothing is told why the app does not open', async ({ 
   await expect(page.getByText(/不允许本应用保存数据/)).toBeVisible()
 })
 
-test('a sign-in whose files a deployment has replaced takes the new build', async ({ page, app, server }) => {
+test('if a deployment has replaced the files that a sign-in needs, the app loads the new build', async ({
+  page,
+  app,
+  server,
+}) => {
   app.expectError(/preload CSS|dynamically imported/)
-  const first = readFileSync(`${dist}/index.html`, 'utf8')
+  const firstBuild = readFileSync(`${dist}/index.html`, 'utf8')
   await page.route('**/assets/*', (route) =>
-    first.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),
+    firstBuild.includes(basename(route.request().url())) ? route.continue() : route.fulfill({ status: 404 }),
   )
   await app.open('pages/login/login')
   await expect(page.locator('.captcha img')).toBeVisible()
-  const second = first.replace(/assets\/(?=main)/, 'assets/new-').replace('<title>', '<meta name="build" /><title>')
-  await page.route(`${server.origin}/`, (route) => route.fulfill({ contentType: 'text/html', body: second }))
+  const secondBuild = firstBuild
+    .replace(/assets\/(?=main)/, 'assets/new-')
+    .replace('<title>', '<meta name="build" /><title>')
+  await page.route(`${server.origin}/`, (route) => route.fulfill({ contentType: 'text/html', body: secondBuild }))
   await signIn(page, 'diaocha')
   await expect(page.locator('meta[name=build]')).toHaveCount(1)
 })
 
-test('tabs follow the menu and its event; the home stays as it was', async ({ page, app }) => {
+test('the home page opens at the tab that its address names, and the user changes the tab in the menu bar', async ({
+  page,
+  app,
+}) => {
   await app.signIn('examiner')
   await app.open('pages/index', { data: 2, Type: 'xy' })
   await expect(tabs(page)).toHaveText(['首页', '培训', '考试', '我的'])
@@ -275,7 +306,7 @@ test('tabs follow the menu and its event; the home stays as it was', async ({ pa
   await expect(tabs(page).filter({ hasText: '培训' })).toHaveAttribute('aria-current', 'page')
 })
 
-test('without a network a remembered password is there each time, for its own account only', async ({
+test('the offline sign-in fills in the stored password each time, but only for the account to which it belongs', async ({
   page,
   app,
   server,
@@ -290,7 +321,7 @@ test('without a network a remembered password is there each time, for its own ac
   await page.evaluate(() => localStorage.setItem('app:access_token', '""'))
   for (const part of ['/api/', '/oauth/']) server.fail(part, { status: 502 })
 
-  // The phone closes the app all day long, and he has to sign in each time.
+  // The phone closes the app again and again, and the user has to sign in each time.
   for (let time = 0; time < 2; time++) {
     await app.open('pages/login/login')
     await offline.click()
@@ -313,7 +344,7 @@ test('without a network a remembered password is there each time, for its own ac
   await page.waitForTimeout(500)
   await expect(password).toHaveValue('')
 
-  // Somebody else signs in by SMS.
+  // Another user signs in by SMS code.
   for (const part of ['/api/', '/oauth/']) server.fail(part, {})
   await app.open('pages/login/phoneLogin')
   await field(page, '请输入手机号').fill('13800000001')
@@ -329,7 +360,10 @@ test('without a network a remembered password is there each time, for its own ac
   await expect(password).toHaveValue('')
 })
 
-test('no keyboard begins an account or a password with a capital', async ({ page, app }) => {
+test('on-screen keyboards never capitalise the first letter in fields for accounts and passwords', async ({
+  page,
+  app,
+}) => {
   for (const [route, query] of [
     ['login/login'],
     ['login/phoneLogin', { loginType: 2 }],

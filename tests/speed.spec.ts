@@ -1,23 +1,23 @@
-/* Fast on a slow line, light on a cheap phone: what can be counted. `npm run bench` measures times. */
+/* Limits for the number and size of the files that the app loads. `npm run bench` measures times. */
 import { execFileSync } from 'node:child_process'
 import { join } from 'node:path'
 import type { Page } from '@playwright/test'
 import { createServer } from '../backend/server'
 import { expect, test } from './fixture'
 
-/** Notes when it is there, since more may be fetched while the test looks. */
+/** Returns when the element became visible. The page measures this itself, because it may load more files meanwhile. */
 const waitFor = (page: Page, shown: string) =>
   page.evaluate(
     (shown) =>
       new Promise<number>((done) => {
-        const look = () =>
-          document.querySelector(shown)?.checkVisibility() ? done(performance.now()) : requestAnimationFrame(look)
-        look()
+        const check = () =>
+          document.querySelector(shown)?.checkVisibility() ? done(performance.now()) : requestAnimationFrame(check)
+        check()
       }),
     shown,
   )
 
-/** Files of the app; questions to the server have their own answers. */
+/** Files of the app that were requested in this time, without calls to the server. */
 const files = (page: Page, from: number, until: number) =>
   page.evaluate(
     ([from, until]) =>
@@ -28,7 +28,7 @@ const files = (page: Page, from: number, until: number) =>
     [from, until] as const,
   )
 
-/** Of these files, compressed as on the line. */
+/** Compressed size of these files. */
 const kilobytes = (page: Page, names: string[]) =>
   page.evaluate(
     (names) =>
@@ -38,16 +38,16 @@ const kilobytes = (page: Page, names: string[]) =>
     names,
   )
 
-test('few files come before somebody can sign in, and few after it', async ({ page }) => {
+test('the app loads only a few files before the user can sign in, and only a few after that', async ({ page }) => {
   test.slow()
-  // The build that people get.
+  // Use the production build.
   const root = join(import.meta.dirname, '..')
   execFileSync(process.execPath, [join(root, 'tools/build.js')])
   const server = await createServer({ dist: join(root, 'dist') })
   try {
     await page.goto(server.origin, { waitUntil: 'commit' })
     const first = await files(page, 0, await waitFor(page, 'input[placeholder="请输入用户名或手机号"]'))
-    // The page itself is the first.
+    // Count the page itself too.
     expect.soft(first.length + 1, first.join('\n')).toBeLessThanOrEqual(6)
     expect.soft(await kilobytes(page, first)).toBeLessThan(68)
 
@@ -59,7 +59,7 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
     const tapped = await page.evaluate(() => performance.now())
     await page.getByRole('button', { name: '登录', exact: true }).click()
     const tabs = await files(page, tapped, await waitFor(page, '.menu-bar button'))
-    // What the tabs are made of came while the password was typed.
+    // The scripts of the tabs were loaded while the user typed their password.
     expect(tabs.filter((name) => /home|kit|login|menu/.test(name))).toEqual([])
     expect(tabs.length, tabs.join('\n')).toBeLessThanOrEqual(10)
   } finally {
@@ -67,21 +67,21 @@ test('few files come before somebody can sign in, and few after it', async ({ pa
   }
 })
 
-test('the code of a map is there before it is opened', async ({ page, app }) => {
+test('the scripts of a map are loaded before the user opens it', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/application/dataCollection/selectXM')
   const top = page.locator('.page:not([inert])')
   await top.getByText('都江堰市10万调查项目').click()
   const open = top.getByRole('listitem').first().getByRole('button', { name: '范围' })
   await expect(open).toBeVisible()
-  // It has come to rest when nothing was fetched for a while.
+  // The page is ready when it has loaded nothing for three seconds.
   let before = -1
-  const rests = async () => {
+  const isIdle = async () => {
     const last = before
     before = await page.evaluate(() => performance.getEntriesByType('resource').length)
     return before === last
   }
-  await expect.poll(rests, { intervals: [3000] }).toBe(true)
+  await expect.poll(isIdle, { intervals: [3000] }).toBe(true)
   await open.click()
   const frame = (await (await page.waitForSelector('.webview iframe')).contentFrame())!
   await frame.waitForFunction(() => 'map' in window)
@@ -93,12 +93,15 @@ test('the code of a map is there before it is opened', async ({ page, app }) => 
   expect(fetched).toEqual([])
 })
 
-test('the code of the maps is asked for again when the network had gone', async ({ page, app }) => {
+test('if the network fails while the scripts of the maps are preloaded, the next page loads them', async ({
+  page,
+  app,
+}) => {
   await app.signIn('field')
   await page.route('**/mapSelect/page.html', (route) => route.abort(), { times: 1 })
-  const lost = page.waitForEvent('requestfailed', (asked) => asked.url().endsWith('mapSelect/page.html'))
+  const failure = page.waitForEvent('requestfailed', (request) => request.url().endsWith('mapSelect/page.html'))
   await app.open('pages/application/dataCollection/selectXM')
-  await lost
+  await failure
   const last = page.waitForResponse(/mapView\/page\.html$/)
   await page.locator('.page:not([inert])').getByText('都江堰市10万调查项目').click()
   await last

@@ -1,43 +1,47 @@
 import { expect, test } from './fixture'
 import { localRows } from './forms'
 
-test('the app starts and has its settings', async ({ page, app }) => {
+test('the app starts, and the server provides its settings', async ({ page, app }) => {
   await app.open('pages/login/login')
   await expect(page.locator('#app')).not.toBeEmpty()
   const settings = await page.evaluate(async () => (await fetch('/settings.json')).json())
   expect(settings.cipherKey).toHaveLength(16)
 })
 
-for (const [what, play, told] of [
-  ['cannot run the app', () => Reflect.deleteProperty(Array.prototype, 'findLast'), /无法打开.*请更新浏览器/],
+for (const [problem, prepare, message] of [
+  ['is too old for the app', () => Reflect.deleteProperty(Array.prototype, 'findLast'), /无法打开.*请更新浏览器/],
   [
-    'has no files for the database',
+    'can store no files for the phone database',
     () => Reflect.deleteProperty(StorageManager.prototype, 'getDirectory'),
     /离线.*请更新浏览器/,
   ],
   [
-    'is to remember nothing',
+    'is in private mode',
     () => {
       StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('', 'SecurityError'))
     },
     /离线.*退出隐私浏览/,
   ],
   [
-    'has not a byte of room left',
+    'has no storage space left',
     () => {
       StorageManager.prototype.getDirectory = () => Promise.reject(new DOMException('', 'InvalidStateError'))
     },
     /离线.*清理空间/,
   ],
-  ['came by plain http', () => void Object.defineProperty(window, 'isSecureContext', { value: false }), /https/],
+  [
+    'has opened the app over plain http',
+    () => void Object.defineProperty(window, 'isSecureContext', { value: false }),
+    /https/,
+  ],
 ] as const)
-  test(`a browser that ${what} says what to do`, async ({ page, app }) => {
-    await page.addInitScript(play)
+  test(`in a browser that ${problem}, a message says what the user can do`, async ({ page, app }) => {
+    await page.addInitScript(prepare)
     await app.open('pages/login/login')
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText(message)).toBeVisible()
   })
 
-test('a signed-in session is in the browser', async ({ page, app }) => {
+test('the test session of a field worker has the same data as after a sign-in', async ({ page, app }) => {
   await app.signIn('field')
   await app.open('pages/index')
   const user = await page.evaluate(() => JSON.parse(localStorage.getItem('app:userInfo') ?? '{}'))
@@ -45,10 +49,13 @@ test('a signed-in session is in the browser', async ({ page, app }) => {
 })
 
 for (const [after, mode, token] of [
-  ['a session that has run out', '1', `x.${btoa('{"exp":1000}')}.x`],
-  ['work without a network', '2', ''],
+  ['an expired session', '1', `x.${btoa('{"exp":1000}')}.x`],
+  ['offline work', '2', ''],
 ] as const)
-  test(`after ${after} the phone's records ask for the password; a closed app comes back`, async ({ page, app }) => {
+  test(`after ${after} a new window shows the phone's records only after a sign-in, but a restored app shows them at once`, async ({
+    page,
+    app,
+  }) => {
     const record = page.locator('.page:not([inert])').getByText('新发滑坡')
     const password = page.locator('.page:not([inert])').getByPlaceholder('请输入密码')
     await app.signIn('field')
@@ -65,23 +72,23 @@ for (const [after, mode, token] of [
       },
       [mode, token],
     )
-    // The phone had closed the app with this page open.
+    // The phone closes the app and restores it with this page.
     await page.reload()
     await expect(record).toBeVisible()
 
     const another = await page.context().newPage()
     await another.goto(page.url())
     await expect(another.getByPlaceholder('请输入密码')).toBeVisible()
-    // The tables are of one window at a time: it might get them during the reload.
+    // Close the second window: only one window at a time can use the phone database, and a reload would release it.
     await another.close()
-    // Whoever is at work in the first window stays there.
+    // The user in the first window can continue to work.
     await page.reload()
     await expect(record).toBeVisible()
 
     await app.open('pages/user/offlineData/offlineData')
     await expect(password).toBeVisible()
     expect(await record.count()).toBe(0)
-    // Neither do the pages from before come back behind it.
+    // The back key must not lead to the earlier pages either.
     await page.goBack()
     await expect(page).toHaveURL('about:blank')
     await page.goBack()

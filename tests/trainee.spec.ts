@@ -5,12 +5,16 @@ import { signInAgain } from './forms'
 const detail = 'pages/main/maindetail'
 
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true })
-/** The card of a list whose heading holds the text. */
+/** The first card of a list that contains this text. */
 const card = (page: Page, text: string) => page.getByRole('article').filter({ hasText: text }).first()
 
 test.beforeEach(({ app }) => app.signIn('trainee'))
 
-test('home shows notices and organisations; the exams shortcut switches the tab', async ({ page, app, server }) => {
+test('the home page shows notices and organisations, and its shortcut for examinations changes the tab', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/index')
   await expect(page.getByText('关于开展本季度特种作业人员安全技术考试的通知')).toBeVisible()
   await expect(page.locator('.home time')).toHaveCount(4)
@@ -24,7 +28,7 @@ test('home shows notices and organisations; the exams shortcut switches the tab'
   expect(server.calls('/notice/list')).toHaveLength(1)
 })
 
-test('a home that opened without an answer fills itself later', async ({ page, app, server }) => {
+test('notices that failed to load appear when the user returns to the home tab', async ({ page, app, server }) => {
   server.fail('/notice/list', { silent: true, times: 1 })
   await app.open('pages/index')
   await expect(page.locator('.cards > button')).toHaveCount(6)
@@ -35,7 +39,11 @@ test('a home that opened without an answer fills itself later', async ({ page, a
   await expect(page.locator('.home time')).toHaveCount(4)
 })
 
-test('31 notices come in three pages; a notice is shown formatted and harmless', async ({ page, app, server }) => {
+test('the list of notices loads page by page, and a notice is shown with its format but without scripts', async ({
+  page,
+  app,
+  server,
+}) => {
   const notice = server.store.find('notice', 'id', 'notice-31')!
   notice.content =
     '<p>请<b>按时</b>参加</p><script>window.hit=1</script><img src="x" onerror="window.hit=2">' +
@@ -57,8 +65,8 @@ test('31 notices come in three pages; a notice is shown formatted and harmless',
   await expect(page.getByText('网址')).toHaveAttribute('href', 'https://example.com/a')
 })
 
-test('organisations are found by name and by the drawer', async ({ page, app, server }) => {
-  // The drawer asks again for what was lost.
+test('a trainee finds organisations by name and with the filter', async ({ page, app, server }) => {
+  // The options of the filter fail to load at first. The filter loads them again when it opens.
   server.fail('worktype', { silent: true, times: 3 })
   await app.open(`${detail}/Institutions`)
   await expect(page.getByText('共搜索到 25 条结果')).toBeVisible()
@@ -80,11 +88,11 @@ test('organisations are found by name and by the drawer', async ({ page, app, se
   await expect.poll(() => server.calls('trainOrganList').length).toBe(3)
   const { certObjectId, eligibleTypeId, operTypeId, auditStatus } = server.calls('trainOrganList')[2].query
   expect([certObjectId, eligibleTypeId, operTypeId, auditStatus]).toEqual(['wt-2', 'wt-2-2', '', '2'])
-  // One sees that not all are listed.
+  // The colour of the button shows that a filter is active.
   await expect.poll(colour).not.toBe(plain)
 })
 
-/** From an organisation's class to the confirmation page, with everything filled in that a sign-up needs. */
+/** Opens the registration for a class, fills in the profile, and continues to the confirmation page. */
 async function fillProfile(page: Page) {
   await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
   await expect(page.getByText('李晓雨')).toBeVisible()
@@ -105,19 +113,19 @@ async function fillProfile(page: Page) {
   await expect(page.getByText('机构名称')).toBeVisible()
 }
 
-test('signing up for a training, and taking it back', async ({ page, app, server }) => {
+test('a trainee registers for a class, and withdraws the registration', async ({ page, app, server }) => {
   server.store.rows('trainSignup').length = 0
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await fillProfile(page)
-  // The phone has closed the app meanwhile: the profile is still as it was filled in.
+  // The profile keeps its input after the phone has closed the app.
   await page.reload()
   await expect(page.getByText('机构名称')).toBeVisible()
   await page.goBack()
   await expect(page.getByLabel('本岗位年限')).toHaveValue('2')
   await button(page, '保存').click()
   await expect(page.getByText('机构名称')).toBeVisible()
-  // Back once more for one field: the others go along as well.
+  // The trainee goes back to change one field. The other fields must be submitted too.
   await page.goBack()
   await page.getByLabel('所在企业名称').fill('新企业')
   await button(page, '保存').click()
@@ -131,7 +139,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   await page.getByPlaceholder('请输入班级邀请码').fill(' BJ 1001 ')
 
-  // No network in the middle of it: nothing is lost, and the next tap sends it.
+  // The network fails during the registration. The form keeps its input, and the next tap sends it.
   server.fail('submitTrainSignup', { status: 502, text: '<html>', times: 1 })
   await signUp.click()
   await expect(page.getByText(/不确定是否成功/)).toBeVisible()
@@ -163,7 +171,7 @@ test('signing up for a training, and taking it back', async ({ page, app, server
   expect(server.store.rows('trainSignup')).toHaveLength(0)
 })
 
-test('a list of choices without an answer is asked for again in its row; a refused one is empty', async ({
+test('if the options of a field fail to load, the trainee can retry in its row, and refused options appear as an empty list', async ({
   page,
   app,
   server,
@@ -173,11 +181,11 @@ test('a list of choices without an answer is asked for again in its row; a refus
   server.fail('code=post', { json: { code: 400, success: false, msg: '没有权限' } })
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   await card(page, '低压电工作业初训班').getByRole('button', { name: '报名' }).click()
-  const again = page.getByRole('button', { name: '加载失败，点击重试' })
-  // The two of that list.
-  await expect(again).toHaveCount(2)
-  await again.last().click()
-  await expect(again).toHaveCount(0)
+  const retry = page.getByRole('button', { name: '加载失败，点击重试' })
+  // Two fields use these options.
+  await expect(retry).toHaveCount(2)
+  await retry.last().click()
+  await expect(retry).toHaveCount(0)
   await page.getByRole('button', { name: /^从事专业/ }).click()
   await page.getByRole('option', { name: '岩土工程' }).click()
   await expect(page.getByRole('option')).toHaveCount(0)
@@ -185,7 +193,11 @@ test('a list of choices without an answer is asked for again in its row; a refus
   await expect(page.getByText('暂无可选项')).toBeVisible()
 })
 
-test('signing up for an examination reloads the list below', async ({ page, app, server }) => {
+test('after a trainee has registered for an examination, the list shows the new status', async ({
+  page,
+  app,
+  server,
+}) => {
   const theory = server.store.rows('examOffer').find(({ examSubject }) => examSubject === 0)!
   theory.operHours = null
   await app.open(`${detail}/testRegistration/testRegistration`)
@@ -204,19 +216,19 @@ test('signing up for an examination reloads the list below', async ({ page, app,
   })
 })
 
-for (const [what, route] of [
+for (const [subject, route] of [
   ['a class', 'applyinfo'],
   ['an examination', 'detailinfo'],
 ] as const)
-  test(`whoever signs up for ${what} waits until the page knows for which`, async ({ page, app, server }) => {
-    const come = ['ignup', 'xamine'].map((part) => server.hold(part))
+  test(`a trainee can't register for ${subject} before its details have loaded`, async ({ page, app, server }) => {
+    const responses = ['ignup', 'xamine'].map((part) => server.hold(part))
     await app.open(`${detail}/${route}`, { id: '1' })
     await expect(page.getByText('加载中...')).toBeVisible()
     await expect(button(page, '报名')).toBeDisabled()
-    come.forEach((answer) => answer())
+    responses.forEach((answer) => answer())
   })
 
-test('a class that does not come can be signed up for: the server decides, unless it wants a code', async ({
+test('a trainee can register for a class whose details fail to load, but the invitation code is still checked', async ({
   page,
   app,
   server,
@@ -233,7 +245,7 @@ test('a class that does not come can be signed up for: the server decides, unles
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
   expect(server.calls('submitTrainSignup')).toEqual([])
-  // What the server asks for by itself, it knows.
+  // The app can't know whether a code is needed. The server asks for one, and checks it itself.
   server.fail('getParamValue', { status: 500 })
   server.fail('submitTrainSignup', { json: { code: 400, success: false, msg: '请填写邀请码' }, times: 1 })
   await page.reload()
@@ -244,7 +256,7 @@ test('a class that does not come can be signed up for: the server decides, unles
   await expect(page.getByText('报名成功！')).toBeVisible()
 })
 
-test('a sign-up whose answer was lost counts with the next tap', async ({ page, app, server }) => {
+test('a registration whose response was lost counts as successful with the next tap', async ({ page, app, server }) => {
   await app.open(`${detail}/testRegistration/testRegistration`)
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '报名' }).click()
@@ -265,13 +277,13 @@ test('a sign-up whose answer was lost counts with the next tap', async ({ page, 
   expect(server.calls('submitSignupSignup')).toHaveLength(1)
 })
 
-test('whoever has to sign in again in the middle of a tap reads that it may not have worked', async ({
+test('a trainee whose session expires during an action is told after the sign-in that the action may have failed', async ({
   page,
   app,
   server,
 }) => {
   const endSession = () => server.sessions.closeAll(server.accounts.find(({ account }) => account === 'xueyuan')!)
-  const again = async () => {
+  const signInAndRead = async () => {
     await signInAgain(page, 'xueyuan')
     await expect(page.getByRole('alertdialog')).toContainText('刚才的操作可能没有完成')
     await page.getByRole('button', { name: '知道了' }).click()
@@ -282,22 +294,26 @@ test('whoever has to sign in again in the middle of a tap reads that it may not 
   await expect(page.getByText('完成规定学时')).toBeVisible()
   endSession()
   await button(page, '报名').click()
-  await again()
+  await signInAndRead()
 
   await page.getByRole('button', { name: '考试', exact: true }).click()
   await page.getByRole('article').first().getByRole('button', { name: '委托缴费' }).click()
   endSession()
   await button(page, '确定').click()
-  await again()
+  await signInAndRead()
 })
 
-test('who changes his profile after a lost answer is told which one stands', async ({ page, app, server }) => {
+test('a trainee who changes their profile after a lost response is told that the first version was submitted', async ({
+  page,
+  app,
+  server,
+}) => {
   server.store.rows('trainSignup').length = 0
   server.store.find('parameter', 'key', 'BJYQM')!.value = 'true'
   await app.open(`${detail}/InstitutionsDetail`, { id: 'organ-1' })
   server.fail('getParamValue', { silent: true, times: 2 })
   await fillProfile(page)
-  // Whether a code is wanted was not answered, nor when it was asked again: the server says it.
+  // Both requests about whether a code is needed get no response, so the server must refuse the registration.
   await expect.poll(() => server.calls('getParamValue').length).toBe(1)
   await button(page, '报名').click()
   await expect(page.getByText('班级邀请码不正确')).toBeVisible()
@@ -323,7 +339,7 @@ test('who changes his profile after a lost answer is told which one stands', asy
   expect(server.store.rows('trainSignup')).toHaveLength(1)
 })
 
-test('paying a fee by QR code', async ({ page, app, server }) => {
+test('a trainee pays a fee by QR code, and the app shows the payment', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 2 })
   const first = page.getByRole('article').first()
   await first.getByRole('button', { name: '理论缴费' }).click()
@@ -340,7 +356,7 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
   await expect(page.getByText(/1\d\d秒后可重新点击！/)).toBeVisible()
   expect(server.calls('examineCostQr')).toHaveLength(1)
 
-  // No answer is no refusal.
+  // A lost response must not appear as a failed payment.
   server.fail('examineCostQuery', { silent: true, times: 1 })
   await button(page, '缴费').click()
   await expect(page.getByText('网络异常，请稍后重试')).toBeVisible()
@@ -348,7 +364,7 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
 
   const [order] = server.store.rows('payOrder')
   await page.request.post(`${server.origin}/stand-in/pay/${order.id}`)
-  // The phone has closed the app while the payment app was open: nobody is to pay twice.
+  // The phone closes the app while the payment app is open. The trainee must not pay twice.
   await page.reload()
   await expect(page.getByText('该费用已缴纳')).toBeVisible()
   await button(page, '缴费').click()
@@ -357,10 +373,10 @@ test('paying a fee by QR code', async ({ page, app, server }) => {
   await expect(first.getByRole('button', { name: '理论缴费' })).toHaveCount(0)
 })
 
-test('a failed QR request never shows the code of another fee', async ({ page, app, server }) => {
+test('if a QR code fails to load, the page never shows the code of another fee', async ({ page, app, server }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: 'A&payCategory=2', kstype: 0, payCategory: 1 }
   const code = page.getByRole('img', { name: '缴费二维码' })
-  // Whoever got no answer asks again at once.
+  // After a lost response the trainee can ask for the code again at once.
   server.fail('examineCostQr', { silent: true, times: 1 })
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('alert')).toContainText('网络异常，请稍后重试')
@@ -377,7 +393,7 @@ test('a failed QR request never shows the code of another fee', async ({ page, a
   await expect(code).toHaveAttribute('src', shown!)
 })
 
-test('whoever has perhaps paid the last code is not asked by itself whether to drop it', async ({
+test("the app doesn't ask by itself whether to replace a QR code that the trainee may have paid", async ({
   page,
   app,
   server,
@@ -385,7 +401,7 @@ test('whoever has perhaps paid the last code is not asked by itself whether to d
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
-  // The phone has closed the app while the payment app was open.
+  // The phone closes the app while the payment app is open.
   server.fail('examineCostQr', { silent: true, times: 1 })
   await page.reload()
   await expect(page.getByRole('alert')).toContainText('网络异常，请稍后重试')
@@ -393,17 +409,17 @@ test('whoever has perhaps paid the last code is not asked by itself whether to d
   await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
   await page.waitForTimeout(2300)
   expect(server.calls('examineCostQr')).toHaveLength(2)
-  // He himself asks at once.
+  // The trainee can ask for a new code at once.
   await button(page, '刷新二维码').click()
   await expect(page.getByText('是否跳过？')).toBeVisible()
 })
 
-test('an order that waits for its payer can be skipped', async ({ page, app, server }) => {
+test('a trainee can replace an order that is still waiting for payment', async ({ page, app, server }) => {
   const fee = { id: 'examine-1', payFee: 56, xyId: 'student-1', ksname: '考试', kstype: 0, payCategory: 1 }
   await app.open('pages/practical/PayCost/PayCost', fee)
   await expect(page.getByRole('img', { name: '缴费二维码' })).toBeVisible()
   const before = await page.getByRole('img', { name: '缴费二维码' }).getAttribute('src')
-  // The phone had closed the app while the payment app was open: the code is still good.
+  // The phone closes the app while the payment app is open. The code is still valid.
   await page.reload()
   await expect(page.getByText('正在等待用户支付')).toBeVisible()
   await button(page, '取消').click()
@@ -412,12 +428,12 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
   await button(page, '确定').click()
   await expect(page.getByRole('img', { name: '缴费二维码' })).not.toHaveAttribute('src', before!)
   expect(server.calls('examineCostQr').map((c) => c.query.SkipDDZF)).toEqual(['', '', '', '1'])
-  // On another phone there is no code to fall back on; nobody is kept waiting for one.
+  // Another phone has no stored code to show, so a message explains the situation.
   await page.evaluate(() => localStorage.removeItem('app:EWIMG'))
   await page.reload()
   await button(page, '取消').click()
   await expect(page.getByRole('alert')).toContainText('正在等待用户支付')
-  // He pays while he is asked: nobody is to scan a code again.
+  // The trainee pays while the question is open. They must not get another code.
   await page.reload()
   await expect(page.getByText('是否跳过？')).toBeVisible()
   await page.request.post(`${server.origin}/stand-in/pay/${server.store.rows('payOrder')[0].id}`)
@@ -427,7 +443,7 @@ test('an order that waits for its payer can be skipped', async ({ page, app, ser
 })
 
 for (const arrives of [true, false])
-  test(`a skip without an answer says that the code may be dead, and is repeated at once; arrived: ${arrives}`, async ({
+  test(`if replacing an order gets no response, a message says that the code may be invalid, and a retry works; arrived: ${arrives}`, async ({
     page,
     app,
     server,
@@ -450,9 +466,9 @@ for (const arrives of [true, false])
     )
     await button(page, '确定').click()
     await expect(page.getByText(/可能已失效/)).toBeVisible()
-    // If the skip never arrived, the code can still be paid.
+    // The code stays visible: if the request never arrived, it is still valid.
     await expect(code).toHaveAttribute('src', first)
-    // Whoever asks whether his money has arrived has perhaps just paid: nothing is skipped by itself.
+    // A trainee who checks their payment may have just paid, so the app must not replace the order by itself.
     const before = server.calls('examineCostQr').length
     await button(page, '缴费').click()
     await expect(page.getByText('未缴费或缴费失败!')).toBeVisible()
@@ -465,7 +481,7 @@ for (const arrives of [true, false])
       expect(server.calls('examineCostQr')).toHaveLength(before)
       return
     }
-    // The next visit does not show it again, and whoever declines there can ask for one at once.
+    // The next visit does not show the old code. A trainee who keeps the order can still ask for a new code at once.
     expect(await page.evaluate(() => localStorage.getItem('app:EWIMG'))).toBeNull()
     await page.reload()
     await button(page, '取消').click()
@@ -477,7 +493,7 @@ for (const arrives of [true, false])
     expect(orders()).toHaveLength(1)
   })
 
-test('an empty list says where to sign up, or that the filter fits nothing', async ({ page, app, server }) => {
+test('an empty list says where to register, or that no entry matches the filter', async ({ page, app, server }) => {
   await app.open('pages/index', { data: 1 })
   await expect(card(page, '培训中')).toBeVisible()
   await page.getByRole('button', { name: '筛选' }).click()
@@ -494,14 +510,18 @@ test('an empty list says where to sign up, or that the filter fits nothing', asy
   await expect(page.getByText('暂无考试，报名请到“我的-考试报名”')).toBeVisible()
 })
 
-test('leaving the fee to the organisation, until an hour before the examination', async ({ page, app, server }) => {
+test("a trainee lets their organisation pay the fee, and can't change that in the last hour before the examination", async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/exam/exam')
   const first = page.getByRole('article').first()
   const entrust = async () => {
     await first.getByRole('button', { name: '委托缴费' }).click()
     await button(page, '确定').click()
   }
-  // The server has changed nothing, though it says so.
+  // The server reports success, but has changed nothing.
   server.fail('updataEntrustPay', { json: { code: 200, success: true, data: null, msg: '操作成功' }, times: 1 })
   await entrust()
   await expect.poll(() => server.calls('getMyExamList').length).toBe(2)
@@ -519,20 +539,20 @@ test('leaving the fee to the organisation, until an hour before the examination'
   expect(server.calls('updataEntrustPay')).toHaveLength(2)
 })
 
-test('the admission card is saved and opened; one that is not made yet and a broken download say so', async ({
+test('a trainee downloads their admission card, and is told if it is not ready or the download fails', async ({
   page,
   app,
   server,
 }) => {
   await app.open('pages/exam/exam')
   const paid = page.getByRole('article').filter({ hasText: '已缴费' }).first()
-  for (const [json, told] of [
+  for (const [json, message] of [
     [{ code: 400, success: false, msg: '准考证尚未生成' }, '准考证尚未生成'],
     [{ code: 200, success: true, data: '', msg: '操作成功' }, '没有取到准考证'],
   ] as const) {
     server.fail('downloadCard', { json, times: 1 })
     await paid.getByRole('button', { name: '下载准考证' }).click()
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText(message)).toBeVisible()
   }
   server.fail('/bladex/card/', { status: 500, text: '', times: 1 })
   await paid.getByRole('button', { name: '下载准考证' }).click()
@@ -541,15 +561,19 @@ test('the admission card is saved and opened; one that is not made yet and a bro
   await expect(page.getByText(/已保存在.+\.pdf/)).toBeVisible()
 })
 
-test('certificates and results', async ({ page, app, server }) => {
+test('a trainee sees their certificates and results, and saves the picture of a certificate', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.open('pages/user/certificate/cardList')
-  for (const [json, told] of [
+  for (const [json, message] of [
     [{ code: 400, success: false, msg: '证件正在制作' }, '证件正在制作'],
     [{ code: 200, success: true, data: '', msg: '操作成功' }, '没有取到证件图片'],
   ] as const) {
     server.fail('CertificateImage', { json, times: 1 })
     await page.getByText('低压电工作业').click()
-    await expect(page.getByText(told)).toBeVisible()
+    await expect(page.getByText(message)).toBeVisible()
   }
   await page.getByText('低压电工作业').click()
   const picture = page.getByRole('img', { name: '证件图片' })

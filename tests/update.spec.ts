@@ -9,7 +9,7 @@ import { dist } from './setup'
 interface Host {
   server: StandIn
   change(file: string, from: string | RegExp, to: string): void
-  /** The same app with other revisions of these files. A new build comes with a restart. */
+  /** Restarts the server with new revisions of these files, like a deployment. */
   deploy(revision: string, ...files: string[]): Promise<void>
 }
 
@@ -43,23 +43,23 @@ const test = base.extend<{ host: Host }>({
   },
 })
 test.use({ serviceWorkers: 'allow' })
-// The whole build goes onto the phone.
+// The service worker stores the whole build on the phone, which takes time.
 test.beforeEach(() => test.slow())
 
 const start = async (page: Page, origin: string) => {
   await page.goto('about:blank')
   await page.goto(origin)
 }
-const installed = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
+const waitForInstall = (page: Page) => page.evaluate(async () => void (await navigator.serviceWorker.ready))
 
-test('a new build is fetched with progress, takes over, and is not asked for again when it bears the old version', async ({
+test("the user installs a new build, and the app doesn't ask again if that build still has the old version number", async ({
   page,
   host,
 }) => {
   await start(page, host.server.origin)
-  await installed(page)
+  await waitForInstall(page)
 
-  // The same app, but for a mark in its first file.
+  // The new build differs from the old one only by a mark in `index.html`.
   host.change('index.html', '<title>', '<meta name="build" content="second" /><title>')
   await host.deploy('second', 'index.html')
   host.server.store.put('version', 'id', { id: 1, VersionCode: '99.0.0' })
@@ -67,7 +67,7 @@ test('a new build is fetched with progress, takes over, and is not asked for aga
   await start(page, host.server.origin)
   await expect(page.getByText('检测到有新版本更新，是否更新?')).toBeVisible()
   await expect(page.locator('meta[name=build]')).toHaveCount(0)
-  // Whatever the app asks for meanwhile.
+  // The app may send other requests during the update.
   await page.evaluate(() => {
     const calling = setInterval(() => fetch('settings.json'), 15)
     setTimeout(() => clearInterval(calling), 5000)
@@ -79,13 +79,16 @@ test('a new build is fetched with progress, takes over, and is not asked for aga
   await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
 })
 
-test('a new build that does not take over leaves no frame in the page', async ({ page, host }) => {
-  // Pictures that open as a page never come.
+test("if a new build doesn't become active, the app shows a message and leaves no frame in the page", async ({
+  page,
+  host,
+}) => {
+  // Pictures that are opened as a page never load.
   const hang = "e.request.mode === 'navigate' && e.request.url.endsWith('svg') && e.respondWith(new Promise(() => {}))"
   host.change('sw.js', /^/, `addEventListener('fetch', (e) => ${hang});`)
   await host.deploy('first', 'index.html')
   await start(page, host.server.origin)
-  await installed(page)
+  await waitForInstall(page)
   host.change('sw.js', 'take over', 'stay')
   await host.deploy('second', 'index.html')
   host.server.store.put('version', 'id', { id: 1, VersionCode: '99.0.0' })
@@ -96,12 +99,12 @@ test('a new build that does not take over leaves no frame in the page', async ({
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('a page of maintenance takes the place of no file, and the app is whole once the server is back', async ({
+test('the phone never stores a maintenance page instead of a file, and has the complete app when the server is back', async ({
   page,
   server,
   context,
 }) => {
-  // Only the build's way onto the phone asks for these.
+  // Only the service worker requests these files.
   for (const file of ['/index.html', '/assets/store.worker']) {
     server.fail(file, { status: 200, text: '<!doctype html><h1>系统维护中</h1>' })
     await start(page, server.origin)
@@ -110,24 +113,24 @@ test('a page of maintenance takes the place of no file, and the app is whole onc
     server.fail(file, {})
   }
   await start(page, server.origin)
-  await installed(page)
+  await waitForInstall(page)
   await context.setOffline(true)
   await page.reload()
   await expect(page.getByPlaceholder('请输入密码')).toBeVisible()
-  const kept = await page.evaluate(async () => {
+  const storedFiles = await page.evaluate(async () => {
     const cache = await caches.open('build')
     const files = (await cache.keys()).map(({ url }) => url).filter((url) => /\.(html|js|css)\?/.test(url))
     return Promise.all(files.map(async (url) => [new URL(url).pathname, await (await cache.match(url))!.text()]))
   })
-  expect(kept.length).toBeGreaterThan(100)
-  for (const [path, text] of kept) expect(text === readFileSync(join(dist, path!), 'utf8'), path).toBe(true)
+  expect(storedFiles.length).toBeGreaterThan(100)
+  for (const [path, text] of storedFiles) expect(text === readFileSync(join(dist, path!), 'utf8'), path).toBe(true)
 })
 
-test('a script that came damaged is fetched anew, although the server says that it has not changed', async ({
+test('a script that arrived damaged is loaded again, although the server reports it as unchanged', async ({
   page,
   host,
 }) => {
-  // Only the build's way onto the phone asks for it. Its size and time stay, and so does what the server knows it by.
+  // Only the service worker requests this file. Its size and time stay the same, and so does its ETag.
   const file = `assets/${readdirSync(join(dist, 'assets')).find((name) => name.startsWith('store.worker'))}`
   host.change(file, 'function', 'funktion')
   await start(page, host.server.origin)
@@ -135,25 +138,28 @@ test('a script that came damaged is fetched anew, although the server says that 
   await page.goto('about:blank')
   host.change(file, 'funktion', 'function')
   await start(page, host.server.origin)
-  await installed(page)
+  await waitForInstall(page)
 })
 
-test('whoever deploys may name the app and exchange a picture', async ({ page, host }) => {
-  // Some hosts call a page whatever they do not know.
+test('the app can be installed even if an administrator has changed its name and a picture', async ({ page, host }) => {
+  // Some web servers send files of an unknown type as HTML.
   const names = { headers: { 'content-type': 'text/html' }, raw: '{ "name": "地灾通" }' }
   host.server.on('GET', '/manifest.webmanifest', () => names)
   host.change('static/img/app.svg', '#0078ff', '#00a050')
   await start(page, host.server.origin)
-  await installed(page)
+  await waitForInstall(page)
 })
 
-test('a build that takes over while the next one comes leaves that one what has come', async ({ page, host }) => {
+test('a build that becomes active while the next one is loading keeps the files of the next one', async ({
+  page,
+  host,
+}) => {
   const state = () =>
     page.evaluate(async () => {
       const { installing, waiting, active } = (await navigator.serviceWorker.getRegistration()) ?? {}
       return [installing && 'installing', waiting && 'waiting', active && 'active'].filter(Boolean).join()
     })
-  const kept = (revision: string) =>
+  const storedFiles = (revision: string) =>
     page.evaluate(
       async (revision) =>
         (await (await caches.open('build')).keys()).filter(({ url }) => url.includes(revision)).length,
@@ -165,19 +171,19 @@ test('a build that takes over while the next one comes leaves that one what has 
   await start(page, host.server.origin)
   await expect.poll(state).toBe('waiting,active')
 
-  // The first file of the list comes last.
+  // The first file of the list arrives last.
   await host.deploy('third', 'index.html', 'static/img/app.svg', 'static/img/home.png')
-  const comes = host.server.hold('/index.html')
+  const arrive = host.server.hold('/index.html')
   await page.reload()
   await expect.poll(state).toBe('installing,waiting,active')
-  await expect.poll(() => kept('third')).toBe(2)
-  // Closed: the second takes over.
+  await expect.poll(() => storedFiles('third')).toBe(2)
+  // The second build becomes active when the app is closed.
   await page.goto('about:blank')
   await page.waitForTimeout(2000)
-  comes()
+  arrive()
   await page.waitForTimeout(2000)
   await page.goto(host.server.origin)
   await expect.poll(state).toBe('active')
-  expect(await kept('third')).toBe(3)
-  await expect.poll(() => kept('second')).toBe(0)
+  expect(await storedFiles('third')).toBe(3)
+  await expect.poll(() => storedFiles('second')).toBe(0)
 })

@@ -5,17 +5,17 @@ import { expect, test } from './fixture'
 declare const show: (name: string, props: object) => void
 declare const located: () => unknown
 
-/** Chooses what the page around it shows. */
-async function choose(page: Page, name: string, props: Row) {
+/** Shows a view within the test page. */
+async function showView(page: Page, name: string, props: Row) {
   if (!page.url().includes('/tests/harness/')) await page.goto('/tests/harness/views.html')
   await page.waitForFunction(() => 'show' in window)
   await page.evaluate(([name, props]) => show(name, props), [name, props] as const)
 }
-const line = (page: Page, label: string) =>
+const row = (page: Page, label: string) =>
   page.locator('dl > div', { has: page.locator('dt', { hasText: new RegExp(`^${label}$`) }) })
 const failed = (page: Page) => page.getByRole('button', { name: /点击重试/ })
 
-/** Views that have no page of their own, with a row that tells their record. */
+/** Views that have no page of their own, each with the expected value of one row. */
 const embedded: [name: string, props: Row, address: string, label: string, value: string][] = [
   ['LandSlipFormRisk', { sjlyid: 'risk-landslip' }, 'FXDC_LANDSLIP', '人员', '3户12人'],
   ['AvalancheFormRisk', { sjlyid: 'risk-avalanche' }, 'FXDC_AVALANCHE', '填表日期', '2023-06-18'],
@@ -29,32 +29,40 @@ const embedded: [name: string, props: Row, address: string, label: string, value
   ['fastNews', { GUID: 'report-slope' }, 'QUICKREPORT', '人员伤亡情况', '死亡：0 失踪：0 受伤：1'],
 ]
 
-test('what stands within other pages: loaded, refused, without an answer', async ({ page, app, server }) => {
+test('each embedded view shows its record, the reason if the server refuses it, and a retry if loading fails', async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   for (const [name, props, address, label, value] of embedded)
     await test.step(name, async () => {
-      await choose(page, name, props)
-      await expect(line(page, label).locator('dd')).toHaveText(value)
+      await showView(page, name, props)
+      await expect(row(page, label).locator('dd')).toHaveText(value)
       await expect(failed(page)).toHaveCount(0)
 
       server.fail(address, { json: { Success: false, Message: '没有权限', Result: null }, times: 1 })
-      await choose(page, name, props)
+      await showView(page, name, props)
       await expect(failed(page)).toHaveText('没有权限，点击重试')
-      await expect(line(page, label)).toBeAttached()
+      await expect(row(page, label)).toBeAttached()
 
       server.fail(address, { status: 500, times: 1 })
-      await choose(page, name, props)
+      await showView(page, name, props)
       await failed(page).click()
-      await expect(line(page, label).locator('dd')).toHaveText(value)
+      await expect(row(page, label).locator('dd')).toHaveText(value)
       await expect(failed(page)).toHaveCount(0)
     })
 })
 
-test('files that did not come are not taken for none, though the record came late', async ({ page, app, server }) => {
+test("if the files of a record fail to load, the view says so and doesn't claim that there are none", async ({
+  page,
+  app,
+  server,
+}) => {
   await app.signIn('field')
   await page.route(/GetNodeANDFilebyMark.*belongID=writeoff/, (call) => call.abort())
   const arrive = server.hold('XIAOHAO')
-  await choose(page, 'ZLGC', { GUID: 'works-slope' })
+  await showView(page, 'ZLGC', { GUID: 'works-slope' })
   await expect(page.getByRole('heading', { name: '照片' })).toBeVisible()
   arrive()
   await expect(page.getByText('附件没有加载出来')).toBeVisible()
@@ -69,8 +77,12 @@ const kinds: [directory: string, table: string, label: string, value: string][] 
   ['landCrackForm', 'LANDCRACK', '监测建议', '定期目视巡查,深部位移监测'],
   ['slopeForm', 'SLOPE', '监测建议', '定期目视巡查,深部位移监测'],
 ]
-test('the survey record of every kind, and its files when they are reached', async ({ page, app, server }) => {
-  // Up to Chromium 119 a page does not glide anywhere while something else does, as the tabs.
+test('the view of each hazard kind shows its survey, and loads the files only when the user reaches them', async ({
+  page,
+  app,
+  server,
+}) => {
+  // Acts as Chromium up to version 119, which ignores a smooth scroll while another element, like the tabs, scrolls.
   await page.addInitScript(() => {
     const { scrollIntoView } = Element.prototype
     Element.prototype.scrollIntoView = function (how) {
@@ -87,7 +99,7 @@ test('the survey record of every kind, and its files when they are reached', asy
         UNIFIEDCODE,
         origin: 'st',
       })
-      await expect(line(page, label).first().locator('dd')).toHaveText(value)
+      await expect(row(page, label).first().locator('dd')).toHaveText(value)
       const files = () => server.calls('GetNodeANDFilebyMark').length
       if (table === 'AVALANCHE') expect(files()).toBe(0)
       await page.getByRole('tab', { name: '多媒体' }).click()
@@ -97,13 +109,17 @@ test('the survey record of every kind, and its files when they are reached', asy
     })
 })
 
-test('a page around a survey record hears where the point lies', async ({ page, app, server }) => {
+test('the page around a survey view gets the position of the point, and the tabs of the view stay below those of the page', async ({
+  page,
+  app,
+  server,
+}) => {
   const { UNIFIEDCODE, LONGITUDE, LATITUDE } = server.store.rows('SLOPE')[0]!
   await app.signIn('field')
-  await choose(page, 'SlopeFormXQ', { sjly: '4', sjlyid: UNIFIEDCODE, UNIFIEDCODE })
+  await showView(page, 'SlopeFormXQ', { sjly: '4', sjlyid: UNIFIEDCODE, UNIFIEDCODE })
   await expect.poll(() => page.evaluate(() => located())).toEqual({ LONGITUDE, LATITUDE })
 
-  // Its own tabs stand under those of the page, and the section that they lead to under both.
+  // The tabs of the view are below those of the page, and the section that a tab opens is below both.
   const inner = page.getByRole('tab', { name: '斜坡危害' })
   await inner.click()
   const top = (of: Locator) => of.evaluate((el) => Math.round(el.getBoundingClientRect().top))
@@ -112,7 +128,7 @@ test('a page around a survey record hears where the point lies', async ({ page, 
   expect(await top(inner)).toBeGreaterThan(await top(page.getByRole('tab', { name: '调查表' })))
   expect(await top(title)).toBeGreaterThan((await top(inner)) + 40)
 
-  // A declared point that has no code yet has no survey record to show.
-  await choose(page, 'SlopeFormXQ', { sjly: '2', sjlyid: 'declared' })
+  // A declared point without a code has no survey to show.
+  await showView(page, 'SlopeFormXQ', { sjly: '2', sjlyid: 'declared' })
   await expect(page.getByText('没有查到记录')).toBeVisible()
 })

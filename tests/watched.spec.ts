@@ -4,12 +4,12 @@ import { expect, test } from './fixture'
 import type { Row } from '../src/platform/types'
 import { answer, formOn, keptValues } from './forms'
 
-const M = 'pages/application/monitorinfo'
-const Q = 'pages/application/qcqf'
+const PATROLS = 'pages/application/monitorinfo'
+const WATCHED = 'pages/application/qcqf'
 const top = (page: Page) => page.locator('.page:not([inert])')
 const submit = (page: Page) => top(page).getByRole('button', { name: '提交' }).click()
-/** The call arrives, its answer does not. */
-const loseAnswer = (page: Page, address: RegExp) =>
+/** Lets the server handle the next call to this address, but loses the response. */
+const loseResponse = (page: Page, address: RegExp) =>
   page.route(
     address,
     async (route) => {
@@ -19,47 +19,47 @@ const loseAnswer = (page: Page, address: RegExp) =>
     { times: 1 },
   )
 
-test('a patrol with a new crack is filed once, whichever answer was lost', async ({ page, app, server }) => {
+test('a patrol with a new crack is stored once, whichever response was lost', async ({ page, app, server }) => {
   const { store } = server
   const point = store.rows('HAZARDBASICINFO')[0]!
-  const own = (table: string) => store.rows(table).filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
-  const [patrols, cracks] = [own('QCQF_MONITORRECORD').length, own('QCQF_RELATION').length]
+  const rowsOfPoint = (table: string) => store.rows(table).filter((row) => row.UNIFIEDCODE === point.UNIFIEDCODE)
+  const [patrols, cracks] = [rowsOfPoint('QCQF_MONITORRECORD').length, rowsOfPoint('QCQF_RELATION').length]
   await app.signIn('field')
-  await app.open(`${M}/monitorinfolist`)
+  await app.open(`${PATROLS}/monitorinfolist`)
   await expect(page.getByText('群测群防巡查（14）')).toBeVisible()
   await top(page).getByRole('button', { name: '数据采集', exact: true }).first().click()
 
-  const form = formOn(page, `${M}/monitorinfoaddHP`)
+  const form = formOn(page, `${PATROLS}/monitorinfoaddHP`)
   await form.form.getByLabel('裂缝宽度(mm)').first().fill('31.5')
   await form.form.getByRole('button', { name: '新增' }).click()
   await form.form.getByLabel('裂缝编号').last().fill('LF09')
   await form.form.getByLabel('墙体歪斜').check()
-  await loseAnswer(page, /SaveRelationForm/)
+  await loseResponse(page, /SaveRelationForm/)
   await submit(page)
   await expect(page.getByText('新增失败!')).toBeVisible()
-  await loseAnswer(page, /SaveEntity_All/)
+  await loseResponse(page, /SaveEntity_All/)
   await submit(page)
   await expect(page.getByText('新增失败!')).toHaveCount(1)
-  await expect.poll(() => own('QCQF_MONITORRECORD').length).toBe(patrols + 1)
-  // The phone closes the app before the next try.
+  await expect.poll(() => rowsOfPoint('QCQF_MONITORRECORD').length).toBe(patrols + 1)
+  // The phone closes the app before the retry.
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.form.getByLabel('裂缝宽度(mm)').first()).toHaveValue('31.5')
   await submit(page)
   await expect(top(page).getByText('群测群防巡查（14）')).toBeVisible()
 
-  expect(own('QCQF_MONITORRECORD')).toHaveLength(patrols + 1)
-  expect(own('QCQF_RELATION')).toHaveLength(cracks + 1)
-  const made = own('QCQF_MONITORRECORD').at(-1)!
-  expect(made).toMatchObject({ WALLASKEW: 'A', FLOORCRACKS: 'B', WEATHER: 'A', UPLOADNAME: '陈志强' })
-  const widths = own('QCQF_VALUE').filter((row) => row.MONITORTIME === made.MONITORTIME)
+  expect(rowsOfPoint('QCQF_MONITORRECORD')).toHaveLength(patrols + 1)
+  expect(rowsOfPoint('QCQF_RELATION')).toHaveLength(cracks + 1)
+  const created = rowsOfPoint('QCQF_MONITORRECORD').at(-1)!
+  expect(created).toMatchObject({ WALLASKEW: 'A', FLOORCRACKS: 'B', WEATHER: 'A', UPLOADNAME: '陈志强' })
+  const widths = rowsOfPoint('QCQF_VALUE').filter((row) => row.MONITORTIME === created.MONITORTIME)
   expect(widths.map((row) => [row.MONITORPOINTCODE, row.MONITORVALUE])).toEqual([['LF01', '31.5']])
 
-  await app.open(`${M}/monitorinfodetailHP`, { GUID: made.GUID })
+  await app.open(`${PATROLS}/monitorinfodetailHP`, { GUID: created.GUID })
   await expect(page.locator('dl > div', { hasText: '天气' }).locator('dd')).toHaveText('晴天')
 })
 
-test('a patrol that has measured nothing is filed without a reading, and its record says so', async ({
+test('a patrol without a measurement is stored without a reading, and its record says so', async ({
   page,
   app,
   server,
@@ -67,26 +67,26 @@ test('a patrol that has measured nothing is filed without a reading, and its rec
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   const widths = server.store.rows('QCQF_VALUE').length
   await app.signIn('field')
-  await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  await app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
   await expect(page.getByLabel('裂缝宽度(mm)')).toHaveCount(3)
-  // It begins with an answer, and so keeps one.
-  await formOn(page, `${M}/monitorinfoaddHP`).row('WEATHER').click()
+  // The weather has a preset value, so the user can change it but not clear it.
+  await formOn(page, `${PATROLS}/monitorinfoaddHP`).row('WEATHER').click()
   await expect(page.getByRole('option', { name: '阴天' })).toBeVisible()
   await expect(page.getByRole('button', { name: '清空' })).toHaveCount(0)
   await page.getByRole('option', { name: '晴天' }).click()
   await submit(page)
   await expect(page.getByText('保存成功！')).toBeVisible()
   expect(server.store.rows('QCQF_VALUE')).toHaveLength(widths)
-  await app.open(`${M}/monitorinfodetailHP`, { GUID: server.store.rows('QCQF_MONITORRECORD').at(-1)!.GUID })
+  await app.open(`${PATROLS}/monitorinfodetailHP`, { GUID: server.store.rows('QCQF_MONITORRECORD').at(-1)!.GUID })
   await expect(page.locator('.table')).toHaveText('裂缝编号裂缝宽度(mm)暂无数据')
 })
 
-test('a draft comes back without the crack that a colleague has deleted since', async ({ page, app, server }) => {
+test('a draft is restored without the crack that a colleague has deleted meanwhile', async ({ page, app, server }) => {
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
-  const open = () => app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  const open = () => app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
   await open()
-  const widths = formOn(page, `${M}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)')
+  const widths = formOn(page, `${PATROLS}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)')
   for (const [n, width] of ['31.5', '32.5', '33.5'].entries()) await widths.nth(n).fill(width)
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('33.5')
   server.store.drop('QCQF_RELATION', 'GUID', server.store.rows('QCQF_RELATION')[1]!.GUID)
@@ -98,7 +98,7 @@ test('a draft comes back without the crack that a colleague has deleted since', 
   await expect.poll(() => stored().map((row) => row.MONITORVALUE)).toEqual(['31.5', '33.5'])
 })
 
-test('a patrol whose point was chosen in the form goes on where that point is opened, and at no other', async ({
+test('if the user chose the point in the form of a patrol, the draft is offered at that point, and at no other', async ({
   page,
   app,
   server,
@@ -106,7 +106,7 @@ test('a patrol whose point was chosen in the form goes on where that point is op
   const [point, other] = server.store.rows('HAZARDBASICINFO').filter(({ DISASTERTYPE }) => DISASTERTYPE === '滑坡')
   const patrols = () => server.store.rows('QCQF_MONITORRECORD').length
   const before = patrols()
-  const route = `${M}/monitorinfoaddHP`
+  const route = `${PATROLS}/monitorinfoaddHP`
   const widths = formOn(page, route).form.getByLabel('裂缝宽度(mm)')
   const restore = page.getByRole('button', { name: '恢复', exact: true })
   const openAt = ({ DISASTERNAME, UNIFIEDCODE, DISASTERTYPE }: Row) =>
@@ -116,7 +116,7 @@ test('a patrol whose point was chosen in the form goes on where that point is op
   await expect(formOn(page, route).row('DISASTERNAME')).toBeVisible()
   await answer(page, 'update', point)
   await widths.first().fill('31.5')
-  await loseAnswer(page, /SaveEntity_All/)
+  await loseResponse(page, /SaveEntity_All/)
   await submit(page)
   await expect(page.getByText('新增失败!')).toBeVisible()
 
@@ -132,17 +132,21 @@ test('a patrol whose point was chosen in the form goes on where that point is op
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).not.toContain('31.5')
 })
 
-test('a width that is no number is told before it is sent, and sent as written', async ({ page, app, server }) => {
+test('the form warns of a width that is not a number before it is saved, and the next tap saves it as typed', async ({
+  page,
+  app,
+  server,
+}) => {
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
-  await app.open(`${M}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
-  const width = formOn(page, `${M}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)').first()
+  await app.open(`${PATROLS}/monitorinfoaddHP`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE })
+  const width = formOn(page, `${PATROLS}/monitorinfoaddHP`).form.getByLabel('裂缝宽度(mm)').first()
   await width.fill('3,5')
   await top(page).getByRole('button', { name: '提交' }).dblclick()
   await expect(page.getByText('“3,5”不是数字')).toBeVisible()
-  // The form has brought it into sight, and goes no further.
+  // The form moves to the field, and doesn't submit.
   await expect(width).toBeFocused()
-  // It is not sent unsaid after the phone has closed the app either.
+  // The form also warns after the phone has closed the app and the draft was restored.
   await expect.poll(async () => (await keptValues(page, 'draft:')).join()).toContain('3,5')
   await page.reload()
   await page.getByRole('button', { name: '恢复', exact: true }).click()
@@ -157,23 +161,28 @@ test('a width that is no number is told before it is sent, and sent as written',
   await expect.poll(() => server.store.rows('QCQF_VALUE').at(-1)?.MONITORVALUE).toBe('3,5')
 })
 
-test('who is too far away files no patrol, and keeps what he typed', async ({ page, app, server, context }) => {
+test("a user who is too far away from the point can't submit a patrol, and keeps their input", async ({
+  page,
+  app,
+  server,
+  context,
+}) => {
   const point = server.store.rows('HAZARDBASICINFO').find((row) => row.DISASTERTYPE === '泥石流')!
   const { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE } = point
-  const at = (east: number) =>
+  const moveTo = (east: number) =>
     context.setGeolocation({ longitude: Number(LONGITUDE) + east, latitude: Number(LATITUDE), accuracy: 5 })
   await context.grantPermissions(['geolocation'])
-  await at(0.05)
+  await moveTo(0.05)
   dictionaries.isOpenDZWL!.isOpen = '1'
   try {
     await app.signIn('field')
-    await app.open(`${M}/monitorinfoaddNSL`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE })
-    const form = formOn(page, `${M}/monitorinfoaddNSL`)
+    await app.open(`${PATROLS}/monitorinfoaddNSL`, { DISASTERNAME, UNIFIEDCODE, DISASTERTYPE, LONGITUDE, LATITUDE })
+    const form = formOn(page, `${PATROLS}/monitorinfoaddNSL`)
     await form.fill('MUDLEVEL', '1.2')
     await submit(page)
     await expect(page.getByText('距离隐患点超过2KM,无法进行采集上报')).toBeVisible()
     expect(server.calls('MONITORRECORDApi/SaveForm')).toEqual([])
-    await at(0.01)
+    await moveTo(0.01)
     // The app accepts a position that is up to five seconds old.
     await page.waitForTimeout(5500)
     await submit(page)
@@ -186,18 +195,18 @@ test('who is too far away files no patrol, and keeps what he typed', async ({ pa
   }
 })
 
-test('a walk over the point: nothing is refused, a lost answer makes no second report, photos follow', async ({
+test('a general inspection needs at least one finding, and is stored once with its photo even after lost responses', async ({
   page,
   app,
   server,
 }) => {
   const { UNIFIEDCODE, DISASTERNAME: name } = server.store.rows('HAZARDBASICINFO')[0]!
-  const walks = () => server.store.rows('QCQF_AROUNDRECORD')
-  const before = walks().length
+  const inspections = () => server.store.rows('QCQF_AROUNDRECORD')
+  const before = inspections().length
   await app.signIn('field')
-  await app.open(`${Q}/qcqfCollection`, { UNIFIEDCODE })
+  await app.open(`${WATCHED}/qcqfCollection`, { UNIFIEDCODE })
   await top(page).getByText('宏观巡查', { exact: true }).click()
-  const form = formOn(page, `${Q}/qcqfCollectionHGQC`)
+  const form = formOn(page, `${WATCHED}/qcqfCollectionHGQC`)
   await submit(page)
   await expect(page.getByText('请填写数据后提交！')).toBeVisible()
   await form.form.getByLabel('井塘漏水').check()
@@ -205,19 +214,21 @@ test('a walk over the point: nothing is refused, a lost answer makes no second r
   await form.row('PHOTOS').getByRole('button', { name: '添加文件' }).click()
   await page.getByText('从相册选择').click()
   await (await chooser).setFiles('public/static/img/zq_hp.png')
-  await loseAnswer(page, /AROUNDRECORDApi\/SaveForm/)
-  await loseAnswer(page, /ReportMultimedia/)
+  await loseResponse(page, /AROUNDRECORDApi\/SaveForm/)
+  await loseResponse(page, /ReportMultimedia/)
   await submit(page)
   await expect(page.getByText('保存失败!')).toBeVisible()
   await submit(page)
   await expect(page.getByText('保存成功!')).toBeVisible()
-  expect(walks()).toHaveLength(before + 1)
-  expect(walks().at(-1)).toMatchObject({ WELLLEAK: 1, NEWSLIT: 0, UNIFIEDCODE, UPLOADNAME: '陈志强' })
-  await expect.poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner)).toEqual([walks().at(-1)!.GUID])
+  expect(inspections()).toHaveLength(before + 1)
+  expect(inspections().at(-1)).toMatchObject({ WELLLEAK: 1, NEWSLIT: 0, UNIFIEDCODE, UPLOADNAME: '陈志强' })
+  await expect
+    .poll(() => server.store.rows('mediaBinding').map(({ owner }) => owner))
+    .toEqual([inspections().at(-1)!.GUID])
 
-  await app.open(`${Q}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
+  await app.open(`${WATCHED}/qcqfdetail/hgjcdata`, { name, UNIFIEDCODE })
   await expect(page.getByRole('checkbox', { name: '井塘漏水' })).toBeChecked()
-  // The photo has arrived before, though nobody heard of it.
+  // The photo had already arrived, although its response was lost.
   await expect.poll(() => keptValues(page, 'outbox:')).toEqual([])
   expect(server.store.rows('mediaBinding')).toHaveLength(1)
   await expect(top(page).locator('.report-files img')).toBeVisible()
@@ -225,35 +236,39 @@ test('a walk over the point: nothing is refused, a lost answer makes no second r
   await expect(top(page).locator('.report-files')).toHaveText('暂无数据')
 })
 
-test('a danger names who received it and who is to know', async ({ page, app, server }) => {
+test('the report of a danger names the person who received it and the people who are informed', async ({
+  page,
+  app,
+  server,
+}) => {
   const point = server.store.rows('HAZARDBASICINFO')[1]!
   await app.signIn('field')
-  await app.open(`${Q}/qcqfDetail`, { name: point.DISASTERNAME, UNIFIEDCODE: point.UNIFIEDCODE })
+  await app.open(`${WATCHED}/qcqfDetail`, { name: point.DISASTERNAME, UNIFIEDCODE: point.UNIFIEDCODE })
   await top(page).getByRole('button', { name: '险情上报' }).click()
-  const form = formOn(page, `${Q}/qcqfSB`)
+  const form = formOn(page, `${WATCHED}/qcqfSB`)
   await form.fill('DANGECASETITLE', '后缘开裂')
   await form.pick('ALARMLEVEL', '中型')
-  const mark = async (...names: string[]) => {
+  const choose = async (...names: string[]) => {
     for (const name of names) await top(page).getByText(name, { exact: true }).click()
     await top(page).getByRole('button', { name: '选择', exact: true }).click()
   }
   await form.row('RECEIVEPERSON').click()
   await top(page).getByText('罗军', { exact: true }).click()
-  // The phone closes the app before the choice is made.
+  // The phone closes the app before the user confirms the choice.
   await page.waitForTimeout(1000)
   await page.reload()
-  // Of one person the last counts.
-  await mark('罗军', '何敏')
+  // The field holds only one person, so the last choice counts.
+  await choose('罗军', '何敏')
   await page.getByRole('button', { name: '恢复', exact: true }).click()
   await expect(form.row('RECEIVEPERSON')).toContainText('何敏')
   await submit(page)
   await expect(page.getByText('请选择接收人！')).toBeVisible()
   await form.row('JSR').click()
-  await mark('杨兰', '何敏')
+  await choose('杨兰', '何敏')
   await submit(page)
   await expect(page.getByText('保存成功!')).toBeVisible()
-  const made = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')
-  expect(made).toMatchObject({
+  const created = server.store.rows('YJZH_DANGECASEINFO').find((row) => row.DANGECASETITLE === '后缘开裂')
+  expect(created).toMatchObject({
     RECEIVEPERSON: '何敏',
     JSR: '何敏,杨兰',
     JSDW: '都江堰市规划和自然资源局,龙池镇人民政府',
@@ -264,11 +279,11 @@ test('a danger names who received it and who is to know', async ({ page, app, se
   })
 })
 
-test('whoever opens the report of a danger sees its photos', async ({ page, app, server }) => {
+test('a colleague who opens the report of a danger sees its photos', async ({ page, app, server }) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
-  await app.open(`${Q}/qcqfSB`, { UNIFIEDCODE })
-  const { form, row, fill, pick } = formOn(page, `${Q}/qcqfSB`)
+  await app.open(`${WATCHED}/qcqfSB`, { UNIFIEDCODE })
+  const { form, row, fill, pick } = formOn(page, `${WATCHED}/qcqfSB`)
   await expect(row('DISASTRENAME')).toContainText('滑坡')
   await fill('DANGECASETITLE', '后缘新裂缝')
   await pick('ALARMLEVEL', '中型')
@@ -290,14 +305,14 @@ test('whoever opens the report of a danger sees its photos', async ({ page, app,
   await expect(top(page).getByText(/^app-192\./)).toBeVisible()
 })
 
-test('the point leads to its patrols, its curves, what is measured there and its documents', async ({
+test('the page of a watched point leads to its patrols, charts, measurements and documents', async ({
   page,
   app,
   server,
 }) => {
   const { DISASTERNAME: name, UNIFIEDCODE, DISASTERTYPE: type } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.signIn('field')
-  await app.open(`${Q}/qcqfDetail`, { name, UNIFIEDCODE, type })
+  await app.open(`${WATCHED}/qcqfDetail`, { name, UNIFIEDCODE, type })
   await page.getByRole('tab', { name: '监测数据' }).click()
   await expect(top(page).getByText('上报人：')).toHaveCount(10)
   await top(page).getByText('上报人：').first().click()

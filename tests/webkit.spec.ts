@@ -3,7 +3,7 @@ import type { Frame, Page } from '@playwright/test'
 import type { BridgeFrame, Ran } from '../src/platform/types'
 import { expect, test } from './fixture'
 
-/** Opens a section of the test page in a web-view of the app. */
+/** Opens a section of the test page in a web view of the app. */
 async function open(page: Page, section: string, extras: object = {}): Promise<Frame> {
   await page.goto('/tests/harness/webkit.html')
   await page.waitForFunction(() => 'show' in window)
@@ -15,12 +15,12 @@ async function open(page: Page, section: string, extras: object = {}): Promise<F
   await frame.waitForSelector('#app > *')
   return frame
 }
-/** What the components told since the last look. */
-const heard = (frame: Frame) =>
+/** Events that the components have emitted since the last call. */
+const takeEvents = (frame: Frame) =>
   frame.evaluate(() => (window as unknown as { heard: unknown[][] }).heard.splice(0)) as Promise<unknown[][]>
 const press = (frame: Frame, name: string) => frame.getByRole('button', { name, exact: true }).click()
 
-test('the pieces of the map pages serve every page by their names', async ({ page }) => {
+test('a local web page can use the lists, date pickers and panels of the map pages', async ({ page }) => {
   const frame = await open(page, 'sheets')
   await expect(frame.getByText('地图')).toBeVisible()
   expect(await frame.evaluate(() => localStorage.getItem('statusBar'))).toBe('0')
@@ -30,7 +30,7 @@ test('the pieces of the map pages serve every page by their names', async ({ pag
   await press(frame, '打开')
   await press(frame, '取消')
   await expect(frame.getByText('内容')).toBeHidden()
-  expect(await heard(frame)).toEqual([
+  expect(await takeEvents(frame)).toEqual([
     ['list input', true],
     ['list', '甲'],
     ['list', '甲'],
@@ -39,7 +39,9 @@ test('the pieces of the map pages serve every page by their names', async ({ pag
   ])
 })
 
-test('charts, progress and the ends of lists', async ({ page }) => {
+test('charts, progress bars and buttons for loading more rows show the state that the page gives them', async ({
+  page,
+}) => {
   const frame = await open(page, 'display')
   await expect(frame.locator('canvas:visible')).toHaveCount(1)
   await press(frame, 'line')
@@ -61,20 +63,20 @@ test('charts, progress and the ends of lists', async ({ page }) => {
   await press(frame, '过头')
   await expect(frame.getByText('已经到底啦~')).toBeVisible()
   await expect(frame.getByText('已经到底啦~')).toBeHidden()
-  expect(await heard(frame)).toEqual([['load-next'], ['load-next']])
+  expect(await takeEvents(frame)).toEqual([['load-next'], ['load-next']])
 })
 
-test('fields tell what was typed, cleaned and cut', async ({ page }) => {
+test('input fields report the typed text after they have filtered and shortened it', async ({ page }) => {
   const frame = await open(page, 'fields')
   const name = frame.getByPlaceholder('请输入姓名')
   await name.fill('李四')
-  expect(await heard(frame)).toEqual([
+  expect(await takeEvents(frame)).toEqual([
     ['name', '李四'],
     ['on-input', '李四', 'name'],
   ])
   await frame.getByRole('button', { name: '清空' }).first().click()
   await expect(name).toBeFocused()
-  expect(await heard(frame)).toEqual([
+  expect(await takeEvents(frame)).toEqual([
     ['name', ''],
     ['on-input', '', 'name'],
   ])
@@ -87,33 +89,35 @@ test('fields tell what was typed, cleaned and cut', async ({ page }) => {
   await depth.fill('12.')
   await depth.blur()
   await expect(depth).toHaveValue('12')
-  expect((await heard(frame)).at(-1)).toEqual(['depth', '12'])
+  expect((await takeEvents(frame)).at(-1)).toEqual(['depth', '12'])
   await frame.locator('label', { has: depth }).getByRole('button', { name: '清空' }).click()
   await expect(depth).toBeFocused()
 
-  const words = frame.getByPlaceholder('请输入文本').first()
-  await words.fill('一二三四五六')
+  const textField = frame.getByPlaceholder('请输入文本').first()
+  await textField.fill('一二三四五六')
   await expect(frame.getByText('5/5')).toBeVisible()
   await press(frame, '给值')
-  await expect(words).toHaveValue('一二三四五')
+  await expect(textField).toHaveValue('一二三四五')
   await expect(name).toHaveValue('王五')
   await expect(frame.locator('.datetimepicker input')).toHaveValue('2020-01-09')
-  expect((await heard(frame)).filter(([who]) => who === 'words').every(([, text]) => text === '一二三四五')).toBe(true)
+  expect(
+    (await takeEvents(frame)).filter(([source]) => source === 'words').every(([, text]) => text === '一二三四五'),
+  ).toBe(true)
 
   await frame.getByRole('switch', { name: '报警' }).click()
   await frame.getByRole('switch', { name: '停用' }).click({ force: true })
-  expect(await heard(frame)).toEqual([['switch', false]])
+  expect(await takeEvents(frame)).toEqual([['switch', false]])
 
   await press(frame, '选择日期')
   await frame.getByText('15', { exact: true }).click()
   await expect(frame.locator('.datetimepicker input')).toHaveValue('2020-01-15')
-  expect(await heard(frame)).toEqual([
+  expect(await takeEvents(frame)).toEqual([
     ['day', '2020-01-15'],
     ['on-change', '2020-01-15'],
   ])
 })
 
-test('selects, slides and tabs', async ({ page }) => {
+test('selects, slides and tabs report what the user has chosen', async ({ page }) => {
   const frame = await open(page, 'choice')
   const part = (name: string) => frame.getByTestId(name)
   await press(frame, '选项到了')
@@ -138,14 +142,14 @@ test('selects, slides and tabs', async ({ page }) => {
     .click({ position: { x: 200, y: 5 } })
   await frame.getByRole('option', { name: 'Cherry' }).click()
   await frame.getByRole('option', { name: 'banana' }).click()
-  // The list that the page gave is the selection itself.
+  // The component changes the list of selected items that the page has passed to it.
   await expect(part('picked')).toHaveText('Cherry')
   await part('many')
     .getByRole('combobox')
     .click({ position: { x: 200, y: 5 } })
   await press(frame, '去掉崩塌')
-  const told = (await heard(frame)).filter(([who]) => !String(who).startsWith('slide'))
-  expect(told).toEqual([
+  const events = (await takeEvents(frame)).filter(([source]) => !String(source).startsWith('slide'))
+  expect(events).toEqual([
     ['single', { name: 'banana' }],
     ['many', [{ name: 'banana' }, { name: 'Cherry' }]],
     ['many', [{ name: 'Cherry' }]],
@@ -157,16 +161,16 @@ test('selects, slides and tabs', async ({ page }) => {
   await expect(frame.getByRole('button', { name: /类型/ })).toContainText('滑坡')
   await frame.getByRole('tab', { name: '三' }).click()
   await expect(frame.getByRole('tab', { name: '二' })).toHaveAttribute('aria-selected', 'true')
-  const later: unknown[][] = []
+  const laterEvents: unknown[][] = []
   await expect
     .poll(async () => {
-      later.push(...(await heard(frame)))
-      return later.filter(([who]) => who === 'slide').length
+      laterEvents.push(...(await takeEvents(frame)))
+      return laterEvents.filter(([source]) => source === 'slide').length
     })
     .toBeGreaterThan(3)
-  const slides = later.filter(([who]) => who === 'slide').map(([, index]) => index as number)
+  const slides = laterEvents.filter(([source]) => source === 'slide').map(([, index]) => index as number)
   expect(slides.slice(1).every((index, i) => index === (slides[i]! + 1) % 3)).toBe(true)
-  expect(later).toEqual(
+  expect(laterEvents).toEqual(
     expect.arrayContaining([
       ['run input', { text: '滑坡' }],
       ['run', { text: '滑坡' }],
@@ -175,7 +179,7 @@ test('selects, slides and tabs', async ({ page }) => {
   )
 })
 
-test('a selection is named as soon as the items are there', async ({ page }) => {
+test('a select shows the name of the selected item as soon as its options are loaded', async ({ page }) => {
   const frame = await open(page, 'choice')
   await press(frame, '给选择')
   await press(frame, '选项到了')
@@ -187,7 +191,7 @@ test.describe('regions', () => {
   const tile = (frame: Frame, part: string, name: string) =>
     frame.getByTestId(part).getByRole('button', { name, exact: true })
 
-  test('tiles of city, county and town, one or several a level', async ({ page, server }) => {
+  test('the user chooses one region or several with buttons for city, county and town', async ({ page, server }) => {
     const frame = await open(page, 'regions')
     await expect(tile(frame, 'one', '成都市')).toBeVisible()
     await expect(tile(frame, 'one', '内江市')).toHaveCount(0)
@@ -206,7 +210,7 @@ test.describe('regions', () => {
       { name: '成都市', code: '510100' },
       { name: '都江堰市', code: '510181' },
     ]
-    expect((await heard(frame)).slice(-4)).toEqual([
+    expect((await takeEvents(frame)).slice(-4)).toEqual([
       ['one', { city }],
       ['one', { city, county }],
       ['one', { city, county, town: { name: '幸福街道', code: '510181002' } }],
@@ -219,19 +223,21 @@ test.describe('regions', () => {
     await tile(frame, 'many', '都江堰市').click()
     await frame.getByTestId('many').getByText('请选择乡镇').click()
     await tile(frame, 'many', '幸福街道').click()
-    // Towns stay chosen while another county joins, also while its towns are still on their way.
+    // Chosen towns stay chosen when the user adds another county, even while the towns of that one are loading.
     server.fail('510302.json', { delay: 500, times: 1 })
     await tile(frame, 'many', '自流井区').click()
     await tile(frame, 'many', '成都市').click()
-    const told = (await heard(frame)).slice(-3)
-    expect(told).toEqual([
+    const events = (await takeEvents(frame)).slice(-3)
+    expect(events).toEqual([
       ['many', [{ name: '幸福街道', code: '510181002' }]],
       ['many', [{ name: '幸福街道', code: '510181002' }]],
       ['many', [{ name: '自流井区', code: '510302' }]],
     ])
   })
 
-  test('wheels keep their place, and entries of the page are told in the order of their codes', async ({ page }) => {
+  test('region wheels keep their position, and regions of the page are reported in the order of their codes', async ({
+    page,
+  }) => {
     const frame = await open(page, 'regions')
     await press(frame, '滚轮')
     const wheel = (i: number) => frame.locator('.van-picker-column').nth(i)
@@ -239,21 +245,21 @@ test.describe('regions', () => {
     await wheel(1).getByText('自贡市').click()
     await wheel(0).getByText('贵州省').click()
     await press(frame, '完成')
-    // The second city again, now of the other province.
+    // The wheel stays at the second city, which is now in the other province.
     const chosen = { province: { code: '520000', name: '贵州省' }, city: { code: '520200', name: '六盘水市' } }
-    expect(await heard(frame)).toEqual([['wheels', chosen]])
-    // What the page empties is taken from the wheels again.
+    expect(await takeEvents(frame)).toEqual([['wheels', chosen]])
+    // The page clears the value. The wheels still report the same choice.
     await press(frame, '重置')
     await press(frame, '滚轮')
     await press(frame, '完成')
-    expect(await heard(frame)).toEqual([['wheels', chosen]])
-    // Where there is but one city the wheel ends with it, and stays there.
+    expect(await takeEvents(frame)).toEqual([['wheels', chosen]])
+    // A province with a single city moves the wheel to its first row, where it stays.
     await press(frame, '滚轮')
     await wheel(0).getByText('北京市').dispatchEvent('click')
     await expect(wheel(1)).toContainText('市辖区')
     await wheel(0).getByText('贵州省').dispatchEvent('click')
     await press(frame, '完成')
-    expect((await heard(frame))[0]![1]).toMatchObject({ city: { name: '贵阳市' } })
+    expect((await takeEvents(frame))[0]![1]).toMatchObject({ city: { name: '贵阳市' } })
     await press(frame, '滚轮')
     await page.goBack()
     await expect(frame.getByRole('button', { name: '完成' })).toBeHidden()
@@ -261,7 +267,7 @@ test.describe('regions', () => {
     await frame.getByTestId('given').getByText('行政区划').click()
     await tile(frame, 'given', '城市0').click()
     await tile(frame, 'given', '城市3').click()
-    expect((await heard(frame)).at(-1)).toEqual([
+    expect((await takeEvents(frame)).at(-1)).toEqual([
       'given',
       {
         isMultiple: true,
@@ -278,22 +284,27 @@ test.describe('regions', () => {
     await frame.getByRole('option', { name, exact: true }).click()
   }
 
-  test('a person of a county finds its levels fixed, and gets the next number of a point', async ({ page, server }) => {
+  test("a user of a county can't change its province, city and county, and gets the next free number for a point", async ({
+    page,
+    server,
+  }) => {
     const frame = await open(page, 'selects', { code: '510181' })
     await press(frame, '编号二')
     const dialog = frame.getByRole('dialog', { name: '生成编号' })
     await expect(dialog.getByRole('button', { name: '县 都江堰市' })).toBeDisabled()
     await expect(dialog.getByLabel('灾害点编号')).not.toHaveValue('')
     await dialog.getByRole('button', { name: '确定' }).click()
-    const told = await heard(frame)
+    const events = await takeEvents(frame)
     const path = [
       { code: '510000', name: '四川省' },
       { code: '510100', name: '成都市' },
       { code: '510181', name: '都江堰市' },
     ]
-    expect(told.filter(([who]) => who === 'two selected').map(([, choice]) => choice)).toEqual(path)
-    expect(told.filter(([who]) => who === 'own selected')).toEqual(path.map((c, level) => ['own selected', c, level]))
-    expect(told.at(-1)).toEqual([
+    expect(events.filter(([source]) => source === 'two selected').map(([, choice]) => choice)).toEqual(path)
+    expect(events.filter(([source]) => source === 'own selected')).toEqual(
+      path.map((c, level) => ['own selected', c, level]),
+    )
+    expect(events.at(-1)).toEqual([
       'two',
       expect.stringMatching(/^51018101\d{4}$/),
       expect.objectContaining({ type: '滑坡' }),
@@ -305,10 +316,12 @@ test.describe('regions', () => {
     const area = frame.getByRole('dialog', { name: '行政区划' })
     await expect(area.getByRole('button', { name: '县： 都江堰市' })).toBeVisible()
     await area.getByRole('button', { name: '确定' }).click()
-    expect(await heard(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
+    expect(await takeEvents(frame)).toEqual([['area', { code: '510181', name: '都江堰市' }]])
   })
 
-  test('a number from a town and two typed parts; nothing is left for the next one', async ({ page }) => {
+  test('a point number is built from a town and two typed parts, and the form is empty for the next number', async ({
+    page,
+  }) => {
     const frame = await open(page, 'selects', { code: '510000' })
     await press(frame, '编号一')
     const dialog = frame.getByRole('dialog', { name: '生成编号' })
@@ -323,15 +336,17 @@ test.describe('regions', () => {
     await expect(page.getByText('请填写灾害体编号!')).toBeVisible()
     await expect(dialog.getByLabel('灾害点编号')).toHaveValue('007')
     await dialog.getByLabel('灾害体编号').fill('3')
-    await heard(frame)
+    await takeEvents(frame)
     await dialog.getByRole('button', { name: '确定' }).click()
-    expect(await heard(frame)).toEqual([['one', '5101810020070305', expect.objectContaining({ town: '幸福街道' })]])
+    expect(await takeEvents(frame)).toEqual([
+      ['one', '5101810020070305', expect.objectContaining({ town: '幸福街道' })],
+    ])
     await press(frame, '编号一')
     await expect(dialog.getByLabel('灾害点编号')).toHaveValue('')
     await expect(dialog.getByRole('button', { name: '省', exact: true })).toBeVisible()
   })
 
-  test('another province takes city and county with it', async ({ page }) => {
+  test('choosing another province clears city and county', async ({ page }) => {
     const frame = await open(page, 'selects', { code: '000000' })
     const own = frame.getByTestId('own')
     await own.getByRole('button', { name: /^省/ }).click()
@@ -341,18 +356,18 @@ test.describe('regions', () => {
     await own.getByRole('button', { name: /^省/ }).click()
     await frame.getByRole('option', { name: '贵州省' }).click()
     await press(frame, '清除')
-    const lost = (level: number) => ['own selected', { code: '', name: '' }, level]
-    expect((await heard(frame)).filter(([who]) => who === 'own selected')).toEqual([
+    const cleared = (level: number) => ['own selected', { code: '', name: '' }, level]
+    expect((await takeEvents(frame)).filter(([source]) => source === 'own selected')).toEqual([
       ['own selected', { code: '510000', name: '四川省' }, 0],
       ['own selected', { code: '510100', name: '成都市' }, 1],
       ['own selected', { code: '520000', name: '贵州省' }, 0],
-      lost(1),
-      lost(0),
+      cleared(1),
+      cleared(0),
     ])
   })
 })
 
-test('a project is found and handed over', async ({ page, app, server }) => {
+test('the user searches for a project, and the page gets the chosen one', async ({ page, app, server }) => {
   await app.signIn('field')
   const frame = await open(page, 'forms')
   await press(frame, '项目')
@@ -367,10 +382,10 @@ test('a project is found and handed over', async ({ page, app, server }) => {
   await press(frame, '查询')
   await frame.getByRole('cell', { name }).click()
   await press(frame, '确定')
-  expect(await heard(frame)).toEqual([['project', expect.objectContaining({ PROJECTNAME: name })]])
+  expect(await takeEvents(frame)).toEqual([['project', expect.objectContaining({ PROJECTNAME: name })]])
 })
 
-test('a point is written off on the grounds that are ticked', async ({ page, app, server }) => {
+test('a hazard point is written off for the reasons that the user has ticked', async ({ page, app, server }) => {
   await app.signIn('field')
   const [point] = server.store.rows('HAZARDBASICINFO')
   server.store.rows('BQBR').push({ GUID: 'b1', UNIFIEDCODE: point!.UNIFIEDCODE })
@@ -389,7 +404,7 @@ test('a point is written off on the grounds that are ticked', async ({ page, app
   await expect(frame.getByLabel('责任主体明确情况：')).toHaveValue('')
   server.fail('SaveForm', { delay: 300, times: 1 })
   await frame.getByRole('button', { name: '销号', exact: true }).dblclick()
-  await expect.poll(async () => (await heard(frame))[0]?.[0]).toBe('saved')
+  await expect.poll(async () => (await takeEvents(frame))[0]?.[0]).toBe('saved')
   const saves = server.calls('TBL_XIAOHAOApi/SaveForm')
   expect(saves.map(({ body }) => body)).toEqual([
     expect.objectContaining({
@@ -404,7 +419,7 @@ test('a point is written off on the grounds that are ticked', async ({ page, app
     }),
   ])
 
-  // Opened again, and the point is not found: every line is open, with what was there.
+  // The form is opened again, and the point isn't found. Every field shows its saved value, and can be edited.
   server.store.rows('HAZARDBASICINFO').splice(0)
   await press(frame, '销号表')
   await expect(frame.getByRole('checkbox', { name: '完成搬迁避让' })).not.toBeChecked()
@@ -422,7 +437,7 @@ test.describe('attachments', () => {
       'base64',
     ),
   }
-  async function take(page: Page, tap: Promise<unknown>, files = [picture]) {
+  async function chooseFiles(page: Page, tap: Promise<unknown>, files = [picture]) {
     const chooser = page.waitForEvent('filechooser')
     await tap
     await (await chooser).setFiles(files)
@@ -430,16 +445,19 @@ test.describe('attachments', () => {
   const links = (server: { store: { rows(table: string): { owner?: string }[] } }, owner: string) =>
     server.store.rows('mediaBinding').filter((link) => link.owner === owner)
 
-  test('files of a record by category: added, seen and deleted at once', async ({ page, server }) => {
+  test('the user adds, views and deletes files of a record by category, and each change is saved at once', async ({
+    page,
+    server,
+  }) => {
     const frame = await open(page, 'media')
     const part = frame.getByTestId('client')
     await expect(part.locator('header')).toHaveText(['多媒体', '照片', '平面图', '剖面图'])
     await part.getByRole('button', { name: '添加照片' }).click()
     await expect(frame.locator('.sources button')).toHaveText(['相册', '拍照'])
     server.fail('UpdateMediaInfo', { status: 500, times: 1 })
-    await take(page, press(frame, '相册'))
+    await chooseFiles(page, press(frame, '相册'))
     await expect(page.getByText('上传失败！')).toBeVisible()
-    await take(page, press(frame, '相册'))
+    await chooseFiles(page, press(frame, '相册'))
     await expect(part.getByText('裂缝.png')).toBeVisible()
     expect(links(server, 'record-1')).toHaveLength(1)
 
@@ -461,12 +479,12 @@ test.describe('attachments', () => {
     expect(links(server, 'record-1')).toHaveLength(0)
   })
 
-  test('changes of a record wait for the page to save them, once', async ({ page, server }) => {
+  test('changes to the files of a record are saved once, when the page saves them', async ({ page, server }) => {
     const frame = await open(page, 'media')
     const part = frame.getByTestId('mobile')
     const add = async () => {
       await part.getByRole('button', { name: '添加多媒体' }).click()
-      await take(page, press(frame, '相册'))
+      await chooseFiles(page, press(frame, '相册'))
     }
     const cross = part.getByRole('button', { name: '删除裂缝.png' })
     await add()
@@ -485,7 +503,7 @@ test.describe('attachments', () => {
     await press(frame, '保存附件')
     await expect(page.getByText('多媒体保存成功')).toBeVisible()
     expect(links(server, 'record-2')).toHaveLength(1)
-    // The new list takes the place of what was added here.
+    // The list from the server replaces the files that the user has added.
     await listed
     await expect(cross).toHaveCount(1)
     await cross.click()
@@ -497,7 +515,7 @@ test.describe('attachments', () => {
     expect(last).toMatchObject({ addData: '', deleteData: expect.stringMatching(/^[^,]+,$/) })
   })
 
-  test('without a network the files come from the phone', async ({ page }) => {
+  test('offline, the user views and deletes the files on the phone', async ({ page }) => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
       frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<Ran>
@@ -517,11 +535,13 @@ test.describe('attachments', () => {
     expect(await run('select * from mediaTable')).toMatchObject({ rows: [] })
   })
 
-  test('pictures that the page sends itself', async ({ page }) => {
+  test('pictures that the page uploads itself show their progress, and the user can retry a failed upload', async ({
+    page,
+  }) => {
     const frame = await open(page, 'media')
     const part = frame.getByTestId('tiles')
     await part.getByRole('button', { name: '添加图片' }).click()
-    await take(page, page.getByRole('button', { name: '相册' }).click())
+    await chooseFiles(page, page.getByRole('button', { name: '相册' }).click())
     await expect(part).toContainText('0/1')
     await press(frame, '进展')
     await expect(part).toContainText('41%')
@@ -531,7 +551,7 @@ test.describe('attachments', () => {
     await expect(part).toContainText('0%')
     await press(frame, '完成')
     await expect(part).toContainText('1/1')
-    const [first, second] = await heard(frame)
+    const [first, second] = await takeEvents(frame)
     expect(second).toEqual(first)
   })
 })

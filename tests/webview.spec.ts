@@ -10,7 +10,7 @@ test.beforeEach(async ({ page, app: _ }) => {
   await page.getByLabel('b 输入').waitFor()
 })
 
-/** Opens the web page as a host page does: hidden until it has loaded. */
+/** Opens a local web page as a host page does: it stays hidden until it has loaded. */
 const open = (page: import('@playwright/test').Page) =>
   page.evaluate(
     () =>
@@ -24,44 +24,48 @@ const open = (page: import('@playwright/test').Page) =>
       }),
   )
 
-test('a web page takes what it is given, answers, and lives with its host page', async ({ page }) => {
+test('a local web page exchanges data with its host page, keeps its input while it is covered, and closes with the host page', async ({
+  page,
+}) => {
   await open(page)
   const frame = page.frameLocator('iframe')
   await frame.getByLabel('页内输入').fill('画了一半')
   await page.getByRole('button', { name: '新增' }).last().click()
   expect(await page.evaluate(() => t.log)).toContain('新增')
 
-  const told = () => page.frames()[1]!.evaluate(() => (window as never as { told: unknown[] }).told.splice(0))
-  await told()
+  const takeCalls = () => page.frames()[1]!.evaluate(() => (window as never as { told: unknown[] }).told.splice(0))
+  await takeCalls()
   await page.evaluate(() => {
     const view = webviews.byId('onCheckId')!
     view.run('refreshList', [1, 2])
     view.run('notThere')
     view.style({ title: { text: '核查（2）' } })
   })
-  expect(await told()).toEqual([['refresh', 2]])
+  expect(await takeCalls()).toEqual([['refresh', 2]])
   await expect(page.getByRole('heading', { name: '核查（2）' })).toBeVisible()
   expect(await page.evaluate(() => webviews.byId('onCheckId')!.options.lonlat)).toEqual(['104.060000', '30.670000'])
 
-  // The web page opens a page of the app above its host, which comes back as it was.
+  // The local web page opens a page of the app. When that page closes, the local web page still has its input.
   await page.frames()[1]!.evaluate(() => {
     const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame
     bridge!.pages.push('t/c' as Route, { secret: 'a' } as never)
   })
   await expect(page.getByLabel('c 输入')).toBeVisible()
-  // It is the page before, and may say what no address may.
+  // The local web page counts as the previous page, so it may pass values that an address may not.
   expect(await page.evaluate(() => t.pages.stack.at(-1)!.query)).toEqual({ secret: 'a' })
   await expect(page.locator('iframe')).toBeHidden()
   await page.goBack()
   await expect(frame.getByLabel('页内输入')).toHaveValue('画了一半')
-  expect(await told()).toContainEqual(['resize', 360])
+  expect(await takeCalls()).toContainEqual(['resize', 360])
 
   await page.goBack()
   await expect(page.getByLabel('a 输入')).toBeVisible()
   await expect(page.locator('iframe')).toHaveCount(0)
 })
 
-test('the same id opens one web page only; another page loaded into it costs no back press', async ({ page }) => {
+test('a second call with the same id opens no second web page, and replacing the web page adds no step for the back key', async ({
+  page,
+}) => {
   await open(page)
   await open(page)
   await expect(page.locator('iframe')).toHaveCount(1)
@@ -75,7 +79,7 @@ test('the same id opens one web page only; another page loaded into it costs no 
   await expect(page.getByLabel('a 输入')).toBeVisible()
 })
 
-test('what is open over the web page is closed by back before the host page', async ({ page }) => {
+test('the back key closes an open panel of the local web page before the host page', async ({ page }) => {
   await open(page)
   await page.frames()[1]!.evaluate(() => {
     const { bridge } = window.frameElement as import('../src/platform/types').BridgeFrame

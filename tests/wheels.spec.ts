@@ -1,4 +1,4 @@
-/* Whoever lets go of a wheel and taps on has chosen the row in its middle. */
+/* The user taps another button while a wheel is still turning. The wheel's row counts as chosen. */
 import type { Locator, Page } from '@playwright/test'
 import { expect, test } from './fixture'
 import { throwWheel, turn } from './forms'
@@ -11,7 +11,11 @@ const ok = (page: Page) => page.getByRole('button', { name: '确定' })
 
 test.beforeEach(({ app }) => app.signIn('field'))
 
-test('a date, however soon it is confirmed', async ({ page, app, server }) => {
+test('a date is correct even if the user confirms it while its wheels are still turning', async ({
+  page,
+  app,
+  server,
+}) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.open(`${APP}/qcqf/qcqfSB`, { UNIFIEDCODE })
   const row = top(page).locator('[data-field="OCCURTIME"]')
@@ -22,7 +26,11 @@ test('a date, however soon it is confirmed', async ({ page, app, server }) => {
   await expect(row.locator('.value')).toHaveText(new RegExp(`^${year}-${month}-`))
 })
 
-test('a date that stood in the middle, however hard the wheel was thrown', async ({ page, app, server }) => {
+test('if the user stops a spinning wheel by confirming the date, the row in the middle counts', async ({
+  page,
+  app,
+  server,
+}) => {
   const { UNIFIEDCODE } = server.store.rows('HAZARDBASICINFO')[0]!
   await app.open(`${APP}/qcqf/qcqfSB`, { UNIFIEDCODE })
   const row = top(page).locator('[data-field="OCCURTIME"]')
@@ -32,7 +40,10 @@ test('a date that stood in the middle, however hard the wheel was thrown', async
   await expect(row.locator('.value')).toHaveText(new RegExp(`^${await seen()}-`))
 })
 
-test('an end of a range of dates, though the other end was tapped', async ({ page, app }) => {
+test('the start of a date range is correct even if the user taps the end while a wheel is still turning', async ({
+  page,
+  app,
+}) => {
   await app.open(`${APP}/noticemessage/noticemessagelist`)
   await page.getByText('请选择时间').click()
   const year = await turn(page, wheels(page).first(), -1)
@@ -40,7 +51,10 @@ test('an end of a range of dates, though the other end was tapped', async ({ pag
   await expect(page.getByRole('button', { name: /^开始/ })).toContainText(`${year}-`)
 })
 
-test('a region, which stands there when its wheels are opened again', async ({ page, app }) => {
+test('a region is correct even if its wheel is still turning, and a cancelled change does not affect it', async ({
+  page,
+  app,
+}) => {
   await app.open(`${APP}/qcqf/addQCQFR/addQCQFR`)
   const row = top(page).locator('[data-field~="REGION"]')
   const towns = wheels(page).nth(3)
@@ -50,7 +64,7 @@ test('a region, which stands there when its wheels are opened again', async ({ p
   await ok(page).tap()
   await expect(row).toContainText(town)
   await expect(ok(page)).toBeHidden()
-  // Given up.
+  // The user cancels the next change.
   await row.click()
   await expect(chosen(towns)).toHaveText(town)
   await turn(page, towns, 2)
@@ -61,10 +75,14 @@ test('a region, which stands there when its wheels are opened again', async ({ p
 })
 
 for (const [way, close] of [
-  ['by its title', (page: Page) => top(page).locator('.van-dropdown-menu__title').first().tap()],
-  ['by the key for back', (page: Page) => page.goBack()],
+  ['with a tap on its title', (page: Page) => top(page).locator('.van-dropdown-menu__title').first().tap()],
+  ['with the back key', (page: Page) => page.goBack()],
 ] as const)
-  test(`a district of the map, whose menu is closed ${way}`, async ({ page, app, server }) => {
+  test(`the map filters by the chosen district if the user closes the menu ${way} while its wheel is still turning`, async ({
+    page,
+    app,
+    server,
+  }) => {
     await app.open('pages/mapview/mapview')
     await top(page).getByRole('button', { name: '请输入您的查询内容' }).click()
     await expect(top(page).getByRole('listitem')).toHaveCount(30)

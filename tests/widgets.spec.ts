@@ -2,41 +2,46 @@ import type { Page } from '@playwright/test'
 import { drag, expect, hears, test, way } from './fixture'
 
 const open = (page: Page, name: string) => page.goto(`/tests/harness/widgets.html#/w/${name}`)
-/* eslint-disable @typescript-eslint/no-explicit-any -- what the test page hangs on its window */
-const server = (page: Page, change: object) => page.evaluate((c) => Object.assign((window as any).t.server, c), change)
-const asked = (page: Page) => page.evaluate(() => (window as any).t.server.asked.splice(0))
+/* eslint-disable @typescript-eslint/no-explicit-any -- global variables of the test page */
+const setServer = (page: Page, change: object) =>
+  page.evaluate((c) => Object.assign((window as any).t.server, c), change)
+const takeRequests = (page: Page) => page.evaluate(() => (window as any).t.server.asked.splice(0))
 
 test.describe('paged list', () => {
   const rows = (page: Page) => page.getByRole('listitem')
 
-  test('goes on while the person scrolls, and goes on again after a failure', async ({ page }) => {
+  test('the list loads more rows while the user scrolls, and continues with a retry after a failure', async ({
+    page,
+  }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await rows(page).last().scrollIntoViewIfNeeded()
     await expect(rows(page)).toHaveCount(20)
 
-    await server(page, { fail: true })
+    await setServer(page, { fail: true })
     await rows(page).last().scrollIntoViewIfNeeded()
     const retry = page.getByRole('button', { name: '加载失败，点击重试' })
     await expect(retry).toBeVisible()
     await expect(rows(page)).toHaveCount(20)
-    await asked(page)
+    await takeRequests(page)
     await page.waitForTimeout(300)
-    expect(await asked(page)).toEqual([])
+    expect(await takeRequests(page)).toEqual([])
 
-    await server(page, { fail: false })
+    await setServer(page, { fail: false })
     await retry.click()
     await expect(rows(page)).toHaveCount(30)
-    expect((await asked(page))[0].page).toBe(3)
+    expect((await takeRequests(page))[0].page).toBe(3)
   })
 
-  test('searches on the icon, on the search key and when emptied, never while typing', async ({ page }) => {
+  test('the list searches when the user taps the icon, presses Enter or clears the field, but never while they type', async ({
+    page,
+  }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
-    await asked(page)
+    await takeRequests(page)
     const box = page.getByPlaceholder('请输入机构名称')
     await box.fill('第499 ')
-    expect(await asked(page)).toEqual([])
+    expect(await takeRequests(page)).toEqual([])
     await page.getByRole('button', { name: '搜索' }).click()
     await expect(rows(page)).toHaveCount(1)
     await expect(page.getByText('共搜索到 1 条结果')).toBeVisible()
@@ -45,11 +50,13 @@ test.describe('paged list', () => {
     await box.fill('没有这个')
     await box.press('Enter')
     await expect(page.getByText('暂无数据')).toBeVisible()
-    // The keyboard would lie over what was found.
+    // The field loses the focus, because the keyboard would cover the results.
     await expect(box).not.toBeFocused()
   })
 
-  test('menus filter at once; back closes a menu and the drawer before it leaves the page', async ({ page }) => {
+  test('a menu filters the list at once, and the back key closes a menu or the filter before it leaves the page', async ({
+    page,
+  }) => {
     await open(page, 'pieces')
     await page.evaluate(() => (window as any).t.pages.push('w/list'))
     await expect(rows(page)).toHaveCount(10)
@@ -70,7 +77,7 @@ test.describe('paged list', () => {
     await expect(rows(page)).toHaveCount(0)
   })
 
-  test('a list that starts anew while its page is covered is back at its top', async ({ page }) => {
+  test('a list that reloads while its page is covered starts at its top again', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
     await rows(page).last().scrollIntoViewIfNeeded()
@@ -82,28 +89,28 @@ test.describe('paged list', () => {
     await expect(rows(page).first()).toBeInViewport()
   })
 
-  test('pulling down starts it anew, also beneath its only row', async ({ page }) => {
+  test('the user reloads the list by pulling it down, even from below its only row', async ({ page }) => {
     await open(page, 'list')
     await expect(rows(page)).toHaveCount(10)
-    await asked(page)
+    await takeRequests(page)
     await hears(page)
     await drag(page, way({ x: 180, y: 300 }, 0, 220))
-    await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '', kind: '' }])
+    await expect.poll(() => takeRequests(page)).toEqual([{ page: 1, key: '', kind: '' }])
     await expect(rows(page)).toHaveCount(10)
 
     await page.getByPlaceholder('请输入机构名称').fill('第499')
     await page.getByPlaceholder('请输入机构名称').press('Enter')
     await expect(rows(page)).toHaveCount(1)
-    await asked(page)
+    await takeRequests(page)
     await drag(page, way({ x: 180, y: 520 }, 0, 220))
-    await expect.poll(() => asked(page)).toEqual([{ page: 1, key: '第499', kind: '' }])
+    await expect.poll(() => takeRequests(page)).toEqual([{ page: 1, key: '第499', kind: '' }])
   })
 })
 
 test.describe('form', () => {
   const record = (page: Page) => page.evaluate(() => ({ ...(window as any).record }))
 
-  test('filters what is typed and leaves what was loaded', async ({ page }) => {
+  test("number fields filter what the user types, and don't change a loaded value", async ({ page }) => {
     await open(page, 'form')
     const people = page.getByLabel('威胁人数')
     await expect(people).toHaveValue('12.5')
@@ -114,19 +121,19 @@ test.describe('form', () => {
     await people.pressSequentially('人7')
     await expect(people).toHaveValue('1257')
     const assets = page.getByLabel('威胁资产')
-    // A thumb that meets only the label means the field.
+    // A tap on the label focuses the field.
     await page.getByText('威胁资产', { exact: true }).click()
     await expect(assets).toBeFocused()
     await assets.pressSequentially('-12.3.4a')
     await expect(assets).toHaveValue('12.34')
-    // Typed into the middle, the caret stays there.
+    // The caret keeps its position when the user types in the middle of the text.
     await assets.evaluate((input: HTMLInputElement) => input.setSelectionRange(1, 1))
     await assets.pressSequentially('x9y8')
     await expect(assets).toHaveValue('1982.34')
     expect(await record(page)).toMatchObject({ PEOPLE: '1257', ASSETS: '1982.34' })
   })
 
-  test('keeps codes of choices and dates as text', async ({ page }) => {
+  test('the form stores choices as codes, and dates as text', async ({ page }) => {
     await open(page, 'form')
     const level = page.getByRole('button', { name: '灾情等级' })
     await expect(level).toHaveText('大型')
@@ -150,13 +157,15 @@ test.describe('form', () => {
     await page.getByRole('button', { name: '发生时间' }).click()
     await page.getByRole('button', { name: '确定' }).click()
     await expect(page.getByRole('button', { name: '发生时间' })).toHaveText(/^\d{4}-\d\d-\d\d \d\d:\d\d:\d\d$/)
-    // Without a date yet, the wheels stand at today.
+    // The wheels of an empty date field start at today.
     const year = await page.evaluate(() => String(new Date().getFullYear()))
     await expect(page.getByRole('button', { name: '发生时间' })).toContainText(year)
     expect(await record(page)).toMatchObject({ LEVEL: 'D', OBJECTS: 'A,D', HIDDEN: '0', DATE: '1999-07-16' })
   })
 
-  test('opens one panel at a time, makes it when first opened and keeps its title in sight', async ({ page }) => {
+  test('the form opens one section at a time, creates it when the user first opens it, and keeps its title visible', async ({
+    page,
+  }) => {
     await open(page, 'form')
     await expect(page.getByLabel('滑体特征 3.1(m)')).toHaveCount(0)
     const head = (name: string) => page.getByRole('button', { name })
@@ -171,10 +180,10 @@ test.describe('form', () => {
 
 test.describe('region picker', () => {
   test.beforeEach(({ app }) => app.signIn('field'))
-  const heard = (page: Page) => page.getByTestId('heard')
+  const events = (page: Page) => page.getByTestId('heard')
   const confirm = (page: Page) => page.getByRole('button', { name: '确定' })
 
-  test('never pairs a province with the towns of another', async ({ page, server }) => {
+  test('the region picker never combines a province with the towns of another one', async ({ page, server }) => {
     await open(page, 'pieces')
     await page.getByRole('button', { name: '培训地区' }).click()
     await expect(page.getByText('东华门街道')).toBeVisible()
@@ -184,34 +193,37 @@ test.describe('region picker', () => {
     await page.getByText('天津市').click()
     await expect(confirm(page)).toBeEnabled()
     await confirm(page).click()
-    await expect(heard(page)).toHaveText('region ["天津市","市辖区","和平区","劝业场街道"]')
+    await expect(events(page)).toHaveText('region ["天津市","市辖区","和平区","劝业场街道"]')
     await expect(confirm(page)).toBeHidden()
   })
 
-  test('hands over areas of the hazard side, and asks again after a failure', async ({ page, server }) => {
+  test('the region picker returns regions of the hazard side, and the user can retry after a failure', async ({
+    page,
+    server,
+  }) => {
     server.fail('GetAllByParentCodesExtWithAuth', { status: 500, times: 2 })
     await open(page, 'pieces')
     await page.getByRole('button', { name: '灾害地区' }).click()
-    const again = page.getByText('加载失败，点击重试')
-    await expect(again).toBeVisible()
-    // Opening the picker asks again by itself, unless the first answer is still on its way.
+    const retry = page.getByText('加载失败，点击重试')
+    await expect(retry).toBeVisible()
+    // The picker loads the regions again when it opens, unless the first request is still running.
     await expect(async () => {
-      if (await again.isVisible()) await again.click({ timeout: 1000 })
+      if (await retry.isVisible()) await retry.click({ timeout: 1000 })
       await expect(confirm(page)).toBeEnabled({ timeout: 2000 })
     }).toPass()
     await confirm(page).click()
-    await expect(heard(page)).toContainText('area ["四川省","成都市","都江堰市"')
+    await expect(events(page)).toContainText('area ["四川省","成都市","都江堰市"')
   })
 })
 
-test('region picker: without a network the areas come from the phone', async ({ page, app, server }) => {
+test('offline, the region picker offers the regions on the phone', async ({ page, app, server }) => {
   await app.signIn('field')
   server.fail('GetAllByParentCodesExtWithAuth', { silent: true })
   await open(page, 'pieces')
   await page.evaluate(() => localStorage.setItem('app:isOnline', '2'))
   await page.reload()
   await page.getByRole('button', { name: '灾害地区' }).click()
-  // Begins where the person belongs.
+  // The picker opens at the user's own region.
   await expect(page.getByText('都江堰市', { exact: true })).toBeVisible()
   await page.getByText('贵州省').click()
   await page.getByText('六盘水市').click()
@@ -221,7 +233,10 @@ test('region picker: without a network the areas come from the phone', async ({ 
   await expect(page.getByTestId('heard')).toContainText('area ["贵州省","六盘水市","六枝特区"')
 })
 
-test('condition drawer: a new certificate object takes back what was chosen below it', async ({ page, app }) => {
+test('choosing another certificate object in the filter clears the choices that depend on it', async ({
+  page,
+  app,
+}) => {
   await app.signIn('trainee')
   await open(page, 'conditions')
   await page.getByRole('button', { name: '打开' }).click()
@@ -229,11 +244,11 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   const chosen = async () => {
     await tile('确认').click()
     await expect(tile('确认')).toBeHidden()
-    const told = JSON.parse((await page.getByTestId('chosen').textContent())!)
+    const result = JSON.parse((await page.getByTestId('chosen').textContent())!)
     await tile('打开').click()
-    return told
+    return result
   }
-  // Seven options: six and a way to the last one.
+  // The filter shows six of the seven options, and a button for the rest.
   await expect(tile('旧类型7')).toBeHidden()
   await tile('更多').click()
   await expect(tile('旧类型7')).toBeVisible()
@@ -243,10 +258,10 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   await tile('电工作业').click()
   await tile('低压电工作业').click()
   expect((await chosen()).str_result).toMatchObject({ eligibleTypeId: 'wt-1-1', operTypeId: 'wt-1-1-1' })
-  // The category is one of all objects, too: it stays, and its types with it.
-  const come = page.waitForResponse(/worktype/)
+  // Without a certificate object all categories are allowed, so the chosen category and its types stay.
+  const response = page.waitForResponse(/worktype/)
   await tile('特种作业人员').click()
-  await come
+  await response
   expect((await chosen()).str_result).toMatchObject({ certObjectId: '', operTypeId: 'wt-1-1-1' })
 
   await tile('主要负责人').click()
@@ -261,12 +276,12 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   await page.getByLabel('人数上限').fill('3')
   await page.getByLabel('关键字').fill('电')
   await expect(page.getByLabel('人数下限')).toHaveValue('3')
-  const told = await chosen()
-  expect(told.result).toMatchObject({ certObjectId: '', many: ['3', '1'], people: [3, 9], peopleMin: '3' })
-  expect(told.str_result).toMatchObject({ many: '3,1', people: '3,9', word: '电' })
-  expect(told.hasChoose).toBe(true)
+  const result = await chosen()
+  expect(result.result).toMatchObject({ certObjectId: '', many: ['3', '1'], people: [3, 9], peopleMin: '3' })
+  expect(result.str_result).toMatchObject({ many: '3,1', people: '3,9', word: '电' })
+  expect(result.hasChoose).toBe(true)
 
-  // The keyboard's own key confirms, and leaves the input as a finger does.
+  // The Enter key confirms the filter, and completes the input like a tap elsewhere.
   await page.getByLabel('人数上限').fill('2')
   await page.getByLabel('人数上限').press('Enter')
   await expect(tile('确认')).toBeHidden()
@@ -277,7 +292,7 @@ test('condition drawer: a new certificate object takes back what was chosen belo
   expect((await chosen()).hasChoose).toBe(false)
 })
 
-test('one submit at a time, free again afterwards', async ({ page }) => {
+test('a submit button ignores further taps until the first submission has ended', async ({ page }) => {
   await open(page, 'pieces')
   const submit = page.getByRole('button', { name: '提交' })
   await submit.click()
@@ -287,7 +302,7 @@ test('one submit at a time, free again afterwards', async ({ page }) => {
   await expect(page.getByTestId('runs')).toHaveText('2')
 })
 
-test('inputs: clearing, uncovering, suggesting', async ({ page }) => {
+test('the user clears a text field, shows their password, and chooses a suggestion', async ({ page }) => {
   await open(page, 'pieces')
   const name = page.getByPlaceholder('请输入关键字')
   await expect(page.getByRole('button', { name: '清空' })).toBeHidden()
