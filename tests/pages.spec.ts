@@ -221,7 +221,7 @@ test('values that only the previous page may pass are taken from that page and a
   expect(await given()).toEqual({ secret: 'a', typed: '{"x":1}' })
 })
 
-test('the back key leaves the app from a page like the sign-in page, whatever pages are below it', async ({ page }) => {
+test('the back key leaves the app from the sign-in page, whatever pages are below it', async ({ page }) => {
   await page.evaluate(() => {
     t.pages.push('t/b')
     t.pages.push('t/login')

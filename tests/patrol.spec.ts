@@ -293,7 +293,7 @@ async function createDeclaredPatrol(server: StandIn, answer: 2 | 3, [account, XC
   return { task, query: { ...query, ISYHDCHANGE: answer } }
 }
 
-test('a patrol can be saved if the old survey of its point lacks required values, but a new point needs a complete survey', async ({
+test('a patrol can be saved although the old survey of its point lacks required values, but a new point needs a complete survey', async ({
   page,
   app,
   server,
@@ -1447,7 +1447,7 @@ for (const [end, isOffline, when] of [
   ['离开', false, 'after the question about a draft'],
   ['不恢复', true, 'before the question about a draft'],
 ] as const)
-  test(`if the network fails ${when} while the survey is not loaded, its draft is saved or discarded as the user decides: ${end}`, async ({
+  test(`if the network fails ${when} and before the survey has loaded, the survey's draft is saved or discarded as the user decides: ${end}`, async ({
     page,
     app,
     server,

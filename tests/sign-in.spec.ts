@@ -43,7 +43,7 @@ test('a trainee signs in, stays signed in at the next start, and finds their acc
   await expect(field(page, '请输入密码')).toHaveValue('demo@2024')
 })
 
-test("after a sign-in, the app has a field worker's hazard account, the name of their region and the lists of options", async ({
+test('after a field worker has signed in, the phone stores their user data, the name of their region and the option lists', async ({
   page,
   app,
   server,

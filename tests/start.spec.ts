@@ -79,7 +79,7 @@ for (const [after, mode, token] of [
     const another = await page.context().newPage()
     await another.goto(page.url())
     await expect(another.getByPlaceholder('请输入密码')).toBeVisible()
-    // Close the second window: only one window at a time can use the phone database, and a reload would release it.
+    // Only one window at a time can use the phone database. During the reload the second window might take it over.
     await another.close()
     // The user in the first window can continue to work.
     await page.reload()

@@ -79,7 +79,7 @@ const measure: Measure = async ({ server, open, report }) => {
   await frame.getByText('请输入您的查询内容').click()
   await frame.locator('.map-row').first().waitFor()
   await page.waitForTimeout(2000)
-  report(`the list of the same ${POINTS}, scrolled`, await framesOf(frame, 'scroll'), 'fps', 30)
-  report('rows of it that are drawn', await frame.locator('.map-row').count(), 'rows', 20)
+  report(`list of ${POINTS} hazard points, scrolled`, await framesOf(frame, 'scroll'), 'fps', 30)
+  report('drawn rows of this list', await frame.locator('.map-row').count(), 'rows', 20)
 }
 export default measure

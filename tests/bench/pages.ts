@@ -9,21 +9,21 @@ const pages: Measure = async ({ server, open, report }) => {
   const link = page.getByRole('button', { name: '手机登录' })
   await link.waitFor()
 
-  const push = async () => {
+  const openPage = async () => {
     const time = await tapUntil(link, upperPage)
     // The app ignores a second tap within half a second.
     await page.waitForTimeout(600)
     return time
   }
-  report('page pushed for the first time', await push(), 'ms')
-  const pops: number[] = []
-  const again = await median(5, async () => {
-    pops.push(await backUntil(page, lowerPage))
+  report('page opened for the first time', await openPage(), 'ms')
+  const closingTimes: number[] = []
+  const openingTime = await median(5, async () => {
+    closingTimes.push(await backUntil(page, lowerPage))
     await page.waitForTimeout(300)
-    return push()
+    return openPage()
   })
-  report('page pushed', again, 'ms', 100)
-  report('page popped', await median(5, async () => pops.pop()!), 'ms', 100)
+  report('page opened again', openingTime, 'ms', 100)
+  report('page closed', await median(5, async () => closingTimes.pop()!), 'ms', 100)
 }
 
 export default pages

@@ -96,7 +96,7 @@ const photos: Measure = async ({ server, open, report }) => {
     }
   })
   rmSync(folder, { recursive: true })
-  await measure('of the phone again', () => show('offline?id=full'))
+  await measure('loaded from the phone', () => show('offline?id=full'))
   await context.close()
 
   for (let n = 0; n < PHOTOS; n++) {
@@ -105,8 +105,8 @@ const photos: Measure = async ({ server, open, report }) => {
     server.store.rows('mediaBinding').push({ guid: `link-${n}`, file: guid, owner: 'full', node: '' })
   }
   const other = await openPhone()
-  await other.measure('of the server', () => other.show('stored?guid=full'))
-  await other.measure('of the server again', () => other.show('stored?guid=full'))
+  await other.measure('loaded from the server', () => other.show('stored?guid=full'))
+  await other.measure('loaded from the server again', () => other.show('stored?guid=full'))
 }
 
 export default photos

@@ -30,13 +30,13 @@ const signIn: Measure = async ({ open, report }) => {
   execFileSync(process.execPath, [join(root, 'tools/build.js')], { stdio: ['ignore', 'ignore', 'inherit'] })
   const server = await createServer({ dist: join(root, 'dist') })
   try {
-    for (const line of [undefined, slow]) {
+    for (const network of [undefined, slow]) {
       let first = { files: 0, KB: 0 }
       let tabs = first
       let tapped = Infinity
       const ready = await best(5, async () => {
         const { page, cdp, context } = await open()
-        if (line) await cdp.send('Network.emulateNetworkConditions', line)
+        if (network) await cdp.send('Network.emulateNetworkConditions', network)
         await page.addInitScript((account) => {
           const checkInput = () => {
             const input = document.querySelector<HTMLInputElement>(account)
@@ -60,18 +60,18 @@ const signIn: Measure = async ({ open, report }) => {
         // No user types faster than this.
         await page.waitForTimeout(4000)
         const from = await page.evaluate(() => performance.now())
-        const took = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
-        tapped = Math.min(tapped, took)
-        tabs = await filesBetween(page, from, from + took)
+        const tapTime = await tapUntil(page.getByRole('button', { name: '登录', exact: true }), 'nav')
+        tapped = Math.min(tapped, tapTime)
+        tabs = await filesBetween(page, from, from + tapTime)
         await context.close()
         return drawn
       })
-      const where = line ? 'slow line' : 'sign-in'
-      report(`${where}: address until it takes input`, ready, 'ms', 1000)
-      report(`${where}: files until then`, first.files, 'files', 6)
-      report(`${where}: their weight`, first.KB, 'KB')
-      report(`${where}: tap until the tabs show`, tapped, 'ms', 700)
-      report(`${where}: files after the tap`, tabs.files, 'files', 10)
+      const title = network ? 'sign-in, slow network' : 'sign-in'
+      report(`${title}: time until the form accepts input`, ready, 'ms', 1000)
+      report(`${title}: files loaded until then`, first.files, 'files', 6)
+      report(`${title}: size of these files`, first.KB, 'KB')
+      report(`${title}: time from the tap to the tabs`, tapped, 'ms', 700)
+      report(`${title}: files loaded after the tap`, tabs.files, 'files', 10)
     }
   } finally {
     await server.close()

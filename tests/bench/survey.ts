@@ -81,9 +81,9 @@ const survey: Measure = async ({ server, open, report }) => {
     }
     report(`${name} form, ${first.rows} rows: first opening`, first.open, 'ms')
     report(`${name} form opened again`, await medianOf('open'), 'ms')
-    report('its largest section unfolded', await medianOf('slowest'), 'ms')
-    report('opened and every section unfolded', await medianOf('all'), 'ms', 400)
-    report('one key typed in it', await medianOf('key'), 'ms', 16)
+    report('largest section of this form opened', await medianOf('slowest'), 'ms')
+    report('this form opened with all its sections', await medianOf('all'), 'ms', 400)
+    report('one key typed into this form', await medianOf('key'), 'ms', 16)
   }
 }
 

@@ -39,7 +39,7 @@ const views: Measure = async ({ server, open, report }) => {
         [`pages/application/AuditList/common/${directory}/${directory}`, query] as const,
       )
     await run()
-    report(`${name} record opened to look at`, await median(5, run), 'ms', 400)
+    report(`${name} record opened`, await median(5, run), 'ms', 400)
   }
 }
 

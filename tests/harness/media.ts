@@ -58,7 +58,7 @@ const views: Record<string, Component> = {
   'm/pickers': defineComponent(() => {
     const picker = ref<InstanceType<typeof Medialy>>()
     const list = ref<{ src: string }[]>([])
-    const told = ref(0)
+    const recordings = ref(0)
     const send = async () => {
       for (const { src } of list.value) await picker.value!.uploadmedia(storage.get('userInfo').token, 'case-1', src)
     }
@@ -70,9 +70,9 @@ const views: Record<string, Component> = {
           typeCode: 'type-1',
           GUID: 'point-1',
           onGetImlist: (given: { src: string }[]) => (list.value = given),
-          onWatchEvent: () => told.value++,
+          onWatchEvent: () => recordings.value++,
         }),
-        h('output', `${list.value.length} 个文件，${told.value} 段录音`),
+        h('output', `${list.value.length} 个文件，${recordings.value} 段录音`),
         button('上传', send),
       )
   }),
