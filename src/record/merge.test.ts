@@ -5,25 +5,45 @@ import { changesIn, merge, overTheirs, type Together } from './merge'
 const position = { always: [['LON', 'LAT']] }
 const cracks = { ifNew: [['TYPE2', 'WIDTH2']] }
 
-it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row, string[][]]>([
+it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Together }, Row, string[][]]>([
   [
     'only fields that were changed on the phone change on the server',
-    { own: { A: '1', B: 'x' }, came: { A: 1, B: 'b' }, theirs: { A: 2, B: 'b', C: [1] } },
+    { own: { A: '1', B: 'x' }, baseVersion: { A: 1, B: 'b' }, serverVersion: { A: 2, B: 'b', C: [1] } },
     { A: 2, B: 'x', C: [1] },
     [],
   ],
-  ['emptying a field counts as a change', { own: { A: '' }, came: { A: 5 }, theirs: { A: 5 } }, { A: '' }, []],
+  [
+    'emptying a field counts as a change',
+    { own: { A: '' }, baseVersion: { A: 5 }, serverVersion: { A: 5 } },
+    { A: '' },
+    [],
+  ],
   [
     'an empty text and null count as the same',
-    { own: { A: '', B: '' }, came: { A: null }, theirs: { A: null, B: 3 } },
+    { own: { A: '', B: '' }, baseVersion: { A: null }, serverVersion: { A: null, B: 3 } },
     { A: null, B: 3 },
     [],
   ],
-  ['a field that both changed is a conflict', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 3 } }, { A: 3 }, [['A']]],
-  ['the same change on both sides is no conflict', { own: { A: '2' }, came: { A: 1 }, theirs: { A: 2 } }, { A: 2 }, []],
+  [
+    'a field that both changed is a conflict',
+    { own: { A: '2' }, baseVersion: { A: 1 }, serverVersion: { A: 3 } },
+    { A: 3 },
+    [['A']],
+  ],
+  [
+    'the same change on both sides is no conflict',
+    { own: { A: '2' }, baseVersion: { A: 1 }, serverVersion: { A: 2 } },
+    { A: 2 },
+    [],
+  ],
   [
     'a position is never combined from two people',
-    { own: { LON: '2', LAT: '1' }, came: { LON: 1, LAT: 1 }, theirs: { LON: 1, LAT: 9 }, together: position },
+    {
+      own: { LON: '2', LAT: '1' },
+      baseVersion: { LON: 1, LAT: 1 },
+      serverVersion: { LON: 1, LAT: 9 },
+      together: position,
+    },
     { LON: 1, LAT: 9 },
     [['LON', 'LAT']],
   ],
@@ -31,8 +51,8 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     'half of a position that equals the own one is no conflict, but an emptied half is',
     {
       own: { LON: '2', LAT: '1', A: '2', B: '2' },
-      came: { A: '1', B: '2' },
-      theirs: { LON: 2, LAT: null, A: '2', B: '' },
+      baseVersion: { A: '1', B: '2' },
+      serverVersion: { LON: 2, LAT: null, A: '2', B: '' },
       together: {
         always: [
           ['LON', 'LAT'],
@@ -45,25 +65,33 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
   ],
   [
     'a repeated row that both added is a conflict as a whole',
-    { own: { TYPE2: 'a', WIDTH2: '' }, came: {}, theirs: { TYPE2: '', WIDTH2: '7' }, together: cracks },
+    { own: { TYPE2: 'a', WIDTH2: '' }, baseVersion: {}, serverVersion: { TYPE2: '', WIDTH2: '7' }, together: cracks },
     { TYPE2: '', WIDTH2: '7' },
     [['TYPE2', 'WIDTH2']],
   ],
   [
     'an existing repeated row is merged field by field',
-    { own: { TYPE2: 'a', WIDTH2: '1' }, came: { TYPE2: 'b', WIDTH2: 1 }, theirs: { TYPE2: 'b', WIDTH2: 7 } },
+    {
+      own: { TYPE2: 'a', WIDTH2: '1' },
+      baseVersion: { TYPE2: 'b', WIDTH2: 1 },
+      serverVersion: { TYPE2: 'b', WIDTH2: 7 },
+    },
     { TYPE2: 'a', WIDTH2: 7 },
     [],
   ],
   [
     'columns that only the phone uses are not merged',
-    { own: { GUID: 'g', ISUPLOAD: '3', UPDATETIME: 'now', A: '2' }, came: { A: 1 }, theirs: { A: 1, GUID: 's' } },
+    {
+      own: { GUID: 'g', ISUPLOAD: '3', UPDATETIME: 'now', A: '2' },
+      baseVersion: { A: 1 },
+      serverVersion: { A: 1, GUID: 's' },
+    },
     { GUID: 's', UPDATETIME: 'now', A: '2' },
     [],
   ],
   [
     'the creator and the creation time come from the server',
-    { own: { CREATORTIME: '08:01', A: '2' }, came: {}, theirs: { CREATORTIME: '08:00', A: '2' } },
+    { own: { CREATORTIME: '08:01', A: '2' }, baseVersion: {}, serverVersion: { CREATORTIME: '08:00', A: '2' } },
     { CREATORTIME: '08:00', A: '2' },
     [],
   ],
@@ -71,14 +99,14 @@ it.each<[string, { own: Row; came: Row; theirs: Row; together?: Together }, Row,
     'a day with a time added by the server is the same day, but a day with other text is not',
     {
       own: { A: '2024-05-02', B: '2024-05-01 (宽)' },
-      came: { A: '2024-05-01', B: '2024-05-01' },
-      theirs: { A: '2024/05/01 00:00:00', B: '2024-05-01' },
+      baseVersion: { A: '2024-05-01', B: '2024-05-01' },
+      serverVersion: { A: '2024/05/01 00:00:00', B: '2024-05-01' },
     },
     { A: '2024-05-02', B: '2024-05-01 (宽)' },
     [],
   ],
-])('%s', (_, { own, came, theirs, together }, record, clashes) =>
-  expect(merge(own, came, theirs, together)).toMatchObject({ record, clashes }),
+])('%s', (_, { own, baseVersion, serverVersion, together }, record, clashes) =>
+  expect(merge(own, baseVersion, serverVersion, together)).toMatchObject({ record, clashes }),
 )
 
 it('different stamps alone are no change, but a change that arrived without a response is one', () => {

@@ -84,7 +84,7 @@ const pickOf = (row: Row, fields: string[]): Row => Object.fromEntries(fields.ma
 /** The server adds a time to each day. */
 const valuesOf = (row: Row, unit: string[]) =>
   unit.map((one) => String(row[one] ?? '').slice(0, one === 'DAY' ? 10 : undefined)).join()
-const wordOf = (field: string, value: string) => (field === 'DAY' ? `2024-05-0${'abxy'.indexOf(value) + 1}` : value)
+const valueFor = (field: string, value: string) => (field === 'DAY' ? `2024-05-0${'abxy'.indexOf(value) + 1}` : value)
 const namesOf = (record: Row): string[] => (record.PHOTOS ?? []).map(({ path }: Row) => path)
 
 /** `ownKeys`: the server gives a new record a key of its own. */
@@ -106,25 +106,26 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
 
   // ---- the user
   /** By the first field of its unit: unsaved input as the user sees it, and the time when it was typed. */
-  const hand = new Map<string, { values: string; at: number }>()
+  const unsavedInput = new Map<string, { values: string; at: number }>()
   /** Input of all saves without a response since the last successful save. */
-  let sent: (typeof hand)[] = []
+  let unconfirmedInputs: (typeof unsavedInput)[] = []
   /**
    * The record as it was opened or last saved, and when. Typing these values again does not count against a colleague's
    * later change.
    */
-  let seen: { record: Row; at: number } = { record: {}, at: now }
-  const see = () => void (seen = { record: { ...form?.record }, at: now })
-  const isOver = ([first, { at }]: [string, { at: number }], of: string) => (colleague.get(`${of} ${first}`) ?? 0) > at
-  const colleague = new Map<string, number>()
+  let lastSeen: { record: Row; at: number } = { record: {}, at: now }
+  const noteSeen = () => void (lastSeen = { record: { ...form?.record }, at: now })
+  const isOverwritten = ([first, { at }]: [string, { at: number }], of: string) =>
+    (colleagueChanges.get(`${of} ${first}`) ?? 0) > at
+  const colleagueChanges = new Map<string, number>()
   let deleted = false
-  let over = false
-  let typedOn = new Set<string>()
+  let isFinished = false
+  let typingDays = new Set<string>()
   /** Keys of the records that the user knows of. Discarded ones may have arrived as well. */
-  const known = new Set<string>()
-  let givenUp = 0
+  const knownRecords = new Set<string>()
+  let discardedCount = 0
   /** The photos that the user has taken, with the key of the record that each belongs to. */
-  const taken = new Map<string, string>()
+  const photoOwners = new Map<string, string>()
 
   const found = (row?: Row) =>
     row ? (kind === 'new' ? { key: row.key as string, record: { ...row } } : row.key) : false
@@ -144,8 +145,8 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       const after: Row = before ?? { key: ownKeys ? `k${++keys}` : record.GUID }
       if (!before) expect(rowOf(after.key), 'a new record has a new key').toBeUndefined()
       for (const unit of before ? UNITS : []) {
-        const typed = hand.get(unit[0]!)
-        const later = typed && isOver([unit[0]!, typed], after.key)
+        const typed = unsavedInput.get(unit[0]!)
+        const later = typed && isOverwritten([unit[0]!, typed], after.key)
         const allowed = [...(typed ? [typed.values] : []), ...(!typed || later ? [valuesOf(before!, unit)] : [])]
         expect(allowed, `${unit} after a save`).toContain(valuesOf(record, unit))
       }
@@ -174,64 +175,65 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   async function open(id: string = NewGuid()): Promise<void> {
     form = createForm(table, store)
     await form.load(id)
-    if (form.state.value === 'ready') see()
+    if (form.state.value === 'ready') noteSeen()
     else form = undefined
   }
-  async function takeUp({ restores, mine }: Step & { does: 'closes' }) {
+  async function reopen({ restores, mine }: Step & { does: 'closes' }) {
     const last = draft && (JSON.parse(draft) as Typed & { id: string })
     await open(last ? last.id : undefined)
     if (!form) return
     // The existing record was deleted, so further input would belong to a new one: stop here.
-    if (key && !rowOf(key) && !(last && restores)) return void (over = true)
-    const differs = [...hand].some(
-      (typed) => typed[1].values !== valuesOf(form!.record, unitOf(typed[0])) && !isOver(typed, key),
+    if (key && !rowOf(key) && !(last && restores)) return void (isFinished = true)
+    const differs = [...unsavedInput].some(
+      (typed) => typed[1].values !== valuesOf(form!.record, unitOf(typed[0])) && !isOverwritten(typed, key),
     )
     if (differs) expect(last && form.adds(last), 'input is offered as a draft').toBe(true)
-    if (!last) return void (typedOn = new Set())
+    if (!last) return void (typingDays = new Set())
     if (restores) {
       await form.restore(last, async (clashes, own) => {
         for (const fields of clashes) {
           const [first] = unitOf(fields[0]!)
-          expect(colleague.has(`${key} ${first}`), 'the user is asked only about fields that a colleague changed').toBe(
-            true,
-          )
-          if (!mine) hand.delete(first!)
+          expect(
+            colleagueChanges.has(`${key} ${first}`),
+            'the user is asked only about fields that a colleague changed',
+          ).toBe(true)
+          if (!mine) unsavedInput.delete(first!)
         }
         return mine ? pickOf(own, clashes.flat()) : {}
       })
-      for (const typed of hand)
-        if (!isOver(typed, key) && rowOf(key))
+      for (const typed of unsavedInput)
+        if (!isOverwritten(typed, key) && rowOf(key))
           expect(valuesOf(form.record, unitOf(typed[0])), `${typed[0]} is restored`).toBe(typed[1].values)
     } else {
-      if (last.achieved) givenUp++
-      for (const photo of namesOf(last.fields)) taken.delete(photo)
+      if (last.achieved) discardedCount++
+      for (const photo of namesOf(last.fields)) photoOwners.delete(photo)
       for (const row of rows) row.photos = []
-      hand.clear()
-      sent = []
-      typedOn = new Set()
+      unsavedInput.clear()
+      unconfirmedInputs = []
+      typingDays = new Set()
       if (form.opened.value.isNew) await open()
     }
     keep()
   }
 
-  const photosAreThere = ({ key, photos }: Row) =>
+  const checkPhotos = ({ key, photos }: Row) =>
     photos.forEach((photo: string) =>
-      expect(taken.get(photo), 'a photo stays with the record that it was sent with').toBe(key),
+      expect(photoOwners.get(photo), 'a photo stays with the record that it was sent with').toBe(key),
     )
   /** Assigns uploaded photos to their record. */
-  const bind = (to: string, photos: string[]) => photos.forEach((photo) => taken.set(photo, to))
+  const bind = (to: string, photos: string[]) => photos.forEach((photo) => photoOwners.set(photo, to))
   async function save({ another }: { another: boolean }) {
     if (!form) return
     const wasNew = !key
     const isGood = reachable && ends === 'well'
     const isGone = !!key && !rowOf(key)
     let declined = false
-    const words = new Map(UNITS.map((unit) => [unit[0]!, { values: valuesOf(form!.record, unit), at: now }]))
+    const currentValues = new Map(UNITS.map((unit) => [unit[0]!, { values: valuesOf(form!.record, unit), at: now }]))
     const outcome = await form.save({
       keep: async () => keep(),
       files: () => namesOf(form!.record),
       isOfToday: async () => {
-        typedOn = new Set([ofToday ? dayText() : String(form!.record.TIME).slice(0, 10)])
+        typingDays = new Set([ofToday ? dayText() : String(form!.record.TIME).slice(0, 10)])
         return ofToday
       },
       another: async () => {
@@ -241,64 +243,66 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         return another
       },
       parted: async (key, names) => {
-        known.add(key)
+        knownRecords.add(key)
         bind(key, names)
         form!.record.PHOTOS = form!.record.PHOTOS.filter(({ path }: Row) => !names.includes(path))
       },
     })
-    if (declined) photosAreThere(rows.at(-1)!)
+    if (declined) checkPhotos(rows.at(-1)!)
     if (isGood && !isGone && !declined)
       expect(outcome, 'with a good connection the first tap saves').toMatchObject({ ok: true })
     if (!outcome.ok) {
-      if (outcome.silence === 'sent') sent.push(words)
+      if (outcome.silence === 'sent') unconfirmedInputs.push(currentValues)
       return keep()
     }
     const row = rowOf(outcome.keys[0] || key)
     expect(row, 'a record that is reported as saved is stored').toBeTruthy()
-    if (wasNew) known.add(row!.key)
-    for (const typed of hand)
-      if (!isOver(typed, row!.key))
+    if (wasNew) knownRecords.add(row!.key)
+    for (const typed of unsavedInput)
+      if (!isOverwritten(typed, row!.key))
         expect(valuesOf(row!, unitOf(typed[0])), `${typed[0]} is stored`).toBe(typed[1].values)
-    if (wasNew && typedOn.size === 1) expect([...typedOn]).toContain(String(row!.TIME).slice(0, 10))
+    if (wasNew && typingDays.size === 1) expect([...typingDays]).toContain(String(row!.TIME).slice(0, 10))
     bind(row!.key, namesOf(form.record))
-    hand.clear()
-    sent = []
-    typedOn = new Set()
+    unsavedInput.clear()
+    unconfirmedInputs = []
+    typingDays = new Set()
     if (kind === 'adds') await form.load(NewGuid())
     else key = row!.key
-    see()
+    noteSeen()
     keep()
   }
 
-  const type = (one: string, value: string) => {
-    if (!form || form.record[one] === value) return
-    form.record[one] = value
-    const first = unitOf(one)[0]!
-    const values = valuesOf(form.record, unitOf(one))
+  const type = (field: string, value: string) => {
+    if (!form || form.record[field] === value) return
+    form.record[field] = value
+    const first = unitOf(field)[0]!
+    const values = valuesOf(form.record, unitOf(field))
     // A value that was opened or sent before is as old as it was then.
-    const opened = { values: valuesOf(seen.record, unitOf(one)), at: seen.at }
-    const before = [opened, ...sent.map((words) => words.get(first)!)].filter((word) => word.values === values)
-    hand.set(first, { values, at: Math.min(now, ...before.map(({ at }) => at)) })
-    typedOn.add(dayText())
+    const opened = { values: valuesOf(lastSeen.record, unitOf(field)), at: lastSeen.at }
+    const before = [opened, ...unconfirmedInputs.map((words) => words.get(first)!)].filter(
+      (word) => word.values === values,
+    )
+    unsavedInput.set(first, { values, at: Math.min(now, ...before.map(({ at }) => at)) })
+    typingDays.add(dayText())
     keep()
   }
 
   await open()
   const played: Step[] = [...steps]
   for (const now of played) {
-    if (over) return
+    if (isFinished) return
     tick()
     switch (now.does) {
       case 'types':
-        type(now.field, wordOf(now.field, now.value))
+        type(now.field, valueFor(now.field, now.value))
         break
       case 'takes back':
-        type(now.field, String(seen.record[now.field] ?? ''))
+        type(now.field, String(lastSeen.record[now.field] ?? ''))
         break
       case 'photographs': {
         if (kind !== 'adds' || !form) break
         const path = timeText()
-        taken.set(path, '')
+        photoOwners.set(path, '')
         form.record.PHOTOS = [...form.record.PHOTOS, { path }]
         keep()
         break
@@ -308,7 +312,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
         await save(now)
         break
       case 'closes':
-        await takeUp(now)
+        await reopen(now)
         break
       case 'next day':
         tick(24 * 3_600_000)
@@ -320,8 +324,8 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       case 'colleague writes': {
         const row = rows.at(-1)
         if (!row) break
-        row[now.field] = wordOf(now.field, now.value)
-        colleague.set(`${row.key} ${unitOf(now.field)[0]}`, +new Date())
+        row[now.field] = valueFor(now.field, now.value)
+        colleagueChanges.set(`${row.key} ${unitOf(now.field)[0]}`, +new Date())
         break
       }
       case 'colleague deletes':
@@ -334,18 +338,18 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
   tick()
   reachable = true
   ends = 'well'
-  if (!form) await takeUp({ does: 'closes', restores: true, mine: true })
-  if (over) return
+  if (!form) await reopen({ does: 'closes', restores: true, mine: true })
+  if (isFinished) return
   await save({ another: true })
   if (deleted) return
-  expect(hand.size, 'everything is saved').toBe(0)
+  expect(unsavedInput.size, 'everything is saved').toBe(0)
   if (kind === 'changed') return
-  expect(rows.length).toBeGreaterThanOrEqual(known.size)
-  expect(rows.length, 'each record is stored once').toBeLessThanOrEqual(known.size + givenUp)
+  expect(rows.length).toBeGreaterThanOrEqual(knownRecords.size)
+  expect(rows.length, 'each record is stored once').toBeLessThanOrEqual(knownRecords.size + discardedCount)
   if (kind === 'new') return
   expect(new Set(rows.map(({ TIME }) => TIME)).size, 'each record has a time of its own').toBe(rows.length)
-  expect([...taken.values()], 'each photo belongs to a record').not.toContain('')
-  rows.forEach(photosAreThere)
+  expect([...photoOwners.values()], 'each photo belongs to a record').not.toContain('')
+  rows.forEach(checkPhotos)
 }
 
 beforeAll(() => void vi.useFakeTimers({ toFake: ['Date'] }))

@@ -65,9 +65,9 @@ it('lists the fields of all rows, including repeated and folded ones', () => {
 })
 
 it('a save sends unchanged fields as they were read', async () => {
-  const came = { NAME: '后山', BIRTH: '1990-02-03', OWN: [1], GAP: null, LENGTH2: '3', KIND: 'A' }
+  const opened = { NAME: '后山', BIRTH: '1990-02-03', OWN: [1], GAP: null, LENGTH2: '3', KIND: 'A' }
   const save = vi.fn(storeOf({}).save)
-  const form = await open(came, { save })
+  const form = await open(opened, { save })
   expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
   expect(form.changed()).toEqual({})
   expect([...form.counts.values()]).toEqual([2, 0])
@@ -76,7 +76,7 @@ it('a save sends unchanged fields as they were read', async () => {
   form.record.BIRTH = '2001-01-01'
   expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
   await form.save()
-  expect(save.mock.calls[0]![0]).toEqual({ ...came, BIRTH: '2001-01-01', YEAR: '2001', OLD: false })
+  expect(save.mock.calls[0]![0]).toEqual({ ...opened, BIRTH: '2001-01-01', YEAR: '2001', OLD: false })
   expect(form.changed()).toEqual({})
 })
 
@@ -124,12 +124,12 @@ it("a record that did not load can be opened again, and a refusal shows the serv
   expect(form.refusal.value).toBe('没有权限')
 
   // Offline the record was opened from the phone meanwhile, and the first request ends late.
-  let late = (_?: undefined) => {}
-  open.mockReturnValueOnce(new Promise((come) => (late = come)))
+  let endFirstRequest = (_?: undefined) => {}
+  open.mockReturnValueOnce(new Promise((come) => (endFirstRequest = come)))
   const first = form.load('id')
   open.mockResolvedValue({ record: { NAME: 'a' } })
   expect(await form.load('id')).toBe(true)
-  late()
+  endFirstRequest()
   expect(await first).toBe(false)
   expect(form.state.value).toBe('ready')
 })
@@ -149,12 +149,12 @@ it('a list without a response can be loaded again, and an empty list counts as l
 it('a new record keeps the time of its first opening when it moves to another store', async () => {
   vi.useFakeTimers({ now: Date.parse('2026-03-16T08:00:00+08:00'), toFake: ['Date'] })
   const rows = [date('时间', 'TIME', { stamp: 'now' }), text('名称', 'NAME')]
-  const place = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
-  const form = createForm({ sections: [{ title: '', rows }], checks: [] }, place())
+  const createStore = () => ({ ...storeOf({}), open: async () => ({ record: { TIME: timeText() }, isNew: true }) })
+  const form = createForm({ sections: [{ title: '', rows }], checks: [] }, createStore())
   await form.load('id')
   const first = form.record.TIME
   vi.setSystemTime(Date.now() + 3600_000)
-  await form.moveTo(place())
+  await form.moveTo(createStore())
   expect(form.record.TIME).toBe(first)
   // The form has set the time itself, so there is no input to store.
   expect(form.typedSoFar()).toBeUndefined()

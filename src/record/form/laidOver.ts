@@ -27,7 +27,7 @@ export interface Typed {
  */
 export type Choose = (clashes: string[][], mine: Row, serverVersion: Row, baseVersion: Row) => Promise<Row | undefined>
 
-/** `record`: the record as it was opened now. */
+/** `record`: the record as the form has just opened it. */
 export function laidOver({ fields, before: known = {}, first, achieved }: Typed, record: Row, together: Together) {
   const current = copy(record)
   function valueBefore(field: string) {

@@ -13,7 +13,7 @@ const table: FormTable = {
   checks: [],
   together: [['X', 'Y']],
 }
-async function formOver(store: Partial<FormStore>) {
+async function openForm(store: Partial<FormStore>) {
   const base = { keptAs: '', open: async () => ({ record: {}, isNew: true }), save: async () => refused() }
   const form = createForm(table, { ...base, ...store })
   await form.load('id')
@@ -22,7 +22,7 @@ async function formOver(store: Partial<FormStore>) {
 
 test("a save keeps colleagues' changes, and the user's value where both changed a field", async () => {
   let there: Row = { NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3', PLACE: '', OWN: [1] }
-  const form = await formOver({
+  const form = await openForm({
     open: async () => ({ record: { ...there }, filled: { PLACE: '新址' } }),
     async save(record) {
       there = record
@@ -52,9 +52,9 @@ test('input typed over a copy is kept even where the phone has the same value, a
     save: async () => answered(undefined),
   })
   const [sent, onHill, later] = [
-    await formOver(at({ NAME: '旧', TEL: '777' })),
-    await formOver(at({ NAME: '旧', TEL: '23' }, true)),
-    await formOver(at({ NAME: '新', TEL: '777' })),
+    await openForm(at({ NAME: '旧', TEL: '777' })),
+    await openForm(at({ NAME: '旧', TEL: '23' }, true)),
+    await openForm(at({ NAME: '新', TEL: '777' })),
   ]
   sent.record.TEL = '23'
   expect(await sent.save()).toMatchObject({ silence: 'sent' })
@@ -72,10 +72,10 @@ test.each([
     const copyOf = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
       open: async (GUID) => ({ record: { ...copied, GUID, DAY: onPhone ? '1' : '2' }, copied, onPhone, isNew: true }),
     })
-    const form = await formOver(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
+    const form = await openForm(copyOf({ NAME: '旧', TEL: '1', X: '1', Y: '1', L1: '3' }, true))
     Object.assign(form.record, { TEL: '8', X: '2' })
     const byNow = copyOf({ NAME: '新', TEL: '7', X: '5', Y: '5', L1: '' })
-    const later = moves ? form : await formOver(byNow)
+    const later = moves ? form : await openForm(byNow)
     if (moves) await form.moveTo({ keptAs: '', save: async () => refused(), ...byNow } as FormStore)
     else await later.restore(JSON.parse(JSON.stringify(form.typedSoFar())))
     // A draft keeps the day on which it was typed.
@@ -93,7 +93,7 @@ test.each([
 ])('nothing is sent when reading the record before a save returns %j', async (answer, outcome) => {
   const open = vi.fn<FormStore['open']>(async () => ({ record: {} }))
   const save = vi.fn()
-  const form = await formOver({ open, save })
+  const form = await openForm({ open, save })
   open.mockResolvedValue(answer)
   expect(await form.save()).toEqual(outcome)
   expect(save).not.toHaveBeenCalled()
@@ -119,7 +119,7 @@ function serverWith(more: Partial<FormStore> = {}) {
 
 test('a new record whose response was lost is changed by the next attempt, even after the app was closed', async () => {
   const { rows, state, store } = serverWith()
-  const form = await formOver(store)
+  const form = await openForm(store)
   form.record.NAME = 'a'
   state.answer = 'lost'
   expect(await form.save()).toMatchObject({ ok: false, silence: 'sent' })
@@ -127,7 +127,7 @@ test('a new record whose response was lost is changed by the next attempt, even 
   expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
 
   const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
-  const again = await formOver(store)
+  const again = await openForm(store)
   await again.restore(kept)
   Object.assign(state, { answer: 'done', reachable: true })
   again.record.NAME = 'b'
@@ -137,7 +137,7 @@ test('a new record whose response was lost is changed by the next attempt, even 
 
 test("if a stored record can't be changed any more, a second one is sent only when the user agrees", async () => {
   const { rows, state, store } = serverWith({ onlyAdds: 'many' })
-  const form = await formOver(store)
+  const form = await openForm(store)
   form.record.NAME = 'a'
   state.answer = 'lost'
   await form.save()
@@ -164,7 +164,7 @@ test.each([
       isThere ||= save.mock.calls.length === calls
       return save.mock.calls.length > 1 ? refused('已经审批') : answered(undefined)
     })
-    const form = await formOver({
+    const form = await openForm({
       onlyAdds: 'one',
       called: ({ NAME }) => `“${NAME}”`,
       save,
@@ -183,7 +183,7 @@ test.each([
 
 test('a stored name can be changed back after a save that failed in a later step', async () => {
   let there: Row = { NAME: '旧' }
-  const form = await formOver({
+  const form = await openForm({
     open: async () => ({ record: { ...there } }),
     async save(record) {
       there = record
@@ -224,14 +224,14 @@ test("additional photos need no second record when the first one can't be change
 test('photos are assigned to their record even if the server did not return its key', async () => {
   let there: string | undefined = 'its key'
   const find = vi.fn(async () => there)
-  const form = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
+  const form = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   expect(await form.save({ files: () => ['a'] })).toMatchObject({ ok: true, keys: ['its key'] })
 
   const files: string[] = []
-  const late = await formOver({ save: async () => (files.push('a'), { ok: true, keys: [''] }), find })
+  const late = await openForm({ save: async () => (files.push('a'), { ok: true, keys: [''] }), find })
   expect(await late.save({ files: () => files })).toMatchObject({ ok: true, keys: ['its key'] })
 
-  const second = await formOver({ save: async () => ({ ok: true, keys: [''] }), find })
+  const second = await openForm({ save: async () => ({ ok: true, keys: [''] }), find })
   there = undefined
   expect(await second.save({ files: () => ['a'] })).toEqual({ ok: false, message: '', silence: 'sent' })
   expect(second.unanswered()).toBe(true)
@@ -257,7 +257,7 @@ test("yesterday's record that had arrived counts as saved once the user says tha
 test('after a refusal the next save does not look for an earlier record', async () => {
   const find = vi.fn()
   const { state, store } = serverWith({ find })
-  const form = await formOver(store)
+  const form = await openForm(store)
   state.answer = 'refused'
   expect(await form.save()).toEqual({ ok: false, message: '满' })
   state.answer = 'done'
@@ -268,7 +268,7 @@ test('after a refusal the next save does not look for an earlier record', async 
 test('a step whose response was lost is not repeated until the server says whether it arrived', async () => {
   const made: string[] = []
   let [lost, reachable] = [true, false]
-  const form = await formOver({
+  const form = await openForm({
     async save({ NAME }, { step }) {
       const run = async () => {
         made.push(NAME)
@@ -291,13 +291,13 @@ test('a step whose response was lost is not repeated until the server says wheth
 test('fields that load late fill only empty ones, and a draft keeps the time of its first opening', async () => {
   const late = Promise.resolve({ NAME: '点', TEL: '9' })
   const open = (TIME: string) => async () => ({ record: { NAME: '', TEL: '', TIME }, isNew: true, late: [late] })
-  const first = await formOver({ open: open('8:00') })
+  const first = await openForm({ open: open('8:00') })
   first.record.TEL = '1'
   await late
   expect(first.record).toMatchObject({ NAME: '点', TEL: '1' })
   expect(first.changed()).toEqual({ TEL: '1' })
 
-  const evening = await formOver({ open: open('20:00') })
+  const evening = await openForm({ open: open('20:00') })
   await evening.restore(first.typedSoFar()!)
   expect(evening.record).toMatchObject({ TIME: '8:00', TEL: '1' })
   expect(evening.changed()).toEqual({ TEL: '1' })
@@ -326,12 +326,12 @@ test('a draft does not restore a record that was deleted from a form with severa
   const there: Row = { 'plan.GUID': 'p', 'work.GUID': 'w', NAME: 'a' }
   const save = vi.fn(async (): Promise<Outcome> => ({ ok: true, keys: [] }))
   const open = async () => ({ record: { ...there } })
-  let form = await formOver({ open, save })
+  let form = await openForm({ open, save })
   form.record.NAME = 'b'
   there['plan.GUID'] = ''
   for (let starts = 0; starts < 2; starts++) {
     const kept = JSON.parse(JSON.stringify(form.typedSoFar()))
-    form = await formOver({ open, save })
+    form = await openForm({ open, save })
     await form.restore(kept)
     expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('已经没有') })
   }
@@ -342,7 +342,7 @@ test('a draft does not restore a record that was deleted from a form with severa
 test("a value that the store itself changed before sending does not count as a colleague's change after a lost response", async () => {
   const there: Row = { X: '2', Y: 'd' }
   let lost = true
-  const form = await formOver({
+  const form = await openForm({
     open: async () => ({ record: { ...there } }),
     async save({ X, Y }, { sentAs }) {
       const body = { X, Y: X === '1' ? '' : Y || 'd' }
@@ -363,7 +363,7 @@ test.each([
   ['where the server left the field empty, without a question', { first: { NAME: '点' } }, []],
   ['where a colleague emptied the field, after a question', { before: { NAME: '点' } }, [['NAME']]],
 ])('a draft is restored into a record %s', async (_, stood, asked) => {
-  const form = await formOver({ open: async () => ({ record: { NAME: '' } }) })
+  const form = await openForm({ open: async () => ({ record: { NAME: '' } }) })
   const choose = vi.fn(async () => ({ NAME: '一号' }))
   await form.restore({ fields: { NAME: '一号' }, ...stood }, choose)
   expect(form.record.NAME).toBe('一号')

@@ -6,7 +6,7 @@ const rows = Array.from({ length: 120 }, (_, n) => ({
   GUID: `row ${n}`,
   TIME: new Date(Date.UTC(2026, 2, 17) - n * 3_600_000).toISOString().slice(0, 19).replace('T', ' '),
 }))
-const reading = (lost = 0) =>
+const readerOf = (lost = 0) =>
   vi.fn(async (page: number, size: number) =>
     page === lost
       ? undefined
@@ -19,7 +19,7 @@ test.each([
   ['missing, although all pages are newer', 'none', 400, 0, false, 3],
   ['after a page without a response', 'row 110', 110, 2, undefined, 2],
 ] as const)('keyInPages looks for a row that is %s', async (_, key, hours, lost, found, pages) => {
-  const read = reading(lost)
+  const read = readerOf(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
   expect(await keyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
   expect(read).toHaveBeenCalledTimes(pages)

@@ -90,11 +90,11 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
   const madeFrom = (sent: Row) => [...rows].find(([, row]) => row[by] === sent[by])
   /** Latest names of the records that must be stored. Records that were discarded may be stored or not. */
   const wanted = new Set<string>()
-  const givenUp = new Set<string>()
+  const discarded = new Set<string>()
   /** By name: the name that stood there before. It may have been sent. */
-  const earlier = new Map<string, string>()
-  let words = 0
-  let underWay: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
+  const previousNames = new Map<string, string>()
+  let nameCount = 0
+  let pendingSaves: { end: (ends: Ends) => void; over: Promise<boolean>; name: string; of: unknown }[] = []
   let restores = true
 
   /** `key`: of an existing record; '' for a new one. */
@@ -154,20 +154,20 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     open = makeForm(key)
     saving = false
     await open.typing.load()
-    const onTheirWay = underWay.map(({ name }) => name)
+    const onTheirWay = pendingSaves.map(({ name }) => name)
     if (!key) expect(onTheirWay, 'a draft that is being saved is not offered').not.toContain(open.form.record.NAME)
     const after = new Set([...disk.values()].map((draft) => (JSON.parse(draft).fields as Row).NAME))
     for (const name of before)
       if (!after.has(name) && wanted.has(name) && open.form.record.NAME !== name) {
         expect(goesOn, 'a draft is deleted only if the user declines it').toBe(false)
         wanted.delete(name)
-        for (let one: string | undefined = name; one; one = earlier.get(one)) givenUp.add(one)
+        for (let one: string | undefined = name; one; one = previousNames.get(one)) discarded.add(one)
       }
   }
   async function answer(ends: Ends) {
-    const [first, ...rest] = underWay
+    const [first, ...rest] = pendingSaves
     if (!first) return
-    underWay = rest
+    pendingSaves = rest
     first.end(ends)
     expect(await first.over, 'a good line takes it at the first tap').toBe(ends === 'well')
     if (first.of !== open) return
@@ -181,29 +181,29 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     if (now.does === 'edits the last' && !open && rows.size) await next(now.restores, [...rows.keys()].at(-1))
     if (now.does === 'types' && open && !saving) {
       wanted.delete(open.form.record.NAME)
-      earlier.set(`w${++words}`, open.form.record.NAME)
-      open.form.record.NAME = `w${words}`
-      wanted.add(`w${words}`)
+      previousNames.set(`w${++nameCount}`, open.form.record.NAME)
+      open.form.record.NAME = `w${nameCount}`
+      wanted.add(`w${nameCount}`)
       await open.typing.now()
     }
     const saves = now.does === 'saves' || now.does === 'saves and waits'
     if (saves && open && !saving && Object.keys(open.form.changed()).length) {
-      underWay.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
+      pendingSaves.push({ ...(await open.save()), name: open.form.record.NAME, of: open })
       saving = true
     }
     if (now.does === 'leaves' && open)
       if (saving || open.form.unanswered() || !Object.keys(open.form.changed()).length) open = undefined
     if (now.does === 'answer comes') await answer(now.ends)
-    if (now.does === 'saves and waits') while (underWay.length) await answer(now.ends)
+    if (now.does === 'saves and waits') while (pendingSaves.length) await answer(now.ends)
     if (now.does === 'closes the app') {
       // A request that is under way may still arrive.
-      while (underWay.length) await answer(words % 2 ? 'answer lost' : 'request lost')
+      while (pendingSaves.length) await answer(nameCount % 2 ? 'answer lost' : 'request lost')
       open = undefined
     }
   }
 
   // ---- every draft that is left is restored and saved
-  while (underWay.length) await answer('request lost')
+  while (pendingSaves.length) await answer('request lost')
   for (let left = 20; left && (open || disk.size); left--) {
     const [place = ''] = disk.keys()
     if (!open) await next(true, place.includes(':new:') ? undefined : place.split(':').at(-1))
@@ -221,7 +221,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
       stored.filter((one) => one === name),
       name,
     ).toHaveLength(1)
-  expect(stored.filter((name) => !wanted.has(name) && !givenUp.has(name))).toEqual([])
+  expect(stored.filter((name) => !wanted.has(name) && !discarded.has(name))).toEqual([])
 }
 
 test.each([
@@ -283,9 +283,9 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
   const files = filesOf(whole, form.record)
-  const held: WaitingFile[] = []
-  const list = { waiting: () => held.length, waitingOnline: () => held, bind: () => {} }
-  files.lists.set('', { ...list, resume: (files) => void held.push(...files) })
+  const pendingFiles: WaitingFile[] = []
+  const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
+  files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
   const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
   const theirs = (now?: { choices: Choice[] }) =>
@@ -293,10 +293,10 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   watch(typing.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
   await typing.load()
   const { NAME, TEAM } = form.record
-  const said = dialog.mock.calls.map(([{ text }]) => text)
-  return { typing, form, held, place, shown: [NAME, TEAM], asked: said.length, said }
+  const questions = dialog.mock.calls.map(([{ text }]) => text)
+  return { typing, form, held: pendingFiles, place, shown: [NAME, TEAM], asked: questions.length, said: questions }
 }
-const lay = (drafts: { k?: object; hill?: object }) => {
+const storeDrafts = (drafts: { k?: object; hill?: object }) => {
   disk.clear()
   for (const [name, draft] of Object.entries(drafts)) disk.set(`draft:1:report:${name}`, JSON.stringify(draft))
 }
@@ -312,7 +312,7 @@ test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
     2,
   ],
 ])('in an existing record, %s', async (_, drafts, answers, shown, asked) => {
-  lay(drafts)
+  storeDrafts(drafts)
   expect(await openRecord(answers)).toMatchObject({ shown, asked })
   expect([...disk.keys()], 'all input is in one draft').toEqual(['draft:1:report:k'])
   // Opening the record without a change must keep the draft.
@@ -320,7 +320,7 @@ test.each<[string, { k?: object; hill?: object }, string[], string[], number]>([
 })
 
 test('a draft is still compared with its own record after it was restored into a copy', async () => {
-  lay({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
+  storeDrafts({ k: { fields: { NAME: 'mine' }, before: { NAME: 'old' }, at: '0' } })
   const copied = { NAME: 'copy', TEAM: 'copy' }
   const hill = await openRecord(['ok'], true, { record: { ...copied }, copied, onPhone: true, isNew: true, key: 'n' })
   expect(hill.shown).toEqual(['mine', 'copy'])
@@ -330,7 +330,7 @@ test('a draft is still compared with its own record after it was restored into a
 })
 
 test('input that was saved offline stays when the user discards what they typed over it', async () => {
-  lay({ k: SAVED })
+  storeDrafts({ k: SAVED })
   const type = async () => {
     const { form, typing } = await openRecord()
     expect(typing.isOverSaved()).toBe(false)
@@ -355,20 +355,20 @@ test('a photo that was saved offline stays, and a later one is discarded with th
     WaitingFile,
   ]
   const draft = { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, files: [saved] }
-  lay({ k: draft })
+  storeDrafts({ k: draft })
   const { typing, held } = await openRecord()
   held.push(since)
   await typing.forget()
   expect((await openRecord()).held).toEqual([saved])
   // The result is the same if the phone has closed the app meanwhile.
-  lay({ k: { ...draft, at: '2', files: [saved, since] } })
+  storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['cancel', 'ok'])).held).toEqual([saved])
-  lay({ k: { ...draft, at: '2', files: [saved, since] } })
+  storeDrafts({ k: { ...draft, at: '2', files: [saved, since] } })
   expect((await openRecord(['ok'])).held).toEqual([saved, since])
 })
 
 test('drafts stay unchanged when the user does not answer the question', async () => {
-  lay({ k: SAVED, hill: TYPED })
+  storeDrafts({ k: SAVED, hill: TYPED })
   const before = [...disk]
   const { typing } = await openRecord(['dismissed'])
   await typing.now()
@@ -377,7 +377,7 @@ test('drafts stay unchanged when the user does not answer the question', async (
 
 test('discarding a draft keeps the photos of the record that was saved from it', async () => {
   for (const key of ['k', 'another']) photos.set(key, [{ path: key }])
-  lay({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
+  storeDrafts({ k: { ...TYPED, id: 'k' }, hill: { ...TYPED, id: 'another', here: ['another'] } })
   expect(await openRecord(['cancel', 'ok'], true)).toMatchObject({ shown: ['there', ''], asked: 2 })
   expect([photos.get('k'), photos.get('another')]).toEqual([[{ path: 'k' }], []])
 })
@@ -389,7 +389,7 @@ test.each([
   const [old, since] = ['old', 'since'].map((path, id) => ({ id, path }))
   for (const onPhone of [true, false]) {
     photos.set('k', [old!, since!])
-    lay({ k: { ...TYPED, here: ['since'] } })
+    storeDrafts({ k: { ...TYPED, here: ['since'] } })
     const { typing } = await openRecord([...answers], onPhone)
     await typing.forget()
     expect(photos.get('k'), onPhone ? 'offline' : 'online').toEqual([old])
@@ -400,21 +400,21 @@ test.each([
   ['上次填写的内容将被删除，无法找回。', {}],
   ['上次填写的内容和照片将被删除，无法找回。', { files: [{ kept: 'since' }] }],
 ])('before a draft is deleted, the user reads what they will lose: %s', async (text, files) => {
-  lay({ k: { ...TYPED, ...files } })
+  storeDrafts({ k: { ...TYPED, ...files } })
   expect((await openRecord(['cancel', 'ok'])).said[1]).toBe(text)
 })
 
 test('a photo that was taken offline is restored with its draft online', async () => {
   photos.clear()
   photos.set('patrol', [{ path: 'since' }])
-  lay({ k: { ...TYPED, here: ['since', 'gone up'] } })
+  storeDrafts({ k: { ...TYPED, here: ['since', 'gone up'] } })
   expect(await openRecord(['ok'])).toMatchObject({ shown: ['there', 'typed'], held: [{ kept: 'since' }] })
 })
 
 test('the user is asked about a photo that was taken after the offline save', async () => {
   photos.set('k', [{ path: 'saved' }, { path: 'since' }])
   const here = ['saved', 'since']
-  lay({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
+  storeDrafts({ k: { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, here } })
   expect(await openRecord(['cancel', 'ok'])).toMatchObject({ asked: 2, held: [{ kept: 'saved' }] })
   expect(photos.get('k'), 'no photo waits for an upload on the phone').toEqual([])
 })
@@ -422,7 +422,7 @@ test('the user is asked about a photo that was taken after the offline save', as
 test('a form that goes online takes its new photos along, and leaves the older ones to the upload', async () => {
   const old = { id: 0, path: 'old' }
   photos.set('k', [old])
-  lay({})
+  storeDrafts({})
   const { typing, held, place } = await openRecord([], true)
   photos.set('k', [old, { id: 1, path: 'since' }])
   typing.filesChanged(['since'], true)

@@ -23,7 +23,7 @@ test.each<[unknown, string, Reading?]>([
   ['9', ''],
   ['九', '九', { unknown: 'itself' }],
   [null, '', { unknown: 'itself' }],
-])('%j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
+])('the code %j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
 
 const {
   attitude,
