@@ -5,7 +5,7 @@ import type { Rec } from './store'
  * Reads the filter of a query, which may come as JSON text or as an object. Some callers send {txt_Key:''} for "any
  * name", which is not JSON and filters nothing.
  */
-export const json = (text: unknown): Rec => {
+export const readFilter = (text: unknown): Rec => {
   if (typeof text !== 'string') return (text as Rec) ?? {}
   try {
     return JSON.parse(text) ?? {}
@@ -13,7 +13,7 @@ export const json = (text: unknown): Rec => {
     return {}
   }
 }
-export const newest = (rows: Rec[], field: string): Rec[] =>
+export const newestFirst = (rows: Rec[], field: string): Rec[] =>
   [...rows].sort((a, b) => String(b[field] ?? '').localeCompare(String(a[field] ?? '')))
 
 /** Columns for query keys that are no column names. */
@@ -80,7 +80,7 @@ function test(key: string, value: string): ((row: Rec) => boolean) | undefined {
 }
 
 /** Rows that match the query. An empty value filters nothing, and neither does a text that means "all". */
-export function filtered(rows: Rec[], query: Rec): Rec[] {
+export function filterRows(rows: Rec[], query: Rec): Rec[] {
   const tests = Object.entries(query)
     .filter(
       ([key, value]) => !/^(sidx|sord)$/i.test(key) && !['', '全部', 'null', 'undefined'].includes(String(value ?? '')),
@@ -89,7 +89,7 @@ export function filtered(rows: Rec[], query: Rec): Rec[] {
   return rows.filter((row) => tests.every((passes) => passes(row)))
 }
 
-export function ordered(rows: Rec[], column: string, direction: string): Rec[] {
+export function sortRows(rows: Rec[], column: string, direction: string): Rec[] {
   if (!column || !rows.some((row) => get(row, column.toUpperCase()) !== undefined)) return rows
   const sign = direction.toLowerCase() === 'asc' ? 1 : -1
   return [...rows].sort((a, b) => compare(get(a, column.toUpperCase()), get(b, column.toUpperCase())) * sign)

@@ -9,7 +9,7 @@ function degrees(written: unknown, most: number): number | null {
   return (Math.abs(size) <= most && size) || null
 }
 
-export const located = (row: Rec): Rec => ({
+export const withNumericPosition = (row: Rec): Rec => ({
   ...row,
   LONGITUDE: degrees(row.LONGITUDE, 180),
   LATITUDE: degrees(row.LATITUDE, 90),

@@ -17,12 +17,12 @@ export function decipher(text: string): string {
 
 export const digestOf = (password: string) => createHash('md5').update(password).digest('hex')
 
-export function keep(digest: string): string {
+export function hashDigest(digest: string): string {
   const salt = randomBytes(12).toString('hex')
   return `${salt}$${hash(digest, salt)}`
 }
 
-export function matches(digest: string, stored: string): boolean {
+export function matchesHash(digest: string, stored: string): boolean {
   const [salt = '', expected = ''] = stored.split('$')
   return /^[0-9a-f]{32}$/.test(digest) && timingSafeEqual(Buffer.from(hash(digest, salt)), Buffer.from(expected))
 }

@@ -13,7 +13,7 @@ export class Refused extends Error {
 /**
  * Answers with an uploaded file. It gets an origin of its own, so that an uploaded page can't run as a part of the app.
  */
-export function stored({ type, data }: { type?: string; data: Buffer }): Answer {
+export function fileAnswer({ type, data }: { type?: string; data: Buffer }): Answer {
   return {
     headers: {
       'content-type': type || 'application/octet-stream',

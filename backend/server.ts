@@ -8,7 +8,7 @@ import busboy from 'busboy'
 import compression from 'compression'
 import sirv from 'sirv'
 import { seedAccounts } from './seed/accounts'
-import { Refused, stored } from './reply'
+import { Refused, fileAnswer } from './reply'
 import { TokenSessions } from './sessions'
 import { settings } from './settings'
 import { Store } from './store'
@@ -211,7 +211,7 @@ export async function createServer(options: Options = {}): Promise<StandIn> {
   server.on('GET', '/mediaminio/*', (c) => {
     const file = files.get(c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return stored(file)
+    return fileAnswer(file)
   })
   for (const name of readdirSync(families).sort()) {
     if (!/\.ts$/.test(name) || /\.test\.ts$/.test(name)) continue

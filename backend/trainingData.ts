@@ -25,11 +25,11 @@ export function trainingData(store: Store) {
 export const newId = (kind: string) => `${kind}-${Date.now().toString(36)}${Math.random().toString(36).slice(2, 6)}`
 
 /** Answers with the page of the list that the call asks for. */
-export const paged = (c: Call, rows: unknown[], size = 10) =>
+export const pageAnswer = (c: Call, rows: unknown[], size = 10) =>
   apiResult(page(rows, c.query('current'), c.query('size') || size))
 
-export const over = (course: Rec) => timeOf(course.endTime) < Date.now()
+export const isOver = (course: Rec) => timeOf(course.endTime) < Date.now()
 
 /** 5月1日 09:00-12:00 */
-export const span = ({ startTime, endTime }: Rec) =>
+export const timeSpanText = ({ startTime, endTime }: Rec) =>
   `${Number(startTime.slice(5, 7))}月${Number(startTime.slice(8, 10))}日 ${startTime.slice(11, 16)}-${endTime.slice(11, 16)}`

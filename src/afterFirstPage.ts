@@ -1,23 +1,23 @@
 import { watch, type App } from 'vue'
-import { forgetRegistration, takeOverHere } from './common/script/halfDone'
-import { settleNewcomers } from './common/script/localUser'
+import { clearRegistration, restoreAfterReload } from './common/script/halfDone'
+import { storeRecentSignIns } from './common/script/localUser'
 import { watchNetwork } from './common/script/network'
 import { sendOutbox } from './common/script/outbox'
-import { namePlace } from './common/script/places'
+import { findAddress } from './common/script/places'
 import { session } from './common/script/session'
 import { isExaminer } from './common/tabs'
 import { hasHub, hub } from './hazard/hub/menu'
-import { countAgain } from './hazard/hub/waiting'
-import { fetchMapsAhead } from './hazard/map/ahead'
-import { startLocalTables } from './localTables'
+import { countPendingUploads } from './hazard/hub/waiting'
+import { preloadMaps } from './hazard/map/ahead'
+import { setUpLocalTables } from './localTables'
 import { installMembers } from './members'
 import { bus } from './platform/bus'
 import { messages } from './platform/messages'
-import { answerByKey } from './platform/messages/keys'
-import { mouseAsFinger } from './platform/mouse'
+import { enableKeyboardAnswers } from './platform/messages/keys'
+import { emulateTouchWithMouse } from './platform/mouse'
 import { pages } from './platform/pages'
 import { storage } from './platform/storage'
-import { useAddressService } from './platform/device'
+import { setAddressService } from './platform/device'
 
 /**
  * Sends pending files, declarations and ranges, and offers to finish marking sheets and downloads that were
@@ -28,17 +28,17 @@ async function resumePendingWork(): Promise<void> {
   const ready = await session.hazardReady()
   void sendOutbox()
   if (isExaminer(String(storage.get('role_name')))) {
-    const { offerSheets } = await import('./training/sentSheets')
+    const { offerToResend: offerSheets } = await import('./training/sentSheets')
     void offerSheets(messages, ({ id }) => pages.push('pages/appraisal/detail/Operat', { id }))
   }
   if (!ready) return
-  const { sendOwed } = await import('./common/hazard/handIn')
+  const { retryPendingSubmissions: sendOwed } = await import('./common/hazard/handIn')
   void sendOwed()
   const { moveRanges } = await import('./common/hazard/newCode')
   void moveRanges()
-  const { offerDownloads } = await import('./hazard/offline/leftDownloads')
+  const { offerToResumeDownloads: offerDownloads } = await import('./hazard/offline/leftDownloads')
   void offerDownloads(messages, (route) => pages.push(route))
-  const { bindLeft } = await import('./components/m-video/attachments')
+  const { resumeUploads: bindLeft } = await import('./components/m-video/attachments')
   await bindLeft(messages)
 }
 
@@ -65,7 +65,7 @@ function updatePendingCount(): void {
   const count = () =>
     setTimeout(() => {
       delay = 0
-      if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countAgain()
+      if (hub.shown && COUNT_ROUTES.includes(pages.stack.at(-1)?.route ?? '')) void countPendingUploads()
     }, delay)
   watch(() => [hub.shown, pages.stack.at(-1)], count, { immediate: true })
   // Count again after a save, which may end after its page was left.
@@ -78,23 +78,23 @@ interface Style {
   /** The page needs the hazard side. Nearly all of these pages lead to a map. */
   hazard?: true
 }
-export function startTheRest(app: App, styleOf: (route: string) => Style): void {
+export function startAfterFirstPage(app: App, styleOf: (route: string) => Style): void {
   installMembers(app)
-  mouseAsFinger()
-  answerByKey()
-  takeOverHere()
+  emulateTouchWithMouse()
+  enableKeyboardAnswers()
+  restoreAfterReload()
   watchOtherWindows()
   // Load the code that a sign-out needs, so that an offline sign-out also clears everything for the next user.
   import('./common/script/papers').catch(() => undefined)
   import('./common/script/Im').catch(() => undefined)
-  startLocalTables(app)
+  setUpLocalTables(app)
   // The app may have been closed right after a sign-in.
-  void settleNewcomers()
-  useAddressService(namePlace)
+  void storeRecentSignIns()
+  setAddressService(findAddress)
   watchNetwork({
     worksOffline: ({ route, api }) => Boolean(styleOf(api.shownRoute?.() ?? route).offline),
     hasHub,
-    countWaiting: countAgain,
+    countWaiting: countPendingUploads,
   })
   updatePendingCount()
   addEventListener('online', () => void resumePendingWork())
@@ -108,11 +108,11 @@ export function startTheRest(app: App, styleOf: (route: string) => Style): void 
     () => pages.stack.at(-1),
     (page, _, onCleanup) => {
       if (!page || !styleOf(page.route).hazard) return
-      const rest = setTimeout(fetchMapsAhead, REST_MS)
+      const rest = setTimeout(preloadMaps, REST_MS)
       onCleanup(() => clearTimeout(rest))
     },
     { immediate: true },
   )
   // The app was restarted during the face check, and the registration was not restored.
-  if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void forgetRegistration()
+  if (!pages.stack.some(({ route }) => route.startsWith('pages/register/'))) void clearRegistration()
 }

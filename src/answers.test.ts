@@ -1,11 +1,11 @@
 /* Servers send the same content in different forms. A refusal has to stay a refusal, and a missing response must not
    look like an answer. */
 import { expect, test, vi } from 'vitest'
-import { pageIn, pageOf } from '@/common/script/request'
+import { readWrappedPage, readPage } from '@/common/script/request'
 import { saveOnServer } from '@/hazard/records'
 import { hazardKinds } from '@/hazard/kinds'
-import { answered } from '@/record/form/store'
-import { pagedRows } from '@/training/parts/pages'
+import { outcomeOf } from '@/record/form/store'
+import { pageOfList } from '@/training/parts/pages'
 import { checkInApi } from '@/common/hazard/checkInApi'
 import { dutyApi } from '@/common/hazard/dutyApi'
 import { downloadApi } from '@/common/hazard/downloadApi'
@@ -33,13 +33,13 @@ test.each([
   [refusal, { refused: '没有权限' }],
 ])('a list that the server sends as %j', async (answer, read) => {
   server.answer = answer
-  expect(pageOf(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
-  expect(pageIn(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
+  expect(readPage(await dutyApi.getduty(1, 10, 't', ''))).toEqual(read)
+  expect(readWrappedPage(await checkInApi.getlist(1, 10, 't', {} as never))).toEqual(read)
 })
 test('an empty list of the training side or of one hazard point, sent as `null`', async () => {
   const reply = { code: 200, success: true, data: null, msg: '' }
-  expect(await pagedRows(Promise.resolve(reply as never))).toEqual(none)
-  expect(await pagedRows(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
+  expect(await pageOfList(Promise.resolve(reply as never))).toEqual(none)
+  expect(await pageOfList(Promise.resolve({ ...reply, success: false, msg: '没有权限' } as never))).toEqual({
     refused: '没有权限',
   })
   server.answer = { Success: true, Result: null }
@@ -65,9 +65,9 @@ test('the response to a successful save may contain no result', async () => {
   expect(await save()).toEqual({ ok: false, message: '没有权限' })
   server.answer = undefined
   expect(await save()).toEqual({ ok: false, message: '', silence: 'sent' })
-  expect(answered({ Success: true, Result: null }, ({ Result }) => ({ keys: [(Result as never)['a']] }))).toMatchObject(
-    {
-      ok: true,
-    },
-  )
+  expect(
+    outcomeOf({ Success: true, Result: null }, ({ Result }) => ({ keys: [(Result as never)['a']] })),
+  ).toMatchObject({
+    ok: true,
+  })
 })

@@ -6,7 +6,7 @@ import { tableDefinitions } from './common/script/db/tableDefinitions'
 const members = { $db: db, $table: tableDefinitions }
 
 /** Sets up the phone database. Runs after the first page, which needs none of it. */
-export function startLocalTables(app: App): void {
+export function setUpLocalTables(app: App): void {
   Object.assign(app.config.globalProperties, members)
   localCommon.initDataBase()
 }

@@ -1,16 +1,16 @@
 import { createApp, type Component } from 'vue'
 import App from './App.vue'
 import { appInit } from './appInit'
-import { isOutside } from './common/script/outside'
+import { isPublicRoute } from './common/script/outside'
 import { session } from './common/script/session'
-import { painted } from './core/painted'
+import { afterPaint } from './core/painted'
 import NotOffered from './NotOffered.vue'
-import { styleOf, table } from './pages'
+import { pageStyleOf, pageTable } from './pages'
 import SignIn from './pages/login/login.vue'
 import { messages } from './platform/messages'
 import { startPages } from './platform/pages'
 import { isStoreDenied } from './platform/storage'
-import { keepBuild } from './platform/update'
+import { registerServiceWorker } from './platform/update'
 import { settingsReady } from './static/config/systemConfig'
 import { TABS } from './common/tabs'
 import { tabOf } from './tabs'
@@ -37,7 +37,7 @@ async function startAfterFirstPage() {
   for (;;) {
     // No `.then()` here: the build would merge it into the import, and a missing style file would bypass its handlers.
     const later = await import('./afterFirstPage').catch(() => undefined)
-    if (later) return later.startTheRest(app, styleOf)
+    if (later) return later.startAfterFirstPage(app, pageStyleOf)
     await new Promise((resolve) => {
       setTimeout(resolve, RETRY_MS)
       addEventListener('online', resolve, { once: true })
@@ -49,22 +49,22 @@ function start() {
   appInit()
   session.takeUp()
   startPages({
-    table,
+    table: pageTable,
     load(route) {
       // The sign-in page is in the first bundle, because the app mostly starts with it.
       const page = route === 'pages/login/login' ? SignIn : files[`./${route}.vue`]?.().then((file) => file.default)
-      void Promise.resolve(page).then(painted, painted).then(startAfterFirstPage)
+      void Promise.resolve(page).then(afterPaint, afterPaint).then(startAfterFirstPage)
       return page ?? NotOffered
     },
-    allows: (route) => isOutside(route) || session.isOpen(),
-    before: (route) => (styleOf(route).hazard ? session.hazardReady() : undefined),
+    allows: (route) => isPublicRoute(route) || session.isOpen(),
+    before: (route) => (pageStyleOf(route).hazard ? session.hazardReady() : undefined),
     fresh: session.begin,
     instead: (routes) => (session.changedHands(routes) ? 'pages/index' : undefined),
     restored: () => void session.comeBack(),
     staying: () => messages.toast('再按一次退出应用', { at: 'bottom' }),
   })
   app.mount('#app')
-  keepBuild()
+  registerServiceWorker()
 }
 /** Why the app can't run in this browser: it is too old, or it could store neither a sign-in nor any input. */
 const obstacle = !('findLast' in Array.prototype)

@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest'
 import { hazardKinds } from './hazard/kinds'
-import { table } from './pages'
+import { pageTable } from './pages'
 
-const routes = table.map(([route]) => route)
+const routes = pageTable.map(([route]) => route)
 
 test('the page table contains every page once, and the entry page first', () => {
   expect(routes.filter((route, at) => routes.indexOf(route) !== at)).toEqual([])

@@ -220,8 +220,8 @@ const rows = [
   ['pages/score/score', '评分', blue],
 ] as const satisfies readonly Row[]
 
-export const table: readonly Row[] = rows
-export const styleOf = (route: string): Style => table.find((row) => row[0] === route)?.[2] ?? {}
+export const pageTable: readonly Row[] = rows
+export const pageStyleOf = (route: string): Style => pageTable.find((row) => row[0] === route)?.[2] ?? {}
 
 /** Queries of the pages that are opened most. The compiler checks them; any other page accepts every query. */
 interface Queries extends KindPages<'dataCollection', SurveyQuery>, KindPages<'AuditList', RecordQuery> {

@@ -13,23 +13,27 @@ import { NewGuid } from '@/core/ids'
 import { landslip } from '@/hazard/forms/landslip'
 import { checkForm, checkStore } from '@/hazard/review/checkForm'
 import { decisionForm, decisionStore } from '@/hazard/review/decision'
-import { openedByPage } from '@/hazard/survey/opening'
+import { recordsForPage } from '@/hazard/survey/opening'
 import { surveyStore } from '@/hazard/survey/store'
-import { consultation, knownConsultation, newConsultation } from '@/pages/application/consultation/parts/consultation'
+import {
+  consultationForm,
+  consultationStore,
+  newConsultationStore,
+} from '@/pages/application/consultation/parts/consultation'
 import { reportForm, reportStore } from '@/pages/application/disasterreport/parts/reportForm'
 import { logForm, logStore } from '@/pages/application/dutylog/parts/logForm'
-import { forecastStore, warning } from '@/pages/application/forecastwarning/parts/warning'
-import { article, articleStore } from '@/pages/application/fzknowledge/parts/article'
-import { answer, answerStore, question, questionStore } from '@/pages/application/messageBoard/parts/board'
-import { cracksOf, withCracks } from '@/pages/application/monitorinfo/parts/cracks'
-import { newPatrolStore, sendBy } from '@/pages/application/monitorinfo/parts/patrol'
-import { notice, noticeStore } from '@/pages/application/noticemessage/parts/notice'
-import { danger, dangerStore } from '@/pages/application/qcqf/parts/danger'
-import { documents, documentsStore } from '@/pages/application/qcqf/parts/documents'
-import { household, householdStore } from '@/pages/application/qcqf/parts/household'
+import { warningStore, warningForm } from '@/pages/application/forecastwarning/parts/warning'
+import { articleForm, articleStore } from '@/pages/application/fzknowledge/parts/article'
+import { answerForm, answerStore, questionForm, questionStore } from '@/pages/application/messageBoard/parts/board'
+import { loadCrackFields, registerCracksFirst } from '@/pages/application/monitorinfo/parts/cracks'
+import { newPatrolStore, sendWith } from '@/pages/application/monitorinfo/parts/patrol'
+import { noticeForm, noticeStore } from '@/pages/application/noticemessage/parts/notice'
+import { dangerForm, dangerStore } from '@/pages/application/qcqf/parts/danger'
+import { documentsForm, documentsStore } from '@/pages/application/qcqf/parts/documents'
+import { householdForm, householdStore } from '@/pages/application/qcqf/parts/household'
 import type { HttpRequest, Query, Reply, Row } from '@/platform/types'
 import { createForm, type Form } from '@/record/form/engine'
-import { apart, sideBySide, type FormStore } from '@/record/form/store'
+import { extractRecord, combineRecords, type FormStore } from '@/record/form/store'
 import type { FormTable } from '@/record/form/table'
 
 type Failure = 'request lost' | 'answer lost' | 'refused'
@@ -78,7 +82,7 @@ vi.mock('@/platform/http', async (original) => ({
 }))
 vi.mock('@/pages/application/consultation/parts/messaging', () => ({
   importAccounts: async () => undefined,
-  changing: async () => (world.end() ? { ok: false, message: '服务器没有应答' } : { ok: true, data: 'group' }),
+  changeGroup: async () => (world.end() ? { ok: false, message: '服务器没有应答' } : { ok: true, data: 'group' }),
 }))
 
 // ---- simulated server
@@ -122,31 +126,31 @@ function decide(body: Row) {
 }
 const decided = { GUID: 'r', type: '3', UNIFIEDCODE: '1', DISASTERNAME: '青龙嘴' }
 const widthsIn = (path: string) => world.rows.flatMap(({ values }) => values).filter(({ GUID }) => path.includes(GUID))
-const sendPatrol = withCracks(sendBy(monitorRecordApi.addwaringHP), async () =>
+const sendPatrol = registerCracksFirst(sendWith(monitorRecordApi.addwaringHP), async () =>
   expect.unreachable('asked about a colleague'),
 )
 
 const pages: { [name: string]: Page } = {
   'disaster report': { open: () => [reportForm, reportStore()], fields: ['DANGECASETITLE', 'HAPPENPLACE'] },
   danger: {
-    open: () => [danger, dangerStore('1')],
+    open: () => [dangerForm, dangerStore('1')],
     fields: ['DANGECASETITLE', 'ALARMDETAIL'],
     take: (body) => accepted(put(body, 'UNIFIEDCODE')),
   },
   'duty log': { open: () => [logForm, logStore], fields: ['DUTYNAME', 'WEATHER'] },
   notice: {
-    open: () => [notice, noticeStore],
+    open: () => [noticeForm, noticeStore],
     fields: ['F_FullHead', 'F_AuthorName'],
     take: (body) => accepted(put({ ...body, F_ReleaseTime: body.F_CreateDate }, 'F_NewsId')),
   },
-  warning: { open: () => [warning, forecastStore], fields: ['DISASTERNAME', 'WARNINGCONTENT'] },
-  article: { open: () => [article, articleStore], fields: ['TITLE', 'CONTEND'] },
-  question: { open: () => [question, questionStore], fields: ['PROBLEMNAME', 'DESCRIBTION'] },
-  answer: { open: () => [answer, answerStore('question')], fields: ['ANSWER'], read: () => world.rows },
+  warning: { open: () => [warningForm, warningStore], fields: ['DISASTERNAME', 'WARNINGCONTENT'] },
+  article: { open: () => [articleForm, articleStore], fields: ['TITLE', 'CONTEND'] },
+  question: { open: () => [questionForm, questionStore], fields: ['PROBLEMNAME', 'DESCRIBTION'] },
+  answer: { open: () => [answerForm, answerStore('question')], fields: ['ANSWER'], read: () => world.rows },
   'patrol of cracks': {
     open: () => [
       { time: 'MONITORTIME', sections: [], checks: [] },
-      newPatrolStore({ UNIFIEDCODE: '1' }, () => cracksOf('1') as Promise<Row>, sendPatrol),
+      newPatrolStore({ UNIFIEDCODE: '1' }, () => loadCrackFields('1') as Promise<Row>, sendPatrol),
     ],
     fields: ['REMARKS', 'WEATHER'],
     begins: { 'code.new': 'LF9', 'place.new': '斜坡后缘', 'width.new': '3', cracks: [{ id: 'new' }] },
@@ -161,21 +165,21 @@ const pages: { [name: string]: Page } = {
     },
   },
   documents: {
-    open: (saved) => [documents, documentsStore(saved ? '1' : '')],
+    open: (saved) => [documentsForm, documentsStore(saved ? '1' : '')],
     fields: ['plan.ALARMTEL', 'work.RISKDUTYPHONE'],
     begins: { 'basic.UNIFIEDCODE': '1', 'plan.UNIFIEDCODE': '1' },
     take({ entity: plan, entity2: work }) {
-      put({ ...sideBySide({ plan, work }), 'plan.GUID': 'a', 'work.GUID': 'b' }, 'plan.UNIFIEDCODE')
+      put({ ...combineRecords({ plan, work }), 'plan.GUID': 'a', 'work.GUID': 'b' }, 'plan.UNIFIEDCODE')
       return accepted({ a: 'a', b: 'b' })
     },
     read(_, path) {
       if (/BASICINFO/.test(path)) return { UNIFIEDCODE: '1' }
-      return world.rows[0] ? apart(world.rows[0], /WORKUNDER/.test(path) ? 'work' : 'plan') : null
+      return world.rows[0] ? extractRecord(world.rows[0], /WORKUNDER/.test(path) ? 'work' : 'plan') : null
     },
   },
   household: {
     open: (saved) => [
-      household,
+      householdForm,
       householdStore(saved ? { data: JSON.stringify(saved) } : { type: 'news', JBData: '{"UNIFIEDCODE":"1"}' }),
     ],
     fields: ['HOUSEHOLDERNAME', 'ADDRESS'],
@@ -183,7 +187,7 @@ const pages: { [name: string]: Page } = {
     read: () => world.rows,
   },
   consultation: {
-    open: (saved) => [consultation, saved ? knownConsultation(saved.YJHSID, 'group') : newConsultation()],
+    open: (saved) => [consultationForm, saved ? consultationStore(saved.YJHSID, 'group') : newConsultationStore()],
     fields: ['HSNAME', 'REMARKS'],
     take: (body, key) => accepted(put(body, 'YJHSID', key)),
     read: (key, path) => (/ById/.test(path) ? world.rows : read(key, path)),
@@ -191,7 +195,7 @@ const pages: { [name: string]: Page } = {
   survey: {
     open(saved) {
       const source: Query = saved ? { sjly: '3', sjlyid: saved.F_DCXMID, UNIFIEDCODE: '1' } : { PROJECTID: 'p' }
-      return [landslip, surveyStore(landslip, openedByPage(source, true), true)]
+      return [landslip, surveyStore(landslip, recordsForPage(source, true), true)]
     },
     fields: ['TEAM', 'SURVEYHEADER'],
     begins: { UNIFIEDCODE: '1', DISASTERUNITNAME: '青龙嘴' },

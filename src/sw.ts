@@ -1,6 +1,6 @@
 /* Service worker: stores the build on the phone, so that the app starts offline. It serves only files of the build;
    server calls, settings and other servers pass through it unchanged. */
-import { isOwnPage, keyOf, ownFile, type BuildFile } from './platform/update/files'
+import { isPageOfBuild, cacheKeyOf, findBuildFile, type BuildFile } from './platform/update/files'
 
 declare const self: ServiceWorkerGlobalScope & { __WB_MANIFEST: BuildFile[] }
 
@@ -28,7 +28,7 @@ async function fetchFile(file: BuildFile, cache: RequestCache): Promise<Response
   if (integrity) return answer
   if (url.endsWith('.html')) {
     const text = await answer.text()
-    if (!isOwnPage(text, file, root, files)) throw new Error(`${url}: not of this build`)
+    if (!isPageOfBuild(text, file, root, files)) throw new Error(`${url}: not of this build`)
     // Return a copy: no browser starts an app from a response that was redirected.
     return new Response(text, answer)
   }
@@ -45,7 +45,7 @@ async function fetchBuild(): Promise<void> {
   let done = 0
   const downloadNext = async () => {
     for (let file = remaining.pop(); file; file = remaining.pop()) {
-      const key = keyOf(file, root)
+      const key = cacheKeyOf(file, root)
       // The browser's own cache may hold an incomplete file, and the server may answer that it has not changed.
       if (!(await cache.match(key)))
         await cache.put(key, await fetchFile(file, 'no-cache').catch(() => fetchFile(file, 'reload')))
@@ -57,7 +57,7 @@ async function fetchBuild(): Promise<void> {
 
 async function dropOldBuilds(): Promise<void> {
   const cache = await caches.open(CACHE)
-  const current = new Set(files.map((file) => keyOf(file, root)))
+  const current = new Set(files.map((file) => cacheKeyOf(file, root)))
   for (const { url } of await cache.keys()) {
     // Stop if the next build is being installed: this would delete its files. That build cleans up later.
     if (self.registration.installing ?? self.registration.waiting) return
@@ -74,12 +74,12 @@ self.addEventListener('message', (e) => {
 })
 
 self.addEventListener('fetch', (e) => {
-  const file = e.request.method === 'GET' ? ownFile(e.request.url, root, files) : undefined
+  const file = e.request.method === 'GET' ? findBuildFile(e.request.url, root, files) : undefined
   if (!file) return
   e.respondWith(
     caches
       .open(CACHE)
-      .then((cache) => cache.match(keyOf(file, root)))
+      .then((cache) => cache.match(cacheKeyOf(file, root)))
       .then((kept) => kept ?? fetch(e.request)),
   )
 })

@@ -1,6 +1,6 @@
 import type { Component } from 'vue'
 import type { Tab, TabNumber } from './common/tabs'
-import { table } from './pages'
+import { pageTable } from './pages'
 
 const files = import.meta.glob<Component>(
   [
@@ -24,6 +24,6 @@ const ROUTES = [
 export function tabOf(tab: TabNumber, examiner: boolean): Tab {
   const [route, other = route] = ROUTES[tab]
   const own = examiner ? other : route
-  const [, title = '', style] = table.find(([path]) => path === own) ?? []
+  const [, title = '', style] = pageTable.find(([path]) => path === own) ?? []
   return { route: own, title, bar: style?.bar !== 'none', load: files[`./${own}.vue`] }
 }

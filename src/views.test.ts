@@ -4,8 +4,8 @@ import { afterAll, describe, expect, test } from 'vitest'
 import { dictionaries } from '../backend/seed/dictionaries'
 import { createServer } from '../backend/server'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
-import { keepDictionaries } from '@/common/script/dictionary'
-import { linesOf, valueText } from '@/record/view/lines'
+import { storeDictionaries } from '@/common/script/dictionary'
+import { viewLines, valueText } from '@/record/view/lines'
 import { fieldsOf, fieldsOfText, itemsOf, type Value, type ViewItem, type ViewTable } from '@/record/view/table'
 import type { Row } from '@/platform/types'
 
@@ -17,7 +17,7 @@ const tables = Object.entries(files).flatMap(([file, exported]) =>
     .map(([name, table]) => [`${file} ${name}`, table] as const),
 )
 
-keepDictionaries({ Result: dictionaries })
+storeDictionaries({ Result: dictionaries })
 const server = await createServer({})
 afterAll(() => server.close())
 
@@ -77,6 +77,6 @@ describe.each(tables)('%s', (_, view) => {
   })
 
   test('an empty record shows neither `undefined` nor `null`', () => {
-    expect(JSON.stringify(linesOf(items, {}))).not.toMatch(/undefined|null,|\[object/)
+    expect(JSON.stringify(viewLines(items, {}))).not.toMatch(/undefined|null,|\[object/)
   })
 })

@@ -4,7 +4,7 @@ import { openSession } from '../backend/client'
 import { colourAt as drawnAt, PUBLIC } from '../backend/families/tiles'
 import { shared } from '../backend/settings'
 import type { VectorEditor } from '../src/map/editor/editor'
-import { PUBLIC_GRID, fill, publicTileUrl, storedTilePath, tileAt } from '../src/map/tiles/address'
+import { PUBLIC_GRID, fillTemplate, publicTileUrl, storedTilePath, tileAt } from '../src/map/tiles/address'
 import type { BridgeFrame, Database, Row, Webviews } from '../src/platform/types'
 import { demoPassword } from '../backend/seed/accounts'
 import { expectColour } from './colours'
@@ -129,8 +129,8 @@ test('the user can choose a downloaded map as base map offline, and delete it', 
       [path, url] as const,
     )
   await store(
-    fill(storedTilePath('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
-    fill(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
+    fillTemplate(storedTilePath('_doc/offLineMap/都江堰/vec', 'png'), tile, 'padded'),
+    fillTemplate(publicTileUrl('/tiles/DataServer', 'vec_c', shared.tileKey), tile, 'plain'),
   )
   await page.reload()
   const reopened = await openMap(page, 'mapSelect', 'mapSelectId', { preload: {} })

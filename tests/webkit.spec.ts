@@ -1,6 +1,6 @@
 /* Components that the app's local web pages can use. */
 import type { Frame, Page } from '@playwright/test'
-import type { BridgeFrame, Ran } from '../src/platform/types'
+import type { BridgeFrame, SqlResult } from '../src/platform/types'
 import { expect, test } from './fixture'
 
 /** Opens a section of the test page in a web view of the app. */
@@ -518,7 +518,7 @@ test.describe('attachments', () => {
   test('offline, the user views and deletes the files on the phone', async ({ page }) => {
     const frame = await open(page, 'media')
     const run = (sql: string) =>
-      frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<Ran>
+      frame.evaluate((sql) => (window.frameElement as BridgeFrame).bridge!.db.run({ sql }), sql) as Promise<SqlResult>
     await run(
       'create table if not exists mediaTable (id INTEGER PRIMARY KEY, unifiedcode, typeCode, fileName, ext, path)',
     )

@@ -8,7 +8,7 @@ const ICON_RULE = /\.van-icon-([\w-]+):before\{content:"\\([0-9a-f]+)"\}/g
 const POSSIBLE_NAME = /(?<=['"`]|van-icon-)[a-z][a-z\d-]*(?=['"`\s])/g
 
 /** All words in the source files that could be the name of an icon. */
-export function words(folders: string[]): Set<string> {
+export function possibleIconNames(folders: string[]): Set<string> {
   const found = new Set<string>()
   for (const folder of folders)
     for (const name of readdirSync(folder, { recursive: true, encoding: 'utf8' }))
@@ -18,7 +18,7 @@ export function words(folders: string[]): Set<string> {
 }
 
 /** Vant's style sheet and font with only the named icons. */
-export async function onlyIcons(sheet: string, names: ReadonlySet<string>): Promise<string> {
+export async function subsetIcons(sheet: string, names: ReadonlySet<string>): Promise<string> {
   const font = /url\("?data:font\/woff2[^,]*,([^)"]+)"?\)/.exec(sheet)?.[1]
   if (!font) throw new Error('The icon font is not where it was.')
   let characters = ''
@@ -38,6 +38,6 @@ export const iconsInUse = (folders: string[]): Plugin => ({
   enforce: 'pre',
   transform: {
     filter: { id: /\/vant\/es\/icon\/index\.css$/ },
-    handler: (sheet) => onlyIcons(sheet, words(folders)),
+    handler: (sheet) => subsetIcons(sheet, possibleIconNames(folders)),
   },
 })

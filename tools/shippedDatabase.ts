@@ -8,7 +8,12 @@ import { dictionaries } from '../backend/seed/dictionaries'
 import { areasBelow, type Area } from '../backend/families/regions'
 import { seedHazards } from '../backend/seed/hazards'
 import { Store } from '../backend/store'
-import { creationOf, indexesOf, tableDefinitions, workTables } from '../src/common/script/db/tableDefinitions'
+import {
+  createStatement,
+  indexStatements,
+  tableDefinitions,
+  workTables,
+} from '../src/common/script/db/tableDefinitions'
 
 const sqlite3 = await sqlite3InitModule()
 const db = new sqlite3.oo1.DB(':memory:')
@@ -51,10 +56,11 @@ insertRows(
 )
 
 // Empty work tables, so that the first start need not create any.
-for (const { name, DTO } of workTables) db.exec([creationOf(name, DTO, true), ...indexesOf(name, DTO)].join(';'))
+for (const { name, DTO } of workTables)
+  db.exec([createStatement(name, DTO, true), ...indexStatements(name, DTO)].join(';'))
 
 const columns = Object.keys(tableDefinitions.tbl_hazardbasicinfo_history.DTO)
-db.exec(`${creationOf('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
+db.exec(`${createStatement('tbl_hazardbasicinfo', tableDefinitions.tbl_hazardbasicinfo_history.DTO, false)};
   create index tbl_hazardbasicinfo_code on tbl_hazardbasicinfo (UNIFIEDCODE)`)
 const store = new Store()
 seedHazards(store)

@@ -1,5 +1,5 @@
 /* Account services that work without a sign-in: registration, forgotten passwords, identity and face checks. */
-import { decipher, keep, matches } from '../passwords'
+import { decipher, hashDigest, matchesHash } from '../passwords'
 import { apiRefusal, apiResult, requireClient, requireUser } from '../reply'
 import { shared } from '../settings'
 import type { Account, Family } from '../types'
@@ -19,7 +19,7 @@ const accounts: Family = (server) => {
   }
 
   function setPassword(account: Account, digest: string) {
-    account.password = keep(digest)
+    account.password = hashDigest(digest)
     server.sessions.closeAll(account)
   }
 
@@ -98,7 +98,7 @@ const accounts: Family = (server) => {
   server.on('POST', `${base}/updatePassword2`, (c) => {
     const person = requireUser(c)
     const digest = decipher(c.body.newPassword)
-    if (c.body.account !== person.account || !matches(decipher(c.body.oldPassword), person.password) || !digest)
+    if (c.body.account !== person.account || !matchesHash(decipher(c.body.oldPassword), person.password) || !digest)
       return apiResult(false, '原密码不正确')
     setPassword(person, digest)
     return apiResult(true)
@@ -118,7 +118,7 @@ const accounts: Family = (server) => {
     server.accounts.push({
       userId,
       account,
-      password: keep(digest),
+      password: hashDigest(digest),
       name,
       phone,
       idCard,

@@ -4,7 +4,7 @@ import type { OperTrain } from '../../src/common/training/trainingRecords'
 import { timeOf, timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, over, paged, span, trainingData } from '../trainingData'
+import { newId, isOver, pageAnswer, timeSpanText, trainingData } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const theoryList: AssumedPaths['theoryTrainList'] = '/api/ydxy/train/theoryTrainList'
@@ -27,7 +27,7 @@ const courses: Family = (server) => {
       examType: t.examType,
       content: course.content,
       hours: course.hours,
-      timeText: span(course),
+      timeText: timeSpanText(course),
       spaceStartTime: course.startTime,
       address: course.address,
       peopleNum: course.peopleNum,
@@ -53,7 +53,7 @@ const courses: Family = (server) => {
       .map((course) => ({ course, booking: bookings.find((b) => b.courseId === course.id) }))
       .filter(({ course, booking }) => trainingIds.includes(course.trainTypeId) && fits(course, booking))
       .sort((a, b) => a.course.startTime.localeCompare(b.course.startTime))
-    return paged(
+    return pageAnswer(
       c,
       found.map(({ course, booking }) => courseOf(course, booking && (booking.clockInTime ? '1' : '0'))),
     )
@@ -61,17 +61,17 @@ const courses: Family = (server) => {
   server.on(
     'GET',
     '/api/ydxy/train/operTrainList',
-    courseList((course, booking) => !booking && !over(course)),
+    courseList((course, booking) => !booking && !isOver(course)),
   )
   server.on(
     'GET',
     '/api/ydxy/train/operTrainReserveList',
-    courseList((course, booking) => !!booking && !over(course)),
+    courseList((course, booking) => !!booking && !isOver(course)),
   )
   server.on(
     'GET',
     '/api/ydxy/train/operTrainEndList',
-    courseList((course, booking) => !!booking && over(course)),
+    courseList((course, booking) => !!booking && isOver(course)),
   )
   server.on('GET', '/api/ydxy/train/operTrainDetail', (c) => {
     requireUser(c)
@@ -146,7 +146,7 @@ const courses: Family = (server) => {
     const account = requireUser(c)
     const trainingIds = trainings(c, account)
     const found = rows('theoryClass').filter((t) => trainingIds.includes(t.trainTypeId))
-    return paged(
+    return pageAnswer(
       c,
       found.map((t) => theoryOf(account, t)),
     )

@@ -1,7 +1,7 @@
 /* Duty rosters, duty logs, check-ins, and warnings that users write. */
 import { randomUUID } from 'node:crypto'
 import { day, dayText } from '../clock'
-import { json, newest } from '../listing'
+import { readFilter, newestFirst } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
@@ -76,16 +76,16 @@ const duty: Family = (server) => {
     })
   })
 
-  const paged = (c: Call, rows: Rec[], sort: string) => hazardPage(newest(rows, sort), c.body?.page, c.body?.rows)
+  const paged = (c: Call, rows: Rec[], sort: string) => hazardPage(newestFirst(rows, sort), c.body?.page, c.body?.rows)
   server.on('POST', '/api/TBL_YJZS_DUTYLEADERApi/GetPageListJson', (c) => {
     requireHazard(c)
-    const { StartTime = '', EndTime = '~' } = json(c.body?.queryJson)
+    const { StartTime = '', EndTime = '~' } = readFilter(c.body?.queryJson)
     const within = ({ DUTYDATE }: Rec) => DUTYDATE.slice(0, 10) >= StartTime && DUTYDATE.slice(0, 10) <= EndTime
     return hazardResult(paged(c, store.rows('DUTYLEADER').filter(within), 'DUTYDATE'))
   })
   server.on('POST', '/api/TBL_YJZS_DUTYRECORDApi/GetPageListJson', (c) => {
     requireHazard(c)
-    const { txt_Keyword = '' } = json(c.body?.queryJson)
+    const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
     const found = store.rows('DUTYRECORD').filter(({ DUTYNAME }) => String(DUTYNAME).includes(txt_Keyword))
     return hazardResult(paged(c, found, 'DUTYDATE'))
   })
@@ -101,7 +101,7 @@ const duty: Family = (server) => {
   })
   server.on('POST', '/api/TBL_YJZS_PEOPLEApi/GetPageListJson', (c) => {
     requireHazard(c)
-    const { txt_Keyword = '' } = json(c.body?.queryJson)
+    const { txt_Keyword = '' } = readFilter(c.body?.queryJson)
     const found = store
       .rows('DUTYPEOPLE')
       .filter(({ NAME, TEL, MOBILE }) => [NAME, TEL, MOBILE].some((text) => String(text).includes(txt_Keyword)))
@@ -111,9 +111,9 @@ const duty: Family = (server) => {
 
   server.on('GET', '/api/TBL_QCQF_YJYBApi/GetPageListJson', (c) => {
     requireHazard(c)
-    const { DISASTERNAME = '' } = json(c.query('queryJson'))
+    const { DISASTERNAME = '' } = readFilter(c.query('queryJson'))
     const found = store.rows('QCQF_YJYB').filter((row) => String(row.DISASTERNAME).includes(DISASTERNAME))
-    return hazardResult(hazardPage(newest(found, 'WARNINGTIME'), c.query('page'), c.query('rows')))
+    return hazardResult(hazardPage(newestFirst(found, 'WARNINGTIME'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_QCQF_YJYBApi/GetFormJson', (c) => {
     requireHazard(c)
@@ -127,7 +127,7 @@ const duty: Family = (server) => {
   })
 
   const own = (c: Call) => {
-    const { LOGINNAME = '', STARTTIME = '', ENDTIME = '' } = json(c.body?.queryJson ?? c.query('queryJson'))
+    const { LOGINNAME = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson ?? c.query('queryJson'))
     return store
       .rows('QIANDAO')
       .filter((row) => row.LoginName === LOGINNAME)

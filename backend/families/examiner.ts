@@ -3,7 +3,7 @@ import type { ArrangeExaminer, AssumedPaths, MarkingSheet } from '../../src/comm
 import { timeText } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import { itemsOf, seedExaminees } from '../seed/examinees'
-import { paged } from '../trainingData'
+import { pageAnswer } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const path: Pick<AssumedPaths, 'arrangements' | 'examinees' | 'markingSheet' | 'saveMarkingSheet'> = {
@@ -25,7 +25,7 @@ const examiner: Family = (server) => {
   server.on('GET', path.arrangements, (c) => {
     const status = c.query('status')
     const found = tasks(requireUser(c)).filter((r) => !status || String(r.status) === status)
-    return paged(
+    return pageAnswer(
       c,
       found.sort((a, b) => a.startTime.localeCompare(b.startTime)),
     )
@@ -57,7 +57,7 @@ const examiner: Family = (server) => {
     const found = task(c, c.query('arrangeId'))
     if (!found) return unknownTask()
     const scored = c.query('scored') === '1'
-    return paged(
+    return pageAnswer(
       c,
       store.rows('examinee').filter((e) => e.arrangeId === found.id && (e.score !== '') === scored),
     )

@@ -4,7 +4,7 @@ import { dayAt } from '../clock'
 import { textPdf } from '../pdf'
 import { apiRefusal, apiResult, requireUser } from '../reply'
 import type { Rec } from '../store'
-import { newId, paged, trainingData } from '../trainingData'
+import { newId, pageAnswer, trainingData } from '../trainingData'
 import type { Account, Call, Family } from '../types'
 
 const escape = (text: string) => text.replace(/[<>&"]/g, (c) => `&#${c.charCodeAt(0)};`)
@@ -62,7 +62,7 @@ const exams: Family = (server) => {
         ['certObjectId', 'eligibleTypeId', 'operTypeId'].every((key) => !c.query(key) || c.query(key) === o[key]) &&
         o.regionCode.startsWith(region),
     )
-    return paged(
+    return pageAnswer(
       c,
       found.map((o) => offerOf(o, account)),
     )
@@ -125,7 +125,7 @@ const exams: Family = (server) => {
     const account = requireUser(c)
     const state = c.query('auditstatus')
     const found = rowsOfUser('examine', account).filter((e) => !state || String(e.auditstatus) === state)
-    return paged(c, found.map(examineOf))
+    return pageAnswer(c, found.map(examineOf))
   })
   server.on('GET', '/api/ksjg/examine/updataEntrustPay', (c) => {
     const examine = rowsOfUser('examine', requireUser(c)).find((e) => e.examineId === c.query('examineId'))
@@ -157,7 +157,7 @@ const exams: Family = (server) => {
 
   // ---- certificates and results
   server.on('GET', '/fzjg_certificate_manage/certificatemanage/getCertificateList', (c) =>
-    paged(c, rowsOfUser('certificate', requireUser(c))),
+    pageAnswer(c, rowsOfUser('certificate', requireUser(c))),
   )
   server.on('POST', '/fzjg_certificate_manage/certificatemanage/CertificateImage', (c) => {
     const account = requireUser(c)
@@ -173,7 +173,7 @@ const exams: Family = (server) => {
   server.on('GET', '/api/tbl/transcript/getPageList', (c: Call) => {
     const account = requireUser(c)
     const fits = (r: Rec, key: string) => !c.query(key) || c.query(key) === String(r[key])
-    return paged(
+    return pageAnswer(
       c,
       rowsOfUser('transcript', account).filter(
         (r) => fits(r, 'examType') && fits(r, 'examResult') && r.examplanName.includes(c.query('examplanName')),

@@ -6,7 +6,7 @@
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
-import { filtered, json, ordered } from '../listing'
+import { filterRows, readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { basicInfo, projectTypes, seedHazards } from '../seed/hazards'
 import type { Rec, Store } from '../store'
@@ -21,7 +21,7 @@ interface Ask {
 type Operation = (ask: Ask) => Answer
 
 /** The filter of a call, from the address or from the body. */
-const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
+const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
 
 const survey = new Set(kinds.map((k) => k.table))
 const kindOf = (table: string) => kinds.find((k) => k.table === table.replace(/^DCXM_|_HISTORY$/g, ''))
@@ -40,7 +40,7 @@ const find = ({ store, table }: Ask, key: string): Rec | undefined =>
     : undefined
 
 /** Updates the row of a hazard point in the list after its survey record was saved. */
-export function list(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
+export function updateList(store: Store, record: Rec, kindName: string, fresh: boolean, who: Pick<Account, 'name'>) {
   const old = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', record.UNIFIEDCODE)
   store.put('HAZARDBASICINFO', 'UNIFIEDCODE', {
     ...(!old && {
@@ -61,7 +61,10 @@ export function list(store: Store, record: Rec, kindName: string, fresh: boolean
  * The tables that hold the two survey records of a hazard point, its own and that of its survey project, and the fields
  * by which each record is found.
  */
-export function recordsOf({ table }: (typeof kinds)[number], UNIFIEDCODE: string): [table: string, source: Rec][] {
+export function surveyRecordsOf(
+  { table }: (typeof kinds)[number],
+  UNIFIEDCODE: string,
+): [table: string, source: Rec][] {
   const project = randomUUID()
   return [
     [table, { SJLY: '4', SJLYID: UNIFIEDCODE }],
@@ -69,7 +72,7 @@ export function recordsOf({ table }: (typeof kinds)[number], UNIFIEDCODE: string
   ]
 }
 /** Fields of a survey that differ from the earlier version, without the keys of the point. */
-export const changed = (survey: Rec, before: Rec): Rec =>
+export const changedFields = (survey: Rec, before: Rec): Rec =>
   Object.fromEntries(
     Object.entries(survey).filter(
       ([field, value]) =>
@@ -83,10 +86,10 @@ export const changed = (survey: Rec, before: Rec): Rec =>
  */
 function updateOther({ store, table }: Ask, kind: (typeof kinds)[number], saved: Rec, before?: Rec) {
   const { UNIFIEDCODE } = saved
-  const [other, source] = recordsOf(kind, UNIFIEDCODE).find(([name]) => name !== table)!
+  const [other, source] = surveyRecordsOf(kind, UNIFIEDCODE).find(([name]) => name !== table)!
   const existing = store.find(other, 'UNIFIEDCODE', (before ?? saved).UNIFIEDCODE)
   if (existing)
-    Object.assign(existing, changed(saved, before ?? existing), other === kind.table && source, { UNIFIEDCODE })
+    Object.assign(existing, changedFields(saved, before ?? existing), other === kind.table && source, { UNIFIEDCODE })
   else store.rows(other).push({ ...saved, ...source, GUID: randomUUID() })
 }
 
@@ -122,7 +125,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
     )
   const saved = old ?? record
   if (kind && saved.UNIFIEDCODE && !table.endsWith('_HISTORY')) {
-    list(store, saved, kind.name, !old, who)
+    updateList(store, saved, kind.name, !old, who)
     updateOther(ask, kind, saved, before)
   }
   return saveResult(record[name])
@@ -130,7 +133,7 @@ function save(ask: Ask, sent: Rec, key: string): Answer {
 
 const rowsOf = ({ store, table }: Ask) => store.rows(table)
 function pageOf(call: Call, rows: Rec[]): Answer {
-  const found = ordered(filtered(rows, filterOf(call)), call.query('sidx'), call.query('sord') || 'desc')
+  const found = sortRows(filterRows(rows, filterOf(call)), call.query('sidx'), call.query('sord') || 'desc')
   return hazardResult(hazardPage(found, call.query('page'), call.query('rows')))
 }
 
@@ -152,8 +155,8 @@ const common: Record<string, Operation> = {
   getpagelistjsonnew: getPage,
   getpagelistjsonofcreator: getPage,
   getzhdpagelistjson: getPage,
-  getlist: (ask) => hazardResult(filtered(rowsOf(ask), filterOf(ask.call))),
-  getlistjson: (ask) => hazardResult(filtered(rowsOf(ask), filterOf(ask.call))),
+  getlist: (ask) => hazardResult(filterRows(rowsOf(ask), filterOf(ask.call))),
+  getlistjson: (ask) => hazardResult(filterRows(rowsOf(ask), filterOf(ask.call))),
   getformjson: getOne,
   getentity: getOne,
   getentitybyunifiedcode: getOne,

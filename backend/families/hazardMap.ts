@@ -1,10 +1,10 @@
 /* Answers for the local web page of the hazard map: positions as numbers, counts per region, searches by view and by
    circle, and weather forecasts. */
 import { hour, timeText } from '../clock'
-import { filtered, json, ordered } from '../listing'
-import { located } from '../located'
+import { filterRows, readFilter, sortRows } from '../listing'
+import { withNumericPosition } from '../located'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveResult } from '../reply'
-import { chance } from '../seed/monitoring'
+import { fixedRandom } from '../seed/monitoring'
 import { places } from '../seed/places'
 import type { Rec } from '../store'
 import type { Answer, Call, Family } from '../types'
@@ -30,12 +30,12 @@ function levels({
     ALARMLEVEL: ALARMLEVEL === 'E' ? '' : both,
   }
 }
-const find = (rows: Rec[], c: Call) => filtered(rows, levels(json(c.body?.queryJson || c.query('queryJson'))))
+const find = (rows: Rec[], c: Call) => filterRows(rows, levels(readFilter(c.body?.queryJson || c.query('queryJson'))))
 
 const SORT: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
 function pageOf(c: Call, rows: Rec[]): Answer {
-  const found = ordered(rows, SORT[c.query('sidx')] ?? c.query('sidx'), c.query('sord') || 'desc')
-  return hazardResult(hazardPage(found.map(located), c.query('page'), c.query('rows')))
+  const found = sortRows(rows, SORT[c.query('sidx')] ?? c.query('sidx'), c.query('sord') || 'desc')
+  return hazardResult(hazardPage(found.map(withNumericPosition), c.query('page'), c.query('rows')))
 }
 
 type Extent = [west: number, south: number, east: number, north: number]
@@ -50,7 +50,7 @@ const extentOf = (c: Call) => c.body.extent?.map(Number) as Extent | undefined
 /** One bubble per region, at the median position of its points, so that a single wrong position hardly moves it. */
 function bubbles(rows: Rec[], column: string) {
   const groups = new Map<string, Rec[]>()
-  for (const row of rows.map(located)) {
+  for (const row of rows.map(withNumericPosition)) {
     if (!row.LONGITUDE || !row.LATITUDE) continue
     groups.set(row[column], [...(groups.get(row[column]) ?? []), row])
   }
@@ -68,13 +68,16 @@ const counts = (rows: Rec[]) =>
 
 /** Records around a position. `radius` is in kilometres, and one kilometre counts as a hundredth of a degree. */
 function around(rows: Rec[], radius: number, x: number, y: number): Rec[] {
-  return rows.map(located).filter((r) => r.LONGITUDE && Math.hypot(r.LONGITUDE - x, r.LATITUDE - y) <= radius / 100)
+  return rows
+    .map(withNumericPosition)
+    .filter((r) => r.LONGITUDE && Math.hypot(r.LONGITUDE - x, r.LATITUDE - y) <= radius / 100)
 }
 
 // ---- weather forecast: each day every county has a warning
 
 const COLOURS = ['255,0,0', '255,140,0', '255,220,0', '60,120,255']
-const forecastOf = (day: string) => places.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(chance(day, code) * 4) }))
+const forecastOf = (day: string) =>
+  places.map(({ code }) => ({ code, LEVEL: 1 + Math.floor(fixedRandom(day, code) * 4) }))
 const dayOf = (resultId: string) => resultId.replace('forecast-', '')
 const MESSAGE = ['发生地质灾害的风险很高', '发生地质灾害的风险高', '发生地质灾害的风险较高', '有一定的地质灾害风险']
 
@@ -83,7 +86,7 @@ const hazardMap: Family = (server) => {
   const points = () => store.rows('HAZARDBASICINFO')
   const monitors = () =>
     store.rows('JC_MONITORPOINTINFO').map((row, n) => ({
-      ...located(row),
+      ...withNumericPosition(row),
       DISASTERTYPE: store.find('HAZARDBASICINFO', 'UNIFIEDCODE', row.UNIFIEDCODE)?.DISASTERTYPE,
       WarnLevel: n % 3 ? null : String(1 + (n % 4)),
     }))
@@ -97,7 +100,9 @@ const hazardMap: Family = (server) => {
   on('/api/TBL_YJZH_DANGECASEINFOApi/GetPageListJson', (c) => pageOf(c, find(store.rows('YJZH_DANGECASEINFO'), c)))
   on('/api/TBL_HAZARDBASICINFOApi/GetAreaClusterDataInfoForQuery', (c) => counts(find(points(), c)))
   on('/api/TBL_JC_MONITORPOINTINFO/GetAreaClusterDataInfoForQuery', (c) => counts(find(monitors(), c)))
-  on('/api/TBL_HAZARDBASICINFOApi/GetMapData', (c) => saveResult(within(find(points(), c).map(located), extentOf(c))))
+  on('/api/TBL_HAZARDBASICINFOApi/GetMapData', (c) =>
+    saveResult(within(find(points(), c).map(withNumericPosition), extentOf(c))),
+  )
   on('/api/V3.0/Management_MonitorPoint/GetMonitorPointPageList', (c) => {
     const { AreaCode, MonitorPointName, MonitorType, WarnLevel, PageIndex, PageSize, extent } = c.body as Rec
     const found = within(monitors(), extent).filter(
@@ -120,7 +125,7 @@ const hazardMap: Family = (server) => {
 
   // ---- around a case
   on('/api/TBL_HAZARDBASICINFOApi/GetMapDataList', (c) => {
-    const { radius, x, y } = json(c.query('condition'))
+    const { radius, x, y } = readFilter(c.query('condition'))
     return saveResult(around(points(), radius, x, y))
   })
   for (const [address, table] of [
@@ -129,7 +134,7 @@ const hazardMap: Family = (server) => {
     ['EMERGENCYSUPPLIESApi/GetMaterialData', 'SUPPLY'],
   ] as const)
     on(`/api/TBL_YJBZ_${address}ByCircle`, (c) => {
-      const { RADIUS, X, Y } = json(c.query('queryJson'))
+      const { RADIUS, X, Y } = readFilter(c.query('queryJson'))
       return pageOf(c, around(store.rows(table), RADIUS, X, Y))
     })
 
@@ -178,7 +183,7 @@ const hazardMap: Family = (server) => {
     return points()
       .filter((p) => levelOf.has(p.COUNTY))
       .map((p) => ({
-        ...located({ LONGITUDE: p.LONGITUDE, LATITUDE: p.LATITUDE }),
+        ...withNumericPosition({ LONGITUDE: p.LONGITUDE, LATITUDE: p.LATITUDE }),
         GUID: `${day}-${p.UNIFIEDCODE}`,
         DISATERBODY: p.DISASTERNAME,
         Location: p.LOCATION,
@@ -191,7 +196,7 @@ const hazardMap: Family = (server) => {
     ['DISASTERRESULT', 'Disaster', pointRows],
   ] as const) {
     const found = (c: Call): Rec[] => {
-      const { resultId = '', level } = json(c.query('queryJson'))
+      const { resultId = '', level } = readFilter(c.query('queryJson'))
       return resultId ? rows(dayOf(resultId)).filter((r) => !level || String(r.LEVEL) === String(level)) : []
     }
     server.on('GET', `/api/TBL_QXYB_${table}/Get${list}ResultStaticByLevel`, (c) => {

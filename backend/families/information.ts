@@ -1,7 +1,7 @@
 /* Articles, questions with answers, and news, which hazard staff write for each other. */
 import { randomUUID } from 'node:crypto'
 import { dayAt, timeText } from '../clock'
-import { json, newest } from '../listing'
+import { readFilter, newestFirst } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveResult } from '../reply'
 import type { Rec } from '../store'
 import type { Family } from '../types'
@@ -70,7 +70,7 @@ const family: Family = (server) => {
 
   server.on('GET', '/api/TBL_KNOWLEDGE/GetPageListJson', (c) => {
     requireHazard(c)
-    return hazardResult(hazardPage(newest(store.rows('KNOWLEDGE'), 'SENDTIME'), c.query('page'), c.query('rows')))
+    return hazardResult(hazardPage(newestFirst(store.rows('KNOWLEDGE'), 'SENDTIME'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_KNOWLEDGE/GetFormJson', (c) => {
     requireHazard(c)
@@ -85,12 +85,12 @@ const family: Family = (server) => {
 
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetPageListJson', (c) => {
     requireHazard(c)
-    const { txt_Key = '' } = json(c.query('queryJson'))
+    const { txt_Key = '' } = readFilter(c.query('queryJson'))
     const rows = store
       .rows('QUESTION')
       .filter((q) => [q.PROBLEMNAME, q.DISTRCITNAME, q.DESCRIBTION].some((text) => String(text).includes(txt_Key)))
       .map((q) => ({ ...q, Count: store.rows('ANSWER').filter((a) => a.PEOBLEMGUID === q.GUID).length }))
-    return hazardResult(hazardPage(newest(rows, 'CREATEDATE'), c.query('page'), c.query('rows')))
+    return hazardResult(hazardPage(newestFirst(rows, 'CREATEDATE'), c.query('page'), c.query('rows')))
   })
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetFormJson', (c) => {
     requireHazard(c)
@@ -98,7 +98,7 @@ const family: Family = (server) => {
   })
   server.on('GET', '/api/TBL_QZ_FEEDBACK/GetQzAnswerByPID', (c) => {
     requireHazard(c)
-    return hazardResult(newest(store.rows('ANSWER'), 'ANSWERTIME').filter((a) => a.PEOBLEMGUID === c.query('pid')))
+    return hazardResult(newestFirst(store.rows('ANSWER'), 'ANSWERTIME').filter((a) => a.PEOBLEMGUID === c.query('pid')))
   })
   // The client sets the key, so a record that is sent twice is stored once.
   for (const [operation, table] of [
@@ -113,14 +113,14 @@ const family: Family = (server) => {
 
   server.on('POST', '/api/NewsApi/GetPageList', (c) => {
     requireHazard(c)
-    const { CategoryId = '', KeyWord = '', STARTTIME = '', ENDTIME = '' } = json(c.body?.queryJson)
+    const { CategoryId = '', KeyWord = '', STARTTIME = '', ENDTIME = '' } = readFilter(c.body?.queryJson)
     const on = (row: Rec) => String(row.F_ReleaseTime).slice(0, 10).replaceAll('-', '/')
     const rows = store
       .rows('NEWS')
       .filter((row) => !CategoryId || row.F_CategoryId === CategoryId)
       .filter((row) => row.F_FullHead.includes(KeyWord))
       .filter((row) => (!STARTTIME || on(row) >= STARTTIME) && (!ENDTIME || on(row) <= ENDTIME))
-    return hazardResult(hazardPage(newest(rows, 'F_ReleaseTime'), c.body?.page, c.body?.rows))
+    return hazardResult(hazardPage(newestFirst(rows, 'F_ReleaseTime'), c.body?.page, c.body?.rows))
   })
   server.on('GET', '/api/NewsApi/GetEntity', (c) => {
     requireHazard(c)

@@ -1,7 +1,7 @@
 /* The media server. Files are uploaded first, and bound to their record after it was saved. */
 import { randomUUID } from 'node:crypto'
 import { basename, extname } from 'node:path'
-import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, stored } from '../reply'
+import { apiResult, hazardRefusal, hazardResult, requireHazard, requireUser, fileAnswer } from '../reply'
 import { shared } from '../settings'
 import type { Rec } from '../store'
 import type { Answer, Call, Family, Handler, Upload } from '../types'
@@ -100,7 +100,7 @@ const media: Family = (server) => {
   server.on('GET', '/mediadown/*', (c) => {
     const file = files().find((f) => f.path === c.param.rest)
     if (!file) return { status: 404, raw: '' }
-    return stored(file as Rec & Upload)
+    return fileAnswer(file as Rec & Upload)
   })
 
   server.on(

@@ -2,7 +2,7 @@
 import type { AssumedPaths, Message } from '../../src/common/training/assumedTraining'
 import { dayAt } from '../clock'
 import { apiRefusal, apiResult, requireUser } from '../reply'
-import { paged } from '../trainingData'
+import { pageAnswer } from '../trainingData'
 import type { Account, Family } from '../types'
 
 const list: AssumedPaths['messages'] = '/api/msg/list'
@@ -49,7 +49,7 @@ const messages: Family = (server) => {
 
   const messagesOfUser = (account: Account) => store.rows('message').filter((m) => m.userId === account.userId)
   server.on('GET', list, (c) =>
-    paged(
+    pageAnswer(
       c,
       messagesOfUser(requireUser(c)).map(({ content: _, ...m }) => m),
     ),

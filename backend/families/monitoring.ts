@@ -1,8 +1,8 @@
 /* Answers for maps and monitoring pages: lists, searches around a position, tracks, rain stations, and the monitoring
    platform with its devices. */
 import { timeText } from '../clock'
-import { filtered, json, ordered } from '../listing'
-import { located } from '../located'
+import { filterRows, readFilter, sortRows } from '../listing'
+import { withNumericPosition } from '../located'
 import { hazardPage, hazardRefusal, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { dailyRain, endOfDay, rainReadings, seedMonitoring, sensorReadings } from '../seed/monitoring'
 import { places } from '../seed/places'
@@ -15,14 +15,14 @@ import { areaOf, areasBelow } from './regions'
 function inside(rows: Rec[], { radius, x, y }: Rec): Rec[] {
   if (!radius) return rows
   return rows.filter((row) => {
-    const { LONGITUDE, LATITUDE } = located(row)
+    const { LONGITUDE, LATITUDE } = withNumericPosition(row)
     return LONGITUDE && LATITUDE && Math.hypot(LONGITUDE - Number(x), LATITUDE - Number(y)) <= Number(radius)
   })
 }
 
 /** Columns for sort keys that records don't have. */
 const sortColumns: Record<string, string> = { SURVEYTIME: 'FILLTABLEDATE' }
-const sorted = (rows: Rec[], column: string) => ordered(rows, sortColumns[column] ?? column, 'desc')
+const sorted = (rows: Rec[], column: string) => sortRows(rows, sortColumns[column] ?? column, 'desc')
 
 const platform = (resultdata: unknown): Answer => ({ json: { resultcode: 1, message: '', resultdata } })
 
@@ -34,14 +34,14 @@ const monitoring: Family = (server) => {
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/PostPageListJson', (c) => {
     requireHazard(c)
     const { pagination = {}, queryJson, condition } = c.body as Rec
-    const found = filtered(inside(store.rows('HAZARDBASICINFO'), json(condition)), json(queryJson))
+    const found = filterRows(inside(store.rows('HAZARDBASICINFO'), readFilter(condition)), readFilter(queryJson))
     return hazardResult(hazardPage(sorted(found, pagination.sidx ?? ''), pagination.page, pagination.rows))
   })
 
   const pageOf = (table: string) => (c: Call) => {
     requireHazard(c)
-    const { radius, x, y, ...query } = json(c.query('queryJson'))
-    const found = filtered(inside(store.rows(table), { radius, x, y }), query)
+    const { radius, x, y, ...query } = readFilter(c.query('queryJson'))
+    const found = filterRows(inside(store.rows(table), { radius, x, y }), query)
     return hazardResult(hazardPage(sorted(found, c.query('sidx')), c.query('page'), c.query('rows')))
   }
   const lists: Record<string, string> = {
@@ -54,7 +54,7 @@ const monitoring: Family = (server) => {
     if (table !== 'HAZARDBASICINFO') server.on('GET', `${address}/GetPageListJson`, pageOf(table))
     server.on('GET', `${address}/GetListJson`, (c) => {
       requireHazard(c)
-      return hazardResult(filtered(store.rows(table), json(c.query('queryJson'))))
+      return hazardResult(filterRows(store.rows(table), readFilter(c.query('queryJson'))))
     })
   }
   for (const [operation, table] of [
@@ -100,8 +100,8 @@ const monitoring: Family = (server) => {
   // ---- tracks: backend/families/hazard.ts saves them like records of any table
   server.on('GET', '/api/TBL_TRACKRECORDApi/GetPageListJson', (c) => {
     requireHazard(c)
-    const found = filtered(store.rows('TRACKRECORD'), json(c.query('queryJson')))
-    const newest = ordered(found, c.query('pagination.sidx'), c.query('pagination.sord'))
+    const found = filterRows(store.rows('TRACKRECORD'), readFilter(c.query('queryJson')))
+    const newest = sortRows(found, c.query('pagination.sidx'), c.query('pagination.sord'))
     return hazardResult(hazardPage(newest, c.query('pagination.page'), c.query('pagination.rows')))
   })
 
@@ -121,7 +121,7 @@ const monitoring: Family = (server) => {
     return latest ? hazardResult(latest.COLLECTIONTIME.replaceAll('-', '/')) : hazardRefusal('没有数据')
   })
   server.on('GET', `${rain}/GetRecordListJson`, (c) => {
-    const { ID, STARTTIME, ENDTIME } = json(c.query('queryJson'))
+    const { ID, STARTTIME, ENDTIME } = readFilter(c.query('queryJson'))
     const station = stationOf(c, ID)
     return hazardResult(station ? rainReadings(station, STARTTIME, ENDTIME) : [])
   })

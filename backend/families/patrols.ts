@@ -3,10 +3,10 @@ import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
 import { requireHazard, saveRefusal, saveResult } from '../reply'
-import { BEFORE } from '../seed/reviews'
+import { SURVEYS_BEFORE } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Answer, Call, Family } from '../types'
-import { isHeld } from './workflow'
+import { isReadOnly } from './workflow'
 
 const UNCHANGED = '1'
 
@@ -48,7 +48,7 @@ function saveDeclaration(store: Store, key: string, sent: Rec): { GUID: string; 
   const survey = randomUUID()
   const point = store.find(table, 'UNIFIEDCODE', sent.UNIFIEDCODE) ?? { UNIFIEDCODE: sent.UNIFIEDCODE }
   store.rows(`${table}_HISTORY`).push({ ...point, GUID: survey, SJLY: '2', SJLYID: GUID })
-  if (point.GUID) store.rows(BEFORE).push({ ...point, GUID: survey })
+  if (point.GUID) store.rows(SURVEYS_BEFORE).push({ ...point, GUID: survey })
   return { GUID, survey }
 }
 
@@ -131,7 +131,7 @@ const patrols: Family = (server) => {
 
   post('TBL_XC_RECORDApi/SaveEntity', ({ body }, key) => {
     const old = store.find('XC_RECORD', 'GUID', key || body.GUID)
-    return isHeld(store, old?.DECLAREGUID) ? saveRefusal(HELD) : saveResult(saveRecord(store, key, body))
+    return isReadOnly(store, old?.DECLAREGUID) ? saveRefusal(HELD) : saveResult(saveRecord(store, key, body))
   })
   post('TBL_XC_RECORDApi/SubmitEntity', (_, key) => {
     const record = store.find('XC_RECORD', 'GUID', key)
@@ -143,7 +143,7 @@ const patrols: Family = (server) => {
 
   // A patrol of a new point creates its own task.
   post('TBL_XC_RECORDApi/SaveEntity_XZ', ({ body: { XCRecordDto = {}, DeclareDto = {}, PROJECTGUID } }) => {
-    if (isHeld(store, DeclareDto.GUID)) return saveRefusal(HELD)
+    if (isReadOnly(store, DeclareDto.GUID)) return saveRefusal(HELD)
     const { GUID: DECLAREGUID } = saveDeclaration(store, '', { ...DeclareDto, PROJECTGUID })
     const { UNIFIEDCODE, DISASTERTYPE, DISASTERNAME, LONGITUDE, LATITUDE, LOCATION } = DeclareDto
     const existing = store.find('XC_RECORD', 'GUID', XCRecordDto.GUID)
@@ -166,7 +166,7 @@ const patrols: Family = (server) => {
   })
 
   post('TBL_DECLAREApi/SaveBySH', ({ body }, key) => {
-    if (isHeld(store, key || body.GUID)) return saveRefusal(HELD)
+    if (isReadOnly(store, key || body.GUID)) return saveRefusal(HELD)
     const { GUID, survey } = saveDeclaration(store, key, body)
     const reply = saveResult(GUID) as { json: { Result: Rec } }
     reply.json.Result.otherinfo = survey

@@ -1,7 +1,7 @@
 /* Documents of hazard points: prevention plan, work card, and a card for each household. Also the people who are
    responsible, relocations and engineering works. */
 import { randomUUID } from 'node:crypto'
-import { filtered, json, ordered } from '../listing'
+import { filterRows, readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import type { Rec, Store } from '../store'
 import type { Call, Family } from '../types'
@@ -243,16 +243,16 @@ const family: Family = (server) => {
   server.seed(seed)
 
   const pageOf = (c: Call, rows: Rec[]) =>
-    hazardResult(hazardPage(ordered(rows, c.body?.sidx, 'desc'), c.body?.page, c.body?.rows))
+    hazardResult(hazardPage(sortRows(rows, c.body?.sidx, 'desc'), c.body?.page, c.body?.rows))
   const has = (value: unknown, part: unknown) => String(value ?? '').includes(String(part ?? ''))
   const planned = (code: unknown) => store.find(PLAN, 'UNIFIEDCODE', code) ?? store.find(WORK, 'UNIFIEDCODE', code)
 
   // ---- points with and without documents
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonQCQFSearchNew', (c) => {
     requireHazard(c)
-    const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = json(c.body?.queryJson)
+    const { MONITORRESPONSIBLE, GROUPMONITORINGSTAFF, LOCATION, UNIFIEDCODE, ...query } = readFilter(c.body?.queryJson)
     const people = ['MONITORRESPONSIBLE', 'MONITORRESPONSIBLETEL', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL']
-    const rows = filtered(store.rows('HAZARDBASICINFO'), query).flatMap((point) => {
+    const rows = filterRows(store.rows('HAZARDBASICINFO'), query).flatMap((point) => {
       if (!planned(point.UNIFIEDCODE)) return []
       const plan = store.find(PLAN, 'UNIFIEDCODE', point.UNIFIEDCODE)
       return [{ ...point, ...Object.fromEntries(people.map((field) => [field, plan?.[field] ?? ''])) } as Rec]
@@ -265,7 +265,7 @@ const family: Family = (server) => {
   })
   server.on('POST', '/api/TBL_HAZARDBASICINFOApi/GetPageListJsonNoQCQF', (c) => {
     requireHazard(c)
-    const rows = filtered(store.rows('HAZARDBASICINFO'), json(c.body?.queryJson))
+    const rows = filterRows(store.rows('HAZARDBASICINFO'), readFilter(c.body?.queryJson))
     return pageOf(
       c,
       rows.filter(({ UNIFIEDCODE }) => !planned(UNIFIEDCODE)),
@@ -306,7 +306,7 @@ const family: Family = (server) => {
   // ---- people
   const people = (table: string, name: string) => (c: Call) => {
     requireHazard(c)
-    const { NAME } = json(c.body?.queryJson)
+    const { NAME } = readFilter(c.body?.queryJson)
     return pageOf(
       c,
       store.rows(table).filter((row) => has(row[name], NAME)),
@@ -325,7 +325,7 @@ const family: Family = (server) => {
   // ---- engineering works
   server.on('GET', '/api/TBL_ZLGC/GetZLGTJResult', (c) => {
     requireHazard(c)
-    return hazardResult(filtered(store.rows('ZLGC'), json(c.query('queryJson'))))
+    return hazardResult(filterRows(store.rows('ZLGC'), readFilter(c.query('queryJson'))))
   })
   server.on('GET', '/api/TBL_ZLGC/GetXMLX', (c) => {
     requireHazard(c)

@@ -1,6 +1,6 @@
 /* Signing in and out, and the data that completes a session. */
 import { randomUUID } from 'node:crypto'
-import { decipher, matches } from '../passwords'
+import { decipher, matchesHash } from '../passwords'
 import { apiRefusal, apiResult, hazardRefusal, hazardResult, requireClient, requireHazard } from '../reply'
 import { shared } from '../settings'
 import type { Account, Answer, Family } from '../types'
@@ -58,7 +58,7 @@ const signIn: Family = (server) => {
       if (!known || c.header('captcha-code').toLowerCase() !== captchaText) return refusal('验证码不正确')
     }
     const account = byName(c.query('username'))
-    if (!account || !matches(decipher(c.query('password')), account.password)) return refusal('用户名或密码错误')
+    if (!account || !matchesHash(decipher(c.query('password')), account.password)) return refusal('用户名或密码错误')
     if (!roleFits(account, c.query('roleId')))
       return refusal(isExaminer(account) ? '请选择“考评员账户”登录' : '账户类型不符，请重新选择')
     if (account.faceDemand)
@@ -75,7 +75,7 @@ const signIn: Family = (server) => {
   server.on('GET', '/tbl_temuserinfo/temuserinfo/SMSCodeAccount', (c) => {
     requireClient(c)
     const account = byName(c.query('account'))
-    if (!account || !matches(decipher(c.query('password')), account.password)) return apiRefusal('用户名或密码错误')
+    if (!account || !matchesHash(decipher(c.query('password')), account.password)) return apiRefusal('用户名或密码错误')
     return apiResult(true, '验证码已发送')
   })
 

@@ -1,7 +1,7 @@
 /* Sources of hazard points and reasons for writing them off: risk surveys, relations, write-offs and quick reports. */
 import { kinds } from '../kinds'
 import { hazardResult, requireHazard } from '../reply'
-import { managed, quickReport, relocated, risks, writeOff } from '../seed/records'
+import { worksFields, quickReport, relocationFields, riskSurveys, writeOff } from '../seed/records'
 import type { Rec, Store } from '../store'
 import type { Family } from '../types'
 
@@ -20,9 +20,9 @@ function seed(store: Store): void {
     const size = pick(point, ['DISASTERLEVEL', 'DANGERLEVEL', 'THREATENPEOPLE', 'THREATENASSETS'])
     const written = { YSJD: point.LONGITUDE, YSWD: point.LATITUDE }
 
-    if (risks[table])
+    if (riskSurveys[table])
       store.rows(`FXDC_${table}`).push({
-        ...risks[table],
+        ...riskSurveys[table],
         ...place,
         ...size,
         ...written,
@@ -35,9 +35,9 @@ function seed(store: Store): void {
       })
 
     for (const [what, reason] of Object.entries({
-      relocation: relocated,
-      works: managed,
-      survey: { ...relocated, ...managed, ZRZTQK: '责任主体明确', ZHDXZ: '坡体稳定' },
+      relocation: relocationFields,
+      works: worksFields,
+      survey: { ...relocationFields, ...worksFields, ZRZTQK: '责任主体明确', ZHDXZ: '坡体稳定' },
     })) {
       store.rows('ZHRELATION').push({
         ...place,

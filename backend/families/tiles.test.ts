@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { drawArea, type Look } from '../map/draw'
+import { drawArea, type MapLook } from '../map/draw'
 import { colourAt, PUBLIC } from './tiles'
 
 const isBlue = ([red, , blue]: number[]) => blue! > red! + 40
@@ -11,7 +11,7 @@ test('a river is at the same position on all zoom levels of both services', asyn
   expect(isBlue(await colourAt([103.53, 31.2], 8))).toBe(false)
 })
 
-test.each(['map', 'imagery'] as Look[])('%s: neighbouring tiles fit together at their edge', (look) => {
+test.each(['map', 'imagery'] as MapLook[])('%s: neighbouring tiles fit together at their edge', (look) => {
   const span = 36 / 2 ** 8
   const edge = 512
   const strip = (west: number, column: number) =>

@@ -1,7 +1,7 @@
 /* Map tiles of both tile services. They show parts of one sample country, each with its number, so that a wrong tile is
    noticed. */
 import { shared } from '../settings'
-import type { Look } from '../map/draw'
+import type { MapLook } from '../map/draw'
 import type { Answer, Family } from '../types'
 
 interface Tile {
@@ -22,7 +22,7 @@ const SERVER: Grid = { zerolevelsize: 36, tilesize: 512, upwards: true }
 export const PUBLIC: Grid = { zerolevelsize: 360, tilesize: 256, upwards: false }
 
 /** Draws a tile. The drawing code is loaded with the first one, since many tests need none. */
-async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: Look) {
+async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Grid, look: MapLook) {
   const { drawArea } = await import('../map/draw')
   const span = zerolevelsize / 2 ** z
   const area = { west: x * span - 180, south: upwards ? y * span - 90 : 90 - (y + 1) * span, span }
@@ -33,7 +33,7 @@ async function draw({ z, x, y }: Tile, { zerolevelsize, tilesize, upwards }: Gri
 export async function colourAt(
   [longitude, latitude]: [longitude: number, latitude: number],
   z: number,
-  { grid = SERVER, look = 'map' }: { grid?: Grid; look?: Look } = {},
+  { grid = SERVER, look = 'map' }: { grid?: Grid; look?: MapLook } = {},
 ): Promise<number[]> {
   const span = grid.zerolevelsize / 2 ** z
   const [x, y] = [(longitude + 180) / span, (grid.upwards ? latitude + 90 : 90 - latitude) / span]
@@ -45,7 +45,7 @@ export async function colourAt(
 
 /** Cache of drawn tiles: pages request the same few again and again. */
 const drawn = new Map<string, Promise<Answer>>()
-function picture(tile: Tile, grid: Grid, look: Look): Promise<Answer> {
+function picture(tile: Tile, grid: Grid, look: MapLook): Promise<Answer> {
   const key = [grid.tilesize, look, tile.z, tile.x, tile.y].join()
   let answer = drawn.get(key)
   if (!answer) {

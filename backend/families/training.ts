@@ -13,7 +13,7 @@ import { seedExams } from '../seed/exams'
 import { seedTraining } from '../seed/training'
 import type { Rec } from '../store'
 import { traineeProfile } from './profiles'
-import { newId, over, paged, span, trainingData } from '../trainingData'
+import { newId, isOver, pageAnswer, timeSpanText, trainingData } from '../trainingData'
 import type { Call, Family } from '../types'
 
 const training: Family = (server) => {
@@ -32,7 +32,7 @@ const training: Family = (server) => {
   server.on('GET', '/blade-desk/notice/list', (c) => {
     requireClient(c)
     const category = c.query('category') || '1'
-    return paged(
+    return pageAnswer(
       c,
       rows('notice')
         .filter((n) => String(n.category) === category)
@@ -54,7 +54,7 @@ const training: Family = (server) => {
   server.on('GET', '/api/worktype/getPageList', (c) => {
     requireClient(c)
     const ofCategory = rows('worktype').filter((t) => String(t.category) === (c.query('category') || '1'))
-    return paged(c, ofCategory, 100)
+    return pageAnswer(c, ofCategory, 100)
   })
   server.on('GET', '/api/worktype/getFZDXList', level(1))
   server.on('GET', '/api/worktype/getZYZGList', level(2))
@@ -79,7 +79,7 @@ const training: Family = (server) => {
       )
     const best = (classes: Rec[]) => Math.max(...classes.map((t) => Number(t.score)))
     if (c.query('scoreSort') === '1') found.sort((a, b) => best(b.classes) - best(a.classes))
-    return paged(
+    return pageAnswer(
       c,
       found.map(({ organ, classes }): TrainOrgan => ({
         trainOrganId: organ.trainOrganId,
@@ -213,7 +213,7 @@ const training: Family = (server) => {
       .filter(({ t }) => matchesWorkTypes(c, t) && String(organOf(t).regionCode).startsWith(region))
       .sort((a, b) => b.s.signupTime.localeCompare(a.s.signupTime))
       .map(({ s, t }): TrainSignup => {
-        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !over(r))
+        const first = (table: string) => rows(table).find((r) => r.trainTypeId === s.trainTypeId && !isOver(r))
         const [theory, practical] = [first('theoryClass'), first('course')]
         return {
           trainSignupId: s.trainSignupId,
@@ -225,12 +225,12 @@ const training: Family = (server) => {
           examType: t.examType,
           signupTime: s.signupTime,
           status: s.status,
-          theoryTrainTimeText: theory ? span(theory) : '',
-          operTrainTimeText: practical ? span(practical) : '',
+          theoryTrainTimeText: theory ? timeSpanText(theory) : '',
+          operTrainTimeText: practical ? timeSpanText(practical) : '',
           pf: s.pf,
         }
       })
-    return paged(c, found)
+    return pageAnswer(c, found)
   })
   server.on('POST', '/api/ydxy/train/setTrainScore', (c) => {
     const account = requireUser(c)

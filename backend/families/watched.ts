@@ -4,14 +4,14 @@
  */
 import { randomUUID } from 'node:crypto'
 import { timeOf, timeText } from '../clock'
-import { json, ordered } from '../listing'
+import { readFilter, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
 import { endOfDay, sensorReadings } from '../seed/monitoring'
 import { seedWatched } from '../seed/watched'
 import type { Rec } from '../store'
 import type { Call, Family } from '../types'
 
-const filterOf = (c: Call) => json(c.body?.queryJson || c.query('queryJson'))
+const filterOf = (c: Call) => readFilter(c.body?.queryJson || c.query('queryJson'))
 const lower = (row: Rec): Rec =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key.toLowerCase(), value]))
 
@@ -93,7 +93,7 @@ const family: Family = (server) => {
 
   // ---- macro patrols, with field names in lower case
   const around = 'TBL_QCQF_AROUNDRECORDApi'
-  const macroPatrols = () => ordered(store.rows('QCQF_AROUNDRECORD'), 'MONITORTIME', 'desc')
+  const macroPatrols = () => sortRows(store.rows('QCQF_AROUNDRECORD'), 'MONITORTIME', 'desc')
   on('GET', `${around}/GetPageListJsonByCondition`, (c) => {
     const named = store.rows('HAZARDBASICINFO').filter((row) => row.DISASTERNAME === filterOf(c).DISASTERNAME)
     const codes = named.map((row) => row.UNIFIEDCODE)

@@ -5,12 +5,12 @@
 import { randomUUID } from 'node:crypto'
 import { timeText } from '../clock'
 import { kinds } from '../kinds'
-import { filtered, ordered } from '../listing'
+import { filterRows, sortRows } from '../listing'
 import { hazardPage, hazardResult, requireHazard, saveRefusal, saveResult } from '../reply'
-import { BEFORE, seedReviews } from '../seed/reviews'
+import { SURVEYS_BEFORE, seedReviews } from '../seed/reviews'
 import type { Rec, Store } from '../store'
 import type { Account, Call, Family } from '../types'
-import { changed, keyOf, list, recordsOf } from './hazard'
+import { changedFields, keyOf, updateList, surveyRecordsOf } from './hazard'
 import { areaOf as divisionOf } from './regions'
 
 const [PASSED, REFUSED, RUNNING, CHECKING, CHECK_FAILED, WRITTEN_OFF] = ['1', '2', '3', '4', '6', '7']
@@ -20,7 +20,7 @@ const isRefused = (item: Rec | undefined) => !!item && [REFUSED, CHECK_FAILED].i
 const lastOf = (store: Store, declaration: unknown) =>
   store.rows('AUDITINFO').findLast((item) => item.BUSINESSID === declaration)
 /** Whether a declaration is read-only, because its approval is running or has ended with consent. */
-export function isHeld(store: Store, declaration: unknown): boolean {
+export function isReadOnly(store: Store, declaration: unknown): boolean {
   const item = declaration && lastOf(store, declaration)
   return !!item && !isRefused(item)
 }
@@ -83,19 +83,20 @@ const workflow: Family = (server) => {
     const survey = kind && store.find(`${kind.table}_HISTORY`, 'SJLYID', SJLYID)
     if (!survey || !UNIFIEDCODE) return
     const listed = store.find('HAZARDBASICINFO', 'UNIFIEDCODE', UNIFIEDCODE)
-    const before = store.find(BEFORE, 'GUID', survey.GUID)
+    const before = store.find(SURVEYS_BEFORE, 'GUID', survey.GUID)
     // Meanwhile another point has got this code, or this point was deleted.
     if (!listed !== !before) return
     // Copy it only once: later changes of the point must stay.
-    store.drop(BEFORE, 'GUID', survey.GUID)
+    store.drop(SURVEYS_BEFORE, 'GUID', survey.GUID)
 
-    const declared = before ? changed(survey, before) : { ...survey, COUNTY: item.COUNTY }
+    const declared = before ? changedFields(survey, before) : { ...survey, COUNTY: item.COUNTY }
     const files = store.rows('mediaBinding').filter(({ owner }) => owner === survey.GUID)
-    for (const [table, source] of recordsOf(kind, UNIFIEDCODE)) {
+    for (const [table, source] of surveyRecordsOf(kind, UNIFIEDCODE)) {
       if (listed && !store.find(table, 'UNIFIEDCODE', UNIFIEDCODE)) continue
       const own = { UNIFIEDCODE, ...(!listed && { ...source, GUID: randomUUID() }) }
       const record = store.put(table, 'UNIFIEDCODE', { ...declared, ...own })
-      if (!listed || listed.SJLY === record.SJLY) list(store, record, kind.name, !listed, { name: item.REPORTERNAME })
+      if (!listed || listed.SJLY === record.SJLY)
+        updateList(store, record, kind.name, !listed, { name: item.REPORTERNAME })
       for (const file of files)
         store.rows('mediaBinding').push({ ...file, guid: randomUUID(), owner: record[keyOf(table)] })
     }
@@ -201,7 +202,7 @@ const workflow: Family = (server) => {
 
   // ---- lists
   const page = (c: Call, rows: Rec[], query = queryOf(c)) => {
-    const found = ordered(filtered(rows, query), c.query('sidx'), c.query('sord') || 'desc')
+    const found = sortRows(filterRows(rows, query), c.query('sidx'), c.query('sord') || 'desc')
     return hazardResult(hazardPage(found, c.query('page'), c.query('rows')))
   }
   /** Approvals that this user has to decide or has decided, with their opinion. */

@@ -10,7 +10,7 @@ export interface Place {
 }
 
 /** Radius of a place by its rank, in degrees. */
-export const REACH = [0.11, 0.045, 0.02, 0.007]
+export const PLACE_RADIUS = [0.11, 0.045, 0.02, 0.007]
 
 const capitals = `北京 116.4 39.9 上海 121.47 31.23 天津 117.2 39.12 重庆 106.55 29.56 石家庄 114.5 38.04 太原 112.55 37.87
   呼和浩特 111.75 40.84 沈阳 123.43 41.8 长春 125.32 43.82 哈尔滨 126.53 45.8 南京 118.78 32.06 杭州 120.16 30.27

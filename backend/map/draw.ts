@@ -3,22 +3,22 @@ import { createRequire } from 'node:module'
 import { createCanvas, Path2D, type Canvas, type SKRSContext2D } from '@napi-rs/canvas'
 import { feature } from 'topojson-client'
 import type { GeometryCollection, Topology } from 'topojson-specification'
-import { places, REACH, rivers, type Position } from './country'
+import { places, PLACE_RADIUS, rivers, type Position } from './country'
 import {
   bendOf,
   brooksIn,
-  chance,
+  fixedRandom,
   highways,
-  landscape,
+  createLandSampler,
   lanesBetween,
-  near,
+  isNear,
   ridges,
   villagesIn,
-  winding,
+  withBends,
   type Area,
 } from './ground'
 
-export type Look = 'map' | 'imagery' | 'labels'
+export type MapLook = 'map' | 'imagery' | 'labels'
 type Colour = [red: number, green: number, blue: number]
 
 interface Style {
@@ -152,7 +152,7 @@ function sheetOf(area: Area, edge: number): Sheet {
   const fine = area.span / edge
   const at = ([x, y]: Position): Position => [(x - area.west) / fine, edge - (y - area.south) / fine]
   const drawn = (course: Position[], bends: number) =>
-    winding(course, area, fine * 6, bends).map((to) =>
+    withBends(course, area, fine * 6, bends).map((to) =>
       at(to)
         .map((n) => n.toFixed(1))
         .join(' '),
@@ -214,7 +214,7 @@ function drawLand(pen: SKRSContext2D, { area, edge, fine }: Sheet, streams: Stre
   const step = CELL * fine
   const valleys = valleysOf(streams, cells)
   const heights = new Float32Array(cells * cells)
-  const landAt = landscape()
+  const landAt = createLandSampler()
   for (let row = 0, n = 0; row < cells; row++)
     for (let column = 0; column < cells; column++, n++) {
       const [x, y] = [area.west + (column - 0.5) * step, area.south + area.span - (row - 0.5) * step]
@@ -255,10 +255,10 @@ function drawSea(pen: SKRSContext2D, { area: { west, south }, edge, fine }: Shee
 
 function drawTowns(pen: SKRSContext2D, { area, fine, trace }: Sheet) {
   for (const { at, rank } of places) {
-    const reach = REACH[rank]!
-    if (reach / fine < 2 || !near(area, at, reach * 1.5)) continue
+    const reach = PLACE_RADIUS[rank]!
+    if (reach / fine < 2 || !isNear(area, at, reach * 1.5)) continue
     const outline = Array.from({ length: 15 }, (_, n): Position => {
-      const away = reach * (0.6 + 0.7 * chance(...at, n % 14))
+      const away = reach * (0.6 + 0.7 * fixedRandom(...at, n % 14))
       return [at[0] + away * Math.cos((n / 7) * Math.PI), at[1] + away * Math.sin((n / 7) * Math.PI)]
     })
     pen.fill(trace([outline], 0.25))
@@ -293,7 +293,7 @@ function drawRoads(pen: SKRSContext2D, { area, fine, trace }: Sheet, { road, hig
 }
 
 /** Draws an area as a square picture. `mark` is a small text in its corner. */
-export function drawArea(area: Area, edge: number, look: Look, mark = ''): Canvas {
+export function drawArea(area: Area, edge: number, look: MapLook, mark = ''): Canvas {
   const canvas = createCanvas(edge, edge)
   const pen = canvas.getContext('2d')
   const sheet = sheetOf(area, edge)
@@ -328,7 +328,7 @@ function drawNames(pen: SKRSContext2D, { area, fine, at: onPaper }: Sheet) {
   pen.textAlign = 'center'
   pen.textBaseline = 'middle'
   const write = (text: string, place: Position, size: number, colour: string) => {
-    if (!near(area, place, size * 5 * fine)) return
+    if (!isNear(area, place, size * 5 * fine)) return
     const [x, y] = onPaper(place)
     pen.font = `${size}px ${FONTS}`
     pen.lineWidth = 3

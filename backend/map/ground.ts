@@ -1,10 +1,10 @@
 /* Invents the details of the sample country: heights, bends of lines, brooks, villages and roads. Everything depends
    only on the position, so that tiles fit together on each zoom level and between levels. */
 import { createNoise2D } from 'simplex-noise'
-import { heights, places, REACH, rivers, type Place, type Position } from './country'
+import { heights, places, PLACE_RADIUS, rivers, type Place, type Position } from './country'
 
 /** A number between 0 and 1 that looks random but is always the same for the same arguments. */
-export function chance(...numbers: number[]): number {
+export function fixedRandom(...numbers: number[]): number {
   let hash = 0x811c9dc5
   for (const number of numbers) hash = Math.imul(hash ^ Math.round(number * 1e6), 0x01000193) + (hash >>> 15)
   hash = Math.imul(hash ^ (hash >>> 16), 0x45d9f3b)
@@ -18,7 +18,7 @@ export interface Area {
   span: number
 }
 /** Whether a position is in the area or at most `margin` degrees away. */
-export const near = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
+export const isNear = ({ west, south, span }: Area, [x, y]: Position, margin: number) =>
   x > west - margin && x < west + span + margin && y > south - margin && y < south + span + margin
 
 // ---- heights
@@ -50,7 +50,7 @@ const eased = (t: number) => t * t * (3 - 2 * t)
  * Returns a function for the height and relief of the land. It is fast for a series of neighbouring positions. Each
  * call overwrites the previous result.
  */
-export function landscape(): (longitude: number, latitude: number) => Land {
+export function createLandSampler(): (longitude: number, latitude: number) => Land {
   let [x, y] = [NaN, NaN]
   let corners: Land[] = []
   const answer: Land = [0, 0]
@@ -68,7 +68,7 @@ export function landscape(): (longitude: number, latitude: number) => Land {
     return answer
   }
 }
-const landAt = landscape()
+const landAt = createLandSampler()
 
 const noise = createNoise2D(() => 0.37)
 /** Height of ridges and valleys, between -1 and 1. `finest` is the width of the smallest ones in degrees. */
@@ -86,15 +86,15 @@ export function ridges(longitude: number, latitude: number, finest: number): num
 
 /** The point to which the middle of a straight line is moved, to make it bend. */
 export function bendOf(a: Position, b: Position, bends: number): Position {
-  const aside = (chance(...a, ...b) - 0.5) * 2 * bends
+  const aside = (fixedRandom(...a, ...b) - 0.5) * 2 * bends
   return [(a[0] + b[0]) / 2 - (b[1] - a[1]) * aside, (a[1] + b[1]) / 2 + (b[0] - a[0]) * aside]
 }
 /** A line with its bends. Near the area its parts become shorter than `finest`; elsewhere it stays straight. */
-export function winding(course: Position[], area: Area, finest: number, bends: number): Position[] {
+export function withBends(course: Position[], area: Area, finest: number, bends: number): Position[] {
   const line: Position[] = [course[0]!]
   function go(a: Position, b: Position) {
     const length = Math.hypot(b[0] - a[0], b[1] - a[1])
-    if (length < finest || !near(area, a, length * 1.5)) return void line.push(b)
+    if (length < finest || !isNear(area, a, length * 1.5)) return void line.push(b)
     const middle = bendOf(a, b, bends)
     go(a, middle)
     go(middle, b)
@@ -145,11 +145,17 @@ export function villagesIn({ west, south, span }: Area, size: number): Village[]
   // Include villages around the area, because roads lead to them.
   for (let x = Math.floor(west / size) - 2; x <= (west + span) / size + 2; x++)
     for (let y = Math.floor(south / size) - 2; y <= (south + span) / size + 2; y++) {
-      const at: Position = [(x + 0.15 + 0.7 * chance(x, y, 1)) * size, (y + 0.15 + 0.7 * chance(x, y, 2)) * size]
-      if (chance(x, y, 3) * 1500 < landAt(...at)[1] - 60) continue
-      const isStreet = places.some((place) => Math.hypot(place.at[0] - at[0], place.at[1] - at[1]) < REACH[place.rank]!)
+      const at: Position = [
+        (x + 0.15 + 0.7 * fixedRandom(x, y, 1)) * size,
+        (y + 0.15 + 0.7 * fixedRandom(x, y, 2)) * size,
+      ]
+      if (fixedRandom(x, y, 3) * 1500 < landAt(...at)[1] - 60) continue
+      const isStreet = places.some(
+        (place) => Math.hypot(place.at[0] - at[0], place.at[1] - at[1]) < PLACE_RADIUS[place.rank]!,
+      )
       const ends = isStreet ? '街路巷' : '村坪湾沟坝'
-      const name = names[Math.floor(chance(x, y, 4) * names.length)]! + ends[Math.floor(chance(x, y, 7) * ends.length)]!
+      const name =
+        names[Math.floor(fixedRandom(x, y, 4) * names.length)]! + ends[Math.floor(fixedRandom(x, y, 7) * ends.length)]!
       found.push({ at, name })
     }
   return found
@@ -180,8 +186,8 @@ function distanceToRiver(x: number, y: number, size: number): number {
   return found
 }
 const spring = (x: number, y: number, size: number): Position => [
-  (x + 0.1 + 0.8 * chance(x, y, 5)) * size,
-  (y + 0.1 + 0.8 * chance(x, y, 6)) * size,
+  (x + 0.1 + 0.8 * fixedRandom(x, y, 5)) * size,
+  (y + 0.1 + 0.8 * fixedRandom(x, y, 6)) * size,
 ]
 
 /**

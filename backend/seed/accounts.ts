@@ -1,5 +1,5 @@
 /* Demo users. Their passwords are printed at the start, and the server stores only hashes. */
-import { digestOf, keep } from '../passwords'
+import { digestOf, hashDigest } from '../passwords'
 import type { Account } from '../types'
 
 export const demoPassword = 'demo@2024'
@@ -145,7 +145,7 @@ export const people: Person[] = [
 
 const hashes = new Map<string, string>()
 const hashOf = (password: string) => {
-  if (!hashes.has(password)) hashes.set(password, keep(digestOf(password)))
+  if (!hashes.has(password)) hashes.set(password, hashDigest(digestOf(password)))
   return hashes.get(password)!
 }
 

@@ -9,7 +9,7 @@ const day = 24 * hour
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
 
 /** A number between 0 and 1 that looks random but is always the same for the same arguments. */
-export const chance = (...seeds: (string | number)[]): number => {
+export const fixedRandom = (...seeds: (string | number)[]): number => {
   let hash = 2166136261
   for (const letter of seeds.join('|')) hash = Math.imul(hash ^ letter.charCodeAt(0), 16777619)
   hash = Math.imul(hash ^ (hash >>> 15), 2246822519)
@@ -197,7 +197,7 @@ export function seedMonitoring(store: Store): void {
 
 /** Rain of a day. Dry days have a reading of 0. */
 const rainOf = (station: string, date: string) => {
-  const luck = chance(station, date)
+  const luck = fixedRandom(station, date)
   return luck < 0.45 ? 0 : Number(((luck - 0.45) * 90).toFixed(1))
 }
 
@@ -232,12 +232,15 @@ export function sensorReadings(sensor: Rec, start: number, end: number): Rec[] {
   for (let time = Math.ceil(start / hour) * hour; time <= Math.min(end, Date.now()); time += hour) {
     const hours = time / hour
     if (hours % 168 > 150 && hours % 168 < 160) continue
-    const silent = chance(code, 'gap', hours) < 0.06
+    const silent = fixedRandom(code, 'gap', hours) < 0.06
     const at = (axis: string, size: number) =>
       silent
         ? ''
         : Number(
-            (size * Math.sin(hours / 37 + chance(code, axis) * 6) + chance(code, axis, hours) * size * 0.2).toFixed(2),
+            (
+              size * Math.sin(hours / 37 + fixedRandom(code, axis) * 6) +
+              fixedRandom(code, axis, hours) * size * 0.2
+            ).toFixed(2),
           )
     const reading = { time: timeText(time - Date.now()) }
     if (type === '07') rows.push({ ...reading, X: at('X', 4), Y: at('Y', 9), Z: at('Z', 6) })

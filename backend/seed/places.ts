@@ -15,7 +15,7 @@ export const places: { code: string; longitude: number; latitude: number; points
   { code: '510105', longitude: 104.0657, latitude: 30.6594, points: 0 },
 ]
 
-export const nearest = (longitude: number, latitude: number) =>
+export const nearestPlace = (longitude: number, latitude: number) =>
   places.reduce((best, place) => {
     const away = (p: typeof place) => (p.longitude - longitude) ** 2 + (p.latitude - latitude) ** 2
     return away(place) < away(best) ? place : best

@@ -285,7 +285,7 @@ const exposed = record(`
   ISQCQF=A;
 `)
 /** Risk surveys, by the kind's part of table names. */
-export const risks: Record<string, Rec> = {
+export const riskSurveys: Record<string, Rec> = {
   AVALANCHE: {
     ...exposed,
     ...record(`
@@ -372,10 +372,10 @@ export const risks: Record<string, Rec> = {
 }
 
 /** Reasons for writing off a hazard point: its households were relocated, or protective works were built. */
-export const relocated = record(`
+export const relocationFields = record(`
   BQBQQK=3户/12人; BQBQQK2=幸福镇人民政府; BQBQQK3=是; BQBQQK4=无; BQBQQK5=已拆除，无回流可能; BQBQQK6=已设置;
 `)
-export const managed = record(`
+export const worksFields = record(`
   ZLGCQK=三级/180万元; ZLGCQK2=抗滑桩、截排水沟; ZLGCQK3=2023年9月竣工，验收合格; ZLGCQK4=效果良好，监测无异常;
   ZLGCQK5=结构完整，未见变形;
 `)

@@ -49,7 +49,7 @@ const reviews: Review[] = [
 /**
  * Table with the survey records as they were before their declarations, by the key of the declaration's survey record.
  */
-export const BEFORE = 'SURVEY_BEFORE'
+export const SURVEYS_BEFORE = 'SURVEY_BEFORE'
 
 export function seedReviews(store: Store): void {
   reviews.forEach(({ kind, at = 0, SJLY, type, level, steps = [], STATUS = '3' }, n) => {
@@ -106,7 +106,7 @@ export function seedReviews(store: Store): void {
 
     // The survey record as it was when the hazard point was declared.
     if (SJLY === '1' || SJLY === '2')
-      for (const kept of [`${table}_HISTORY`, BEFORE])
+      for (const kept of [`${table}_HISTORY`, SURVEYS_BEFORE])
         store.rows(kept).push({ ...point, GUID: key('history0'), SJLY, SJLYID: SJLYID ?? declared })
     if (SJLY === '2') store.rows('DECLARE').push({ ...about, GUID: declared, STATETYPE: type, AUDITSTATUS: STATUS })
     // The write-off record of the survey project.

@@ -2,7 +2,7 @@
 import { day, dayText, hour, timeText } from '../clock'
 import type { Rec, Store } from '../store'
 import { people } from './accounts'
-import { chance } from './monitoring'
+import { fixedRandom } from './monitoring'
 
 const guid = (kind: string, n: number) => `${kind}-0000-4000-8000-${String(n).padStart(12, '0')}`
 const watcher = people.find((p) => p.account === 'diaocha')!
@@ -22,7 +22,7 @@ const FLOWS = [
 ]
 const signsOf = (signs: string[], n: number) =>
   Object.fromEntries(
-    signs.map((sign, at) => [sign, chance(sign, n) < 0.12 + (at === n % signs.length ? 1 : 0) ? 'A' : 'B']),
+    signs.map((sign, at) => [sign, fixedRandom(sign, n) < 0.12 + (at === n % signs.length ? 1 : 0) ? 'A' : 'B']),
   )
 
 function addPatrols(store: Store, point: Rec, at: number) {
@@ -55,7 +55,7 @@ function addPatrols(store: Store, point: Rec, at: number) {
         : {
             WEATHER: ['晴天', '阴天', '小雨'][n % 3],
             DEBRISFLOWTYPE: '沟谷型',
-            MUDLEVEL: String(round(0.3 + chance(at, n))),
+            MUDLEVEL: String(round(0.3 + fixedRandom(at, n))),
             GULLYSLOPE: '未堵沟道',
             WATERFLOW: '沟内水流正常',
             ...signsOf(FLOWS, n),
@@ -63,14 +63,14 @@ function addPatrols(store: Store, point: Rec, at: number) {
     })
     cracks.forEach((crack, c) => {
       // The last crack was found later, and some readings are missing because a mark is under water.
-      if ((c === 2 && n > 20) || chance(crack.GUID, n) < 0.08) return
+      if ((c === 2 && n > 20) || fixedRandom(crack.GUID, n) < 0.08) return
       store.rows('QCQF_VALUE').push({
         GUID: guid('width000', at * 1000 + n * 10 + c),
         UNIFIEDCODE,
         MONITORTIME,
         MONITORGUID: crack.GUID,
         MONITORPOINTCODE: crack.MONITORPOINTCODE,
-        MONITORVALUE: round(12 + c * 9 + (at ? 4 : 48 - n) * 0.35 + chance(n, c) * 1.5),
+        MONITORVALUE: round(12 + c * 9 + (at ? 4 : 48 - n) * 0.35 + fixedRandom(n, c) * 1.5),
       })
     })
   }
@@ -106,7 +106,7 @@ function addMeasurements(store: Store, point: Rec, at: number) {
         SPRINGVOICING: '',
         WELLLEVEL: '',
         WELLVOICING: '',
-        [field]: String(round(8 + 13 - n + chance(p, n))),
+        [field]: String(round(8 + 13 - n + fixedRandom(p, n))),
         ...(prefix === 'QS' && { SPRINGVOICING: n % 2 }),
         ...(prefix === 'JS' && { WELLVOICING: n % 2 }),
       })

@@ -10,20 +10,20 @@ export class NoRecord {
 type Found<T> = NonNullable<T> | NoRecord | undefined
 
 /** Reads the record from a training-side response. `undefined`: no response. */
-export function recordIn<T>(reply: ApiResult<T> | undefined): Found<T> {
+export function readTrainingRecord<T>(reply: ApiResult<T> | undefined): Found<T> {
   return reply && ((reply.success && reply.data) || new NoRecord(reply.success ? '' : reply.msg || LOAD_FAILED))
 }
 /** Reads the record from a hazard-side response. Some servers leave out `Success` when the call succeeded. */
-export function resultIn<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
+export function readHazardRecord<T>(reply: Partial<HazardResult<T>> | undefined): Found<T> {
   return reply && (((reply.Success ?? true) && reply.Result) || new NoRecord(reply.Success ? '' : refusalText(reply)))
 }
 /** Turns a refused list into a `NoRecord`, so that `useRecord` can show a page of a list as a record. */
-export async function firstOf<T>(page: Promise<Listed<T> | undefined>) {
+export async function listAsRecord<T>(page: Promise<Listed<T> | undefined>) {
   const result = await page
   return result?.refused === undefined ? result : new NoRecord(result.refused || LOAD_FAILED)
 }
 
-export interface Loaded<T> {
+export interface LoadedRecord<T> {
   record: Ref<T | undefined>
   /** 'ready' also while there is nothing to load; 'none': the record does not exist. */
   state: Ref<'loading' | 'ready' | 'failed' | 'none'>
@@ -35,9 +35,9 @@ export interface Loaded<T> {
 /**
  * Loads one record for a page. A reload keeps the old record on screen; a late response to an earlier load is dropped.
  */
-export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | undefined): Loaded<T> {
+export function useRecord<T>(read: () => Promise<T | NoRecord | undefined> | undefined): LoadedRecord<T> {
   const record = shallowRef<T>()
-  const state: Loaded<T>['state'] = ref('ready')
+  const state: LoadedRecord<T>['state'] = ref('ready')
   const refusal = ref('')
   let latestLoad = 0
   return {

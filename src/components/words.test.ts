@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { wordsOf } from './words'
+import { splitWords } from './words'
 
 it.each([
   ['地裂缝特征', '地裂缝|特征'],
@@ -7,4 +7,4 @@ it.each([
   ['承灾体调查', '承灾体|调查'],
   ['通讯(小时)', '通讯|(小时)'],
   ['', ''],
-])('%s may break only between words', (text, words) => expect(wordsOf(text).join('|')).toBe(words))
+])('%s may break only between words', (text, words) => expect(splitWords(text).join('|')).toBe(words))

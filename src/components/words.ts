@@ -6,7 +6,7 @@ const segmenter = 'Segmenter' in Intl ? new Intl.Segmenter('zh', { granularity: 
  * Splits a text into the parts that may have a line to themselves: a word, a single character with its neighbour, or a
  * unit in brackets.
  */
-export function wordsOf(text: string): string[] {
+export function splitWords(text: string): string[] {
   if (!segmenter) return [text]
   const words: string[] = []
   for (const { segment } of segmenter.segment(text)) {
@@ -23,15 +23,15 @@ export function wordsOf(text: string): string[] {
 const cache = new Map<string, string[]>()
 function cachedWords(text: string) {
   let words = cache.get(text)
-  if (!words) cache.set(text, (words = wordsOf(text)))
+  if (!words) cache.set(text, (words = splitWords(text)))
   return words
 }
 
 /** A label that breaks only between words. Chinese has no blanks that would show the browser where words end. */
-export const Words: FunctionalComponent<{ text: string }> = ({ text }) =>
+export const WrappingLabel: FunctionalComponent<{ text: string }> = ({ text }) =>
   h(
     'span',
     { style: 'word-break: keep-all' },
     cachedWords(text).flatMap((word, at) => (at ? [h('wbr'), word] : [word])),
   )
-Words.props = ['text']
+WrappingLabel.props = ['text']

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { caseIcon, homeRegion, positionOf, typeIcon, warnColour, warnName } from './fieldMap'
+import { caseIcon, splitRegionCode, positionOf, hazardMarker, warnColour, warnName } from './fieldMap'
 
 it.each([
   ['510181', '510000', '510100', '510181'],
@@ -9,7 +9,7 @@ it.each([
   ['0', '', '', ''],
   [undefined, '', '', ''],
 ])('region code %s is split into its province, city and county', (code, province, city, county) =>
-  expect(homeRegion(code)).toEqual({ province, city, county }),
+  expect(splitRegionCode(code)).toEqual({ province, city, county }),
 )
 
 it.each([
@@ -33,7 +33,7 @@ it('map icons and warning levels are found for all spellings of a code', () => {
     'dt_xianqing_2.png',
     'dt_zaiqing_2.png',
   ])
-  expect(['滑坡', '滑坡隐患', '火灾', null].map(typeIcon)).toEqual([
+  expect(['滑坡', '滑坡隐患', '火灾', null].map(hazardMarker)).toEqual([
     'landslide16_2.png',
     'landslide16_1.png',
     undefined,

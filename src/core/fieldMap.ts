@@ -3,11 +3,11 @@ import { readPosition } from './degrees'
 import { kindFacts } from './kinds'
 
 /** An option with the value that the map servers expect. */
-export interface Choice {
+export interface MapOption {
   name: string
   value: string
 }
-const choices = (text: string): Choice[] =>
+const choices = (text: string): MapOption[] =>
   text.split(' ').map((entry) => {
     const [name, value = name] = entry.split(':') as [string, string?]
     return { name, value }
@@ -28,12 +28,12 @@ export const warnColour = (level: unknown): string => WARN_COLOURS[String(level)
 /**
  * Whether a case is a danger ("B" or "2") and not a disaster ("A" or "1"). The code depends on who reported the case.
  */
-export const isDanger = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'].includes(String(ISZAIQINGORXIANQING))
+export const isDangerCase = (ISZAIQINGORXIANQING: unknown): boolean => ['B', '2'].includes(String(ISZAIQINGORXIANQING))
 
 /** File name of the marker, in the folder of hazard icons. */
 export const caseIcon = (ISZAIQINGORXIANQING: unknown): string =>
-  isDanger(ISZAIQINGORXIANQING) ? 'dt_xianqing_2.png' : 'dt_zaiqing_2.png'
-export function typeIcon(DISASTERTYPE: unknown): string | undefined {
+  isDangerCase(ISZAIQINGORXIANQING) ? 'dt_xianqing_2.png' : 'dt_zaiqing_2.png'
+export function hazardMarker(DISASTERTYPE: unknown): string | undefined {
   const name = String(DISASTERTYPE ?? '')
   const kind = kindFacts.find((k) => name.startsWith(k.name))
   // The type "滑坡隐患", a slope that may slide, has another icon than "滑坡", one that has slid.
@@ -53,7 +53,7 @@ export function positionOf(longitude: unknown, latitude: unknown): [longitude: n
 /**
  * The codes of the province, city and county that a six-digit region code names; '' for levels that it doesn't have.
  */
-export function homeRegion(xzqhcode: unknown): { province: string; city: string; county: string } {
+export function splitRegionCode(xzqhcode: unknown): { province: string; city: string; county: string } {
   const code = String(xzqhcode ?? '')
   const [provinceDigits, cityDigits] = [code.slice(0, 2), code.slice(2, 4)]
   const isRegion = /^\d{6}$/.test(code) && provinceDigits !== '00'

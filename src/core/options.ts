@@ -7,13 +7,13 @@ export interface Option {
 const options = (codes: (n: number) => string) => (names: string) =>
   names.split(' ').map((value, n): Option => ({ key: codes(n), value }))
 /** Options with the codes A, B, C and so on. */
-export const letters = options((n) => String.fromCharCode(65 + n))
+export const letterOptions = options((n) => String.fromCharCode(65 + n))
 /** Options with the codes 0, 1, 2 and so on. */
-export const digits = options(String)
+export const digitOptions = options(String)
 /** Options with the codes 1, 2, 3 and so on. */
-export const numbered = options((n) => String(n + 1))
+export const numberedOptions = options((n) => String(n + 1))
 /** Options that are stored by name. */
-export const names = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
+export const namedOptions = (names: string): Option[] => names.split(' ').map((name) => ({ key: name, value: name }))
 /** Converts options with codes into options that are stored by name. */
-export const byName = (options: Pick<Option, 'value'>[]): Option[] =>
+export const storedByName = (options: Pick<Option, 'value'>[]): Option[] =>
   options.map(({ value }) => ({ key: value, value }))

@@ -1,2 +1,2 @@
 /** Resolves after the browser has drawn the changes made so far. */
-export const painted = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))
+export const afterPaint = () => new Promise<void>((done) => requestAnimationFrame(() => setTimeout(done)))

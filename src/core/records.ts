@@ -11,7 +11,7 @@ interface Sourced {
 }
 
 /** A survey of a hazard point of any kind. */
-export interface SurveyHead extends Sourced, Row {
+export interface SurveyRecord extends Sourced, Row {
   GUID: string
   UNIFIEDCODE: string
   DISASTERTYPE: string

@@ -1,28 +1,28 @@
 /* Codes that patrols, declarations, approvals and inspections use in common, for the app and its web maps. */
-import { letters, numbered } from './options'
+import { letterOptions, numberedOptions } from './options'
 import type { PatrolRecord } from './records'
 
 /** `HCZT`: status of an inspection on site. */
-export const checkStates = numbered('待核查 核查通过 核查不通过')
+export const checkStates = numberedOptions('待核查 核查通过 核查不通过')
 /** `XCLEVEL`: who carried out a patrol. */
-export const patrolLevels = letters('省级 市级 县（市、区）级 监测、群人员 其他')
+export const patrolLevels = letterOptions('省级 市级 县（市、区）级 监测、群人员 其他')
 /** `ISYHDCHANGE`: what a patrol found. "0" or no value: not answered yet. */
-export const patrolAnswers = numbered('无变化 变更隐患点信息 核销隐患点')
+export const patrolAnswers = numberedOptions('无变化 变更隐患点信息 核销隐患点')
 export const UNCHANGED = '1'
 export const CHANGED = '2'
 export const WRITTEN_OFF = '3'
 /** Whether the patrol's result needs a declaration, which has its own form. */
-export const isDeclared = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
+export const needsDeclaration = (answer: unknown): boolean => [CHANGED, WRITTEN_OFF].includes(String(answer))
 /**
  * Whether saving the patrol completes its task: nothing changed, and there is no declaration. The patrol of a new point
  * always has one.
  */
-export const endsTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
+export const completesTask = ({ ISYHDCHANGE, DECLAREGUID }: Partial<PatrolRecord>): boolean =>
   String(ISYHDCHANGE) === UNCHANGED && !DECLAREGUID
-export const UNDECLARED = '申请表还没有填写，请在“巡排查”中编辑这条任务'
+export const DECLARATION_MISSING_TEXT = '申请表还没有填写，请在“巡排查”中编辑这条任务'
 
 /** The decision of an approval with its opinion, as messages quote it. */
-export const decided = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
+export const decisionText = (result: unknown, opinion: unknown): string => `“${result}”（${opinion}）`
 
 /** `SHJB`: who decides at a level of the approval. The server sends this code as a number, unlike all others. */
 const LEVELS: Record<number, string> = { 0: '核查人', 3: '县级审批人', 2: '市级审批人', 1: '省级审批人' }

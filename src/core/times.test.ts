@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { timesIn } from './times'
+import { convertTimes } from './times'
 
 test.each([
   ['2024-03-05T08:09:10', '2024-03-05 08:09:10'],
@@ -10,6 +10,6 @@ test.each([
   ['T', 'T'],
 ])('time %s in an answer becomes %s', (sent, read) => {
   const answer = (text: string) => ({ Success: true, Result: { rows: [{ AT: text, N: 0, NONE: null }], records: 1 } })
-  expect(timesIn(answer(sent))).toEqual(answer(read))
-  expect(timesIn(sent)).toBe(read)
+  expect(convertTimes(answer(sent))).toEqual(answer(read))
+  expect(convertTimes(sent)).toBe(read)
 })

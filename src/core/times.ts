@@ -10,8 +10,8 @@ const formatTime = (_: string, day: string, time: string) => (time === '00:00:00
  * Rewrites all times in an answer, in place: "2024-03-05T08:09:10" becomes "2024-03-05 08:09:10", and a time at
  * midnight becomes the day alone. Only values with a "T" change, since no user types one.
  */
-export function timesIn<T>(answer: T): T {
+export function convertTimes<T>(answer: T): T {
   if (typeof answer === 'string') return answer.replace(ISO_TIME, formatTime) as T
-  for (const key in answer) if (answer[key]) answer[key] = timesIn(answer[key])
+  for (const key in answer) if (answer[key]) answer[key] = convertTimes(answer[key])
   return answer
 }

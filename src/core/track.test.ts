@@ -1,8 +1,8 @@
 import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import type { Fix } from '@/platform/types'
-import { streetText, hoursText, gapText, offerKept, trackRecorder } from './track'
+import type { PositionFix } from '@/platform/types'
+import { streetText, hoursText, gapText, offerPendingTracks, createTrackRecorder } from './track'
 
 const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -11,18 +11,18 @@ vi.stubGlobal('localStorage', {
   removeItem: (key: string) => localStorageItems.delete(key),
 })
 
-let position: Fix | undefined
+let position: PositionFix | undefined
 const release = vi.fn()
 const onGap = vi.fn()
 const device = {
   awake: () => release,
   locate: async () => position,
-  addressOf: async (): Promise<Fix['address']> => [
+  addressOf: async (): Promise<PositionFix['address']> => [
     ['city', '成都市'],
     ['street', '一环路'],
   ],
 }
-const recorder = (person = 'a') => trackRecorder({ name: 'test', person, device, onGap })
+const recorder = (person = 'a') => createTrackRecorder({ name: 'test', person, device, onGap })
 const moveTo = (latitude: number) => (position = { latitude, longitude: 103, accuracy: 5 })
 
 beforeEach(async () => {
@@ -94,9 +94,9 @@ it('a track survives a closed app, is offered only to its own user, and stays un
   expect(await restarted.kept()).toMatchObject([{ subject: 'P1', points: [{ latitude: 30, longitude: 103 }] }])
 
   const messages = { dialog: async () => 'ok', loading: () => () => {}, toast: vi.fn() } as never
-  await offerKept(restarted, messages, async () => false)
+  await offerPendingTracks(restarted, messages, async () => false)
   expect(await restarted.kept()).toHaveLength(1)
-  await offerKept(restarted, messages, async () => true)
+  await offerPendingTracks(restarted, messages, async () => true)
   expect(await restarted.kept()).toEqual([])
 })
 

@@ -1,8 +1,8 @@
 /* Records the user's path on foot. The recorder is independent of maps: whoever creates one must stop or leave it. */
 import { reactive } from 'vue'
 import { kept } from '@/platform/kept'
-import type { Device, Fix, Messages, Row } from '@/platform/types'
-import { offText } from './accuracy'
+import type { Device, PositionFix, Messages, Row } from '@/platform/types'
+import { inaccuracyWarning } from './accuracy'
 import { isSameTime, timeText } from './dates'
 import { NewGuid } from './ids'
 
@@ -73,12 +73,12 @@ export function gapText(ms: number): string {
 
 const ADDRESS_PARTS = ['city', 'district', 'street', 'streetNum']
 /** City, district, street and house number, as far as known. */
-export function streetText(address: Fix['address']): string {
+export function streetText(address: PositionFix['address']): string {
   const parts = new Map(address)
   return ADDRESS_PARTS.map((part) => parts.get(part) ?? '').join('')
 }
 
-export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
+export function createTrackRecorder({ name, person, device, onPoint, onGap }: TrackOptions) {
   const prefix = `track:${name}:${person}:`
   const state = reactive<TrackState>({ recording: false, elapsed: hoursText(0), waiting: false })
   let track: Track | undefined
@@ -95,7 +95,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
   const store = (t: Track) => void kept.set(prefix + t.id, t)
   const removeStored = (t: Track) => void kept.remove(prefix + t.id)
 
-  function addPosition(t: Track, { latitude, longitude }: Fix) {
+  function addPosition(t: Track, { latitude, longitude }: PositionFix) {
     const now = Date.now()
     const gap = now - lastFix
     lastFix = now
@@ -133,7 +133,7 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     if (t !== track) return
     state.waiting = !fix
     if (!fix) return
-    state.off = offText(fix.accuracy) || undefined
+    state.off = inaccuracyWarning(fix.accuracy) || undefined
     addPosition(t, fix)
   }
 
@@ -193,10 +193,10 @@ export function trackRecorder({ name, person, device, onPoint, onGap }: TrackOpt
     },
   }
 }
-export type TrackRecorder = ReturnType<typeof trackRecorder>
+export type TrackRecorder = ReturnType<typeof createTrackRecorder>
 
 /** Offers to upload the tracks on the phone. `send` returns whether the server has the track. */
-export async function offerKept(
+export async function offerPendingTracks(
   recorder: Pick<TrackRecorder, 'kept' | 'sent'>,
   messages: Messages,
   send: (track: Track) => Promise<boolean>,
@@ -233,5 +233,5 @@ export const trackRecord = (track: Track, USERID: string, USERNAME: string) => (
  * Whether the server already has this track. An earlier upload may have arrived without a response; don't store it
  * twice.
  */
-export const isAmong = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
+export const isTrackUploaded = (rows: Row[], { STARTTIME, USERID }: ReturnType<typeof trackRecord>): boolean =>
   rows.some((row) => isSameTime(row.STARTTIME, STARTTIME) && String(row.USERID) === USERID)

@@ -19,7 +19,7 @@ export function inArea({ PROVINC, CITY, COUNTY }: Row): Condition {
  * Reads one page of a local table. The rows with the highest value in the column `order` come first. `undefined`: the
  * phone database can't be read.
  */
-export async function localPage(
+export async function readLocalPage(
   table: string,
   conditions: Condition[],
   order: string,

@@ -1,15 +1,15 @@
 /* Deletes hazard points, tasks and checks from the phone, and warns before pending changes are lost. */
-import { isOpenToChanges } from '@/common/hazard/approval'
+import { isEditable } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR } from '@/common/script/db/localRecords'
+import { AUTHOR_MARK } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
-import { dropLocalMedia } from '@/components/m-video/localMedia'
+import { deleteMediaOf } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Page, Row, Statement } from '@/platform/types'
-import { forgetOffer, leftUnder } from '@/record/form/draft'
+import { deleteStoredDraft, draftsByPrefix } from '@/record/form/draft'
 import { kindOf } from './kinds'
-import { notInStep } from './offline/beside'
-import { watchChanges } from './offline/downloaded'
+import { isNotUploaded } from './offline/beside'
+import { changeTracking } from './offline/downloaded'
 
 const deleteStatement = (table: string, column: string, value: unknown): Statement => ({
   sql: `delete from ${table} where ${column} = ?`,
@@ -22,7 +22,7 @@ async function deleteWithFiles(keys: string[], statements: Statement[]): Promise
     ...statements,
     ...keys.map((guid) => deleteStatement('local_extra', 'guid', guid)),
   ])
-  if (done.ok) for (const guid of keys) await dropLocalMedia(guid)
+  if (done.ok) for (const guid of keys) await deleteMediaOf(guid)
   return done.ok
 }
 
@@ -36,24 +36,28 @@ async function keysOf(table: string, column: string, value: unknown): Promise<st
  * Warns the user if a point is under approval, because the server will refuse the upload. Returns whether they want to
  * edit it.
  */
-export async function goesOnEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
+export async function confirmEditing(page: Pick<Page, 'dialog'>, point: Row): Promise<boolean> {
   const warning = '此灾害点存在审核数据，修改后可能无法上传。是否继续编辑？'
-  return isOpenToChanges(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
+  return isEditable(point) || (await page.dialog({ title: '提示', text: warning })) === 'ok'
 }
 
 /**
  * Finds a pending survey that would be lost if its point was deleted: one that exists only on this phone, or that
  * another user changed. `author`: name of that user. `undefined`: nothing would be lost.
  */
-export async function unsentPoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Promise<{ author?: string } | undefined> {
+export async function findPendingSurvey({
+  GUID,
+  UNIFIEDCODE,
+  DISASTERTYPE,
+}: Row): Promise<{ author?: string } | undefined> {
   const table = kindOf(DISASTERTYPE)?.localTable
   if (!table) return undefined
-  await database.batch(watchChanges(table))
+  await database.batch(changeTracking(table))
   const selected = await database.run({
     sql: `select exists (select 1 from local_downloads d where d.tbl = ? and d.guid = t.GUID) as known,
         (select json from local_extra where tbl = ? and guid = t.GUID) as author
-      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${notInStep}`,
-    values: [table, AUTHOR, textOf(UNIFIEDCODE || GUID)],
+      from ${table} t where t.${UNIFIEDCODE ? 'UNIFIEDCODE' : 'GUID'} = ? and ${isNotUploaded}`,
+    values: [table, AUTHOR_MARK, textOf(UNIFIEDCODE || GUID)],
   })
   const [survey] = selected.ok ? selected.rows : []
   const { id, name } = JSON.parse(survey?.author ?? '{}')
@@ -81,16 +85,16 @@ export async function deletePoint({ GUID, UNIFIEDCODE, DISASTERTYPE }: Row): Pro
 /**
  * Deletes the local copy of a point that was deleted on the server, unless some of its changes are not uploaded yet.
  */
-export async function forgetPoint(point: Row): Promise<void> {
-  const { findWaiting } = await import('./offline/waiting')
+export async function deleteLocalCopy(point: Row): Promise<void> {
+  const { findPendingUploads: findWaiting } = await import('./offline/waiting')
   if (!(await findWaiting()).has(point.UNIFIEDCODE)) await deletePoint(point)
 }
 
 /** Deletes a check, or a task with its patrol, from the phone. Returns whether that worked. */
-export async function deleteWork(table: string, GUID: string): Promise<boolean> {
+export async function deleteTask(table: string, GUID: string): Promise<boolean> {
   const patrols = await keysOf('tbl_xc_record', 'TASKGUID', GUID)
   if (!patrols) return false
-  const { isUnsent } = await import('./offline/waiting')
+  const { hasPendingUpload: isUnsent } = await import('./offline/waiting')
   const isPending = await isUnsent('tbl_xc_record', GUID)
   const done = await deleteWithFiles(
     [GUID, ...patrols],
@@ -98,6 +102,6 @@ export async function deleteWork(table: string, GUID: string): Promise<boolean> 
   )
   // Also delete the drafts of a patrol that was not uploaded, with its changes of the survey. After an upload the
   // drafts stay, because the user still has to file the declaration.
-  if (done && isPending) await Promise.all((await leftUnder(GUID)).map((left) => forgetOffer(left)))
+  if (done && isPending) await Promise.all((await draftsByPrefix(GUID)).map((left) => deleteStoredDraft(left)))
   return done
 }

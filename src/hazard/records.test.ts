@@ -13,7 +13,7 @@ vi.mock('@/common/hazard/hazardFormApi', async (original) => ({
 }))
 
 const { kindOf } = await import('./kinds')
-const { findMade } = await import('./records')
+const { findSavedRecord: findMade } = await import('./records')
 
 const sent = { GUID: 'g', UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴', LONGITUDE: '103.6', LATITUDE: '31.0', TEAM: '' }
 const keys = { GUID: 'given', F_DCXMID: 'k' }

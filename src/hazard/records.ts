@@ -4,16 +4,16 @@
  */
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { withRanges } from '@/common/hazard/newCode'
+import { saveAndMoveRanges } from '@/common/hazard/newCode'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import type { HazardResult, SaveResult } from '@/common/types'
 import { positionOf } from '@/core/fieldMap'
-import type { SurveyHead } from '@/core/records'
+import type { SurveyRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
-import { answered, type Outcome } from '@/record/form/store'
+import { outcomeOf, type Outcome } from '@/record/form/store'
 import type { HazardKind } from './kinds'
 
 /** Names a survey record of a point: its data source (`SJLY`), its key in that source, and the code of the point. */
@@ -24,7 +24,7 @@ export interface RecordSource {
 }
 export interface FoundRecord {
   /** `undefined`: the point has no such record yet. */
-  record?: SurveyHead
+  record?: SurveyRecord
   /** Key of the record's files. */
   mediaKey: string
   /** Reason why the server refused to return the record. */
@@ -35,19 +35,19 @@ export interface FoundRecord {
  * The three families of survey tables on the server: 'history' for quick reports and patrols, 'project' for survey
  * projects, 'base' for a point's own record, which serves all other sources.
  */
-export type Family = 'history' | 'project' | 'base'
-export const familyOf = (sjly: unknown): Family =>
+export type RecordFamily = 'history' | 'project' | 'base'
+export const familyOf = (sjly: unknown): RecordFamily =>
   (({ '1': 'history', '2': 'history', '3': 'project' }) as const)[String(sjly ?? '')] ?? 'base'
 
 type Answer<T> = Promise<HazardResult<T> | undefined>
 const families: {
-  [family in Family]: {
+  [family in RecordFamily]: {
     key: string
     read(
       kind: HazardKind,
       token: string,
       of: Required<RecordSource>,
-    ): Promise<{ reply?: HazardResult; record?: SurveyHead | null }>
+    ): Promise<{ reply?: HazardResult; record?: SurveyRecord | null }>
     save(kind: HazardKind, token: string, key: string, record: Row): Answer<SaveResult>
   }
 } = {
@@ -77,14 +77,14 @@ const families: {
   },
 }
 /** Name of the field that holds the key of a record in this family. */
-export const keyOf = (family: Family): string => families[family].key
+export const keyFieldOf = (family: RecordFamily): string => families[family].key
 
 const text = (value: unknown) => String(value ?? '')
 
 /** Key under which the server has a record; '' if it has none. */
-export function keyIn(record: Row): string {
+export function serverKeyOf(record: Row): string {
   const family = familyOf(record.SJLY)
-  return text(record[keyOf(family)] || (family === 'project' && record.SJLYID) || '')
+  return text(record[keyFieldOf(family)] || (family === 'project' && record.SJLYID) || '')
 }
 
 /** Reads a survey record from the server. `undefined`: no response. */
@@ -97,8 +97,9 @@ export async function readServerRecord(kind: HazardKind, source: RecordSource): 
 }
 
 /** Position of a point as text, to compare it with others. `undefined`: it has no valid position. */
-export const placeOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
-const hasPositionOf = (serverVersion: Row, sent: Row) => !!placeOf(sent) && placeOf(serverVersion) === placeOf(sent)
+export const positionTextOf = ({ LONGITUDE, LATITUDE }: Row) => positionOf(LONGITUDE, LATITUDE)?.join()
+const hasPositionOf = (serverVersion: Row, sent: Row) =>
+  !!positionTextOf(sent) && positionTextOf(serverVersion) === positionTextOf(sent)
 /**
  * Whether a record on the server is the one that this phone sent. The server may have given it another key, and
  * colleagues may have edited it.
@@ -118,7 +119,7 @@ function isSent(serverVersion: Row, sent: Row): boolean {
  * Looks for a new record whose save may have reached the server without a response. `key`: '' if the server doesn't
  * have it. `taken`: another point has its code. `undefined`: no response.
  */
-export async function findMade(
+export async function findSavedRecord(
   kind: HazardKind,
   record: Row,
 ): Promise<{ key: string; record?: Row; taken?: true } | undefined> {
@@ -136,7 +137,7 @@ export async function findMade(
 /** Reads a survey record from the phone. `undefined`: the phone database can't be read. */
 export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Promise<FoundRecord | undefined> {
   const record = UNIFIEDCODE
-    ? await localRecords.find<SurveyHead>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
+    ? await localRecords.find<SurveyRecord>(kind.localTable, 'UNIFIEDCODE', UNIFIEDCODE)
     : undefined
   return record === null ? undefined : { record, mediaKey: text(record?.GUID) }
 }
@@ -147,20 +148,20 @@ export async function readLocalRecord(kind: HazardKind, UNIFIEDCODE: string): Pr
  */
 export const saveOnServer = (
   kind: HazardKind,
-  family: Family,
+  family: RecordFamily,
   key: string,
   record: Row,
   code: string,
 ): Promise<Outcome> =>
-  withRanges(code, text(record.UNIFIEDCODE), async () => {
+  saveAndMoveRanges(code, text(record.UNIFIEDCODE), async () => {
     const reply = await families[family].save(kind, hazardToken(), key, record)
-    const outcome = answered(reply, ({ Result }) => ({
+    const outcome = outcomeOf(reply, ({ Result }) => ({
       keys: text(Result.resultdata || key)
         .split(',')
         .filter(Boolean),
     }))
     if (!outcome.ok || outcome.keys.length) return outcome
     // The server did not return the key of the new record.
-    const newRecord = await findMade(kind, record)
+    const newRecord = await findSavedRecord(kind, record)
     return { ...outcome, keys: [newRecord?.key ?? ''] }
   })

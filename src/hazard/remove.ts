@@ -1,13 +1,14 @@
-import { reasonOf, saved } from '@/common/script/request'
-import { tellNoAnswer } from '@/common/script/submit'
+import { refusalReason, isSaved } from '@/common/script/request'
+import { showNetworkError } from '@/common/script/submit'
 import type { Page, Row } from '@/platform/types'
 import type { TableList } from '@/record/list/useList'
 
 /** Warning before a record is deleted that exists only on this phone. `author`: another user who wrote it. */
-export const onlyHere = (author?: string) => `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`
+export const notUploadedWarning = (author?: string) =>
+  `这条数据${author ? `由${author}填写，` : ''}还没有上传，删除后无法恢复。`
 
 /** Deletes a record after asking the user, and reloads its list. `warning`: text before the question. */
-export async function removeFrom<Q extends object>(
+export async function confirmAndDelete<Q extends object>(
   { list, table }: TableList<Row, Q>,
   page: Page,
   row: Row,
@@ -20,8 +21,8 @@ export async function removeFrom<Q extends object>(
   const reply = await deleteRecord()
   // Reload the list after a failure, too: the record may be gone all the same. Don't wait for the list, so that the
   // user can delete the next one.
-  void list.refresh(saved(reply) ? row : undefined)
-  if (!reply) return tellNoAnswer(page)
-  if (!saved(reply)) return page.toast(`删除失败！${reasonOf(reply)}`, { at: 'bottom' })
+  void list.refresh(isSaved(reply) ? row : undefined)
+  if (!reply) return showNetworkError(page)
+  if (!isSaved(reply)) return page.toast(`删除失败！${refusalReason(reply)}`, { at: 'bottom' })
   page.toast('删除成功！', { at: 'bottom', icon: 'success' })
 }

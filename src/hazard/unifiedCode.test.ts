@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { isWhole, nextSerial, serialOf } from './unifiedCode'
+import { isCompleteCode, nextSerial, padSerial } from './unifiedCode'
 
 it.each([
   [[], '0001'],
@@ -8,13 +8,13 @@ it.each([
   [['51018101000A', '510181010002'], '0003'],
   // Once the highest possible number is taken, the first gap is used.
   [['510181010001', '510181019999'], '0002'],
-  [Array.from({ length: 9999 }, (_, n) => `51018101${serialOf(n + 1)}`), undefined],
+  [Array.from({ length: 9999 }, (_, n) => `51018101${padSerial(n + 1)}`), undefined],
 ])('a new point gets the next free serial', (codes, next) => expect(nextSerial(codes as string[])).toBe(next))
 
 it('a code is complete with a county, a kind and a serial of four characters', () => {
-  expect(serialOf(' 7')).toBe('0007')
-  expect(serialOf('A12')).toBe('0A12')
-  expect(isWhole('510181010007', '510181')).toBe(true)
-  expect(isWhole('51018101007', '510181')).toBe(false)
-  expect(isWhole('010007', '')).toBe(false)
+  expect(padSerial(' 7')).toBe('0007')
+  expect(padSerial('A12')).toBe('0A12')
+  expect(isCompleteCode('510181010007', '510181')).toBe(true)
+  expect(isCompleteCode('51018101007', '510181')).toBe(false)
+  expect(isCompleteCode('010007', '')).toBe(false)
 })

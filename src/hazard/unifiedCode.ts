@@ -5,12 +5,12 @@
 const SERIAL = 4
 
 /** Pads a typed serial with zeros at the start. */
-export const serialOf = (typed: unknown): string =>
+export const padSerial = (typed: unknown): string =>
   String(typed ?? '')
     .trim()
     .padStart(SERIAL, '0')
 
-export const isWhole = (code: string, county: string): boolean =>
+export const isCompleteCode = (code: string, county: string): boolean =>
   county !== '' && code.startsWith(county) && code.length === county.length + 2 + SERIAL
 
 /**
@@ -22,5 +22,5 @@ export function nextSerial(codes: string[]): string | undefined {
   const highest = 10 ** SERIAL - 1
   let next = Math.max(0, ...[...taken].filter((serial) => serial <= highest)) + 1
   if (next > highest) for (next = 1; taken.has(next);) next++
-  return next > highest ? undefined : serialOf(next)
+  return next > highest ? undefined : padSerial(next)
 }

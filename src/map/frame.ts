@@ -1,6 +1,6 @@
 /* Starts a local web page in the frame that the app shows it in. */
 import { createApp, type Component, type Plugin } from 'vue'
-import { mouseAsFinger } from '@/platform/mouse'
+import { emulateTouchWithMouse } from '@/platform/mouse'
 import type { BridgeFrame } from '@/platform/types'
 import { webKit } from '@/webkit'
 import StartFailed from './StartFailed.vue'
@@ -12,7 +12,7 @@ export function startFrame(page: Component, scripts: Plugin[] = []) {
   if (!bridge) throw new Error('This page opens inside the app only')
   const app = createApp(page, { bridge }).use(webKit)
   for (const script of scripts) app.use(script)
-  mouseAsFinger()
+  emulateTouchWithMouse()
   return app.mount('#app')
 }
 

@@ -1,13 +1,13 @@
 /* Opens a web page over another one, which stays open beneath it. */
 import type { BridgeFrame, FrameBridge } from '@/platform/types'
-import { hasCome, NOT_COME } from '@/platform/webview/hasCome'
+import { isPageLoaded, LOAD_FAILED_TEXT } from '@/platform/webview/hasCome'
 
-export type OverBridge = FrameBridge & {
+export type OverlayBridge = FrameBridge & {
   /** Closes this page and shows the page beneath; absent if there is none beneath. */
   close?: () => void
 }
 
-export function openOver(bridge: FrameBridge, address: string, title: string, closed: () => void): void {
+export function openOverlayPage(bridge: FrameBridge, address: string, title: string, closed: () => void): void {
   const container = document.createElement('div')
   container.textContent = '加载中...'
   container.style.cssText = 'position:fixed;inset:0;z-index:500;background:#fff;line-height:60vh;text-align:center'
@@ -20,13 +20,13 @@ export function openOver(bridge: FrameBridge, address: string, title: string, cl
     closed()
   }
   const release = bridge.overlay(close)
-  frame.bridge = { ...bridge, close } as OverBridge
+  frame.bridge = { ...bridge, close } as OverlayBridge
   frame.src = address
   frame.onload = () => {
     frame.style.background = '#fff'
-    if (hasCome(frame)) return
+    if (isPageLoaded(frame)) return
     close()
-    bridge.messages.toast(NOT_COME)
+    bridge.messages.toast(LOAD_FAILED_TEXT)
   }
   container.append(frame)
   document.body.append(container)

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { busFor, exchange, type Party } from './bus'
+import { busFor, createEventHub, type BusClient } from './bus'
 
-function party(opener?: Party) {
+function party(opener?: BusClient) {
   return { alive: true, opener }
 }
 
 test('only the newest living exclusive listener gets an event; when its page closes, the previous one does', () => {
-  const hub = exchange()
+  const hub = createEventHub()
   const received: string[] = []
   const [first, second] = [party(), party()]
   busFor(hub, first).on('tab', () => received.push('first'), { exclusive: true })
@@ -19,7 +19,7 @@ test('only the newest living exclusive listener gets an event; when its page clo
 })
 
 test('a page gets replies from pages that it opened and from services, not from other pages', () => {
-  const hub = exchange()
+  const hub = createEventHub()
   const received: unknown[] = []
   const form = party()
   const otherForm = party()
@@ -33,7 +33,7 @@ test('a page gets replies from pages that it opened and from services, not from 
 })
 
 test('a listener can run once, be removed, and remove others during an event', () => {
-  const hub = exchange()
+  const hub = createEventHub()
   const bus = busFor(hub)
   const received: string[] = []
   bus.on('x', () => received.push('once'), { once: true })

@@ -1,25 +1,25 @@
 import type { Bus } from './types'
 
 /** The page that listens or sends. Services have none. */
-export interface Party {
+export interface BusClient {
   readonly alive: boolean
-  readonly opener?: Party
+  readonly opener?: BusClient
 }
 interface Listener {
   f: (payload: unknown) => void
-  party?: Party
+  party?: BusClient
   once?: boolean
   exclusive?: boolean
   answer?: boolean
 }
 
-export interface Exchange {
-  emit(event: string, payload?: unknown, sender?: Party): void
+export interface EventHub {
+  emit(event: string, payload?: unknown, sender?: BusClient): void
   /** Returns a function that removes the listener. */
   listen(event: string, l: Listener): () => void
 }
 
-export function exchange(): Exchange {
+export function createEventHub(): EventHub {
   const listenersByEvent = new Map<string, Listener[]>()
   const drop = (event: string, l: Listener) => {
     const rest = (listenersByEvent.get(event) ?? []).filter((other) => other !== l)
@@ -53,7 +53,7 @@ export function exchange(): Exchange {
 }
 
 /** The bus as one page sees it. `registerCleanup` gets a function to call when the listening component is unmounted. */
-export function busFor(hub: Exchange, party?: Party, registerCleanup: (off: () => void) => void = () => {}): Bus {
+export function busFor(hub: EventHub, party?: BusClient, registerCleanup: (off: () => void) => void = () => {}): Bus {
   const listen = (event: string, l: Listener) => {
     const off = hub.listen(event, { ...l, party })
     registerCleanup(off)
@@ -66,6 +66,6 @@ export function busFor(hub: Exchange, party?: Party, registerCleanup: (off: () =
   }
 }
 
-export const appExchange = exchange()
+export const appEvents = createEventHub()
 /** The bus for services. Pages and their components use `usePage().bus`, whose listeners end with them. */
-export const bus: Bus = busFor(appExchange)
+export const bus: Bus = busFor(appEvents)

@@ -7,20 +7,20 @@ import type {
   SqlValue,
   WasmPointer,
 } from '@sqlite.org/sqlite-wasm'
-import type { Ran, Row, Statement } from './types'
+import type { SqlResult, Row, Statement } from './types'
 
 /** A failure of the database file, not of a single statement: the phone is full, or the file is broken. */
-export type Trouble = 'full' | 'broken'
-export type Outcome = Ran & { trouble?: Trouble }
+export type FileFailure = 'full' | 'broken'
+export type EngineResult = SqlResult & { trouble?: FileFailure }
 
-export const FULL = '手机存储空间不足，数据没有保存。请清理空间后重试。'
-export const BROKEN = '本地数据库文件已损坏，正在修复，请稍后重试。'
+export const STORAGE_FULL_TEXT = '手机存储空间不足，数据没有保存。请清理空间后重试。'
+export const FILE_BROKEN_TEXT = '本地数据库文件已损坏，正在修复，请稍后重试。'
 
 /** How many prepared statements are kept for reuse. */
 const MAX_PREPARED = 60
 const encoder = new TextEncoder()
 
-export class Engine {
+export class SqliteEngine {
   private kept = new Map<string, PreparedStatement>()
   private block?: WasmPointer
   private room = 0
@@ -37,7 +37,7 @@ export class Engine {
     this.bindText = sqlite3.wasm.exports.sqlite3_bind_text as typeof this.bindText
   }
 
-  run(s: Statement): Outcome {
+  run(s: Statement): EngineResult {
     return this.attempt(() => {
       const rows = this.step(s)
       // All callers share one connection: an open transaction would include their statements too.
@@ -46,7 +46,7 @@ export class Engine {
     })
   }
 
-  batch(list: Statement[]): Outcome {
+  batch(list: Statement[]): EngineResult {
     return this.attempt(() => {
       let rows: Row[] = []
       this.db.exec('begin immediate')
@@ -62,15 +62,19 @@ export class Engine {
     this.db.close()
   }
 
-  private attempt(work: () => Row[]): Outcome {
+  private attempt(work: () => Row[]): EngineResult {
     const changesBefore = this.db.changes(true)
     try {
       const rows = work()
       return { ok: true, rows, changes: this.db.changes(true) - changesBefore }
     } catch (e) {
       if (this.inTransaction()) this.db.exec('rollback')
-      const trouble = troubleOf(this.sqlite3, e, this.cause())
-      const error = trouble ? { full: FULL, broken: BROKEN }[trouble] : e instanceof Error ? e.message : String(e)
+      const trouble = fileFailureOf(this.sqlite3, e, this.cause())
+      const error = trouble
+        ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[trouble]
+        : e instanceof Error
+          ? e.message
+          : String(e)
       return { ok: false, error, ...(trouble && { trouble }) }
     }
   }
@@ -143,7 +147,7 @@ export class Engine {
   }
 }
 
-export function troubleOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): Trouble | undefined {
+export function fileFailureOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): FileFailure | undefined {
   // A full phone makes a browser write less than asked, or throw.
   const isOutOfSpace = (x: unknown) =>
     x instanceof Error && /QuotaExceeded|InvalidState|write\(\) failure|but wrote/.test(`${x}`)
@@ -155,7 +159,7 @@ export function troubleOf(sqlite3: Sqlite3Static, e: unknown, cause?: unknown): 
 }
 
 /** Opens a copy of a database file in memory. */
-export function openBytes(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection {
+export function openInMemory(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection {
   const { capi, wasm } = sqlite3
   const db = new sqlite3.oo1.DB(':memory:')
   const address = wasm.allocFromTypedArray(bytes)
@@ -172,7 +176,7 @@ export function openBytes(sqlite3: Sqlite3Static, bytes: Uint8Array): Connection
  * Whether a database is complete and readable: the query `complete` must return a row. `deep` also checks every page of
  * the file.
  */
-export function isSound(db: Connection, complete: string, deep = false): boolean {
+export function isIntact(db: Connection, complete: string, deep = false): boolean {
   try {
     return db.selectValue(complete) !== undefined && (!deep || db.selectValue('pragma quick_check(1)') === 'ok')
   } catch {
@@ -184,17 +188,17 @@ export function isSound(db: Connection, complete: string, deep = false): boolean
  * Builds a new database from the shipped file and every readable row of the broken one. Tables that have rows in the
  * shipped file are taken only from there.
  */
-export function rescue(
+export function rebuildDatabase(
   sqlite3: Sqlite3Static,
   shipped: Uint8Array,
   broken: Uint8Array,
 ): { bytes: Uint8Array; rows: number } {
-  const fresh = openBytes(sqlite3, shipped)
+  const fresh = openInMemory(sqlite3, shipped)
   let rows = 0
   try {
     let old: Connection | undefined
     try {
-      old = openBytes(sqlite3, toFullLength(broken))
+      old = openInMemory(sqlite3, toFullLength(broken))
       const tables = old.selectObjects(
         "select name, sql from sqlite_master where type = 'table' and name not like 'sqlite_%'",
       )

@@ -3,18 +3,18 @@
  * vi.mock('@/platform/db', async () => ({ database: await (await import('@/platform/db.memory')).memoryDatabase() }))
  */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
-import { Engine, openBytes } from './db.engine'
-import { plain } from './db.values'
+import { SqliteEngine, openInMemory } from './db.engine'
+import { toBindable } from './db.values'
 import type { Database } from './types'
 
 export async function memoryDatabase(file?: Uint8Array): Promise<Database> {
   // The library would also print the errors of failing statements, which callers get anyway.
   Object.assign(globalThis, { sqlite3ApiConfig: { warn() {}, error() {} } })
   const sqlite3 = await sqlite3InitModule()
-  const engine = new Engine(sqlite3, file ? openBytes(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))
+  const engine = new SqliteEngine(sqlite3, file ? openInMemory(sqlite3, file) : new sqlite3.oo1.DB(':memory:'))
   return {
     ready: Promise.resolve(true),
-    run: async (s) => engine.run(plain(s)),
-    batch: async (list) => engine.batch(list.map(plain)),
+    run: async (s) => engine.run(toBindable(s)),
+    batch: async (list) => engine.batch(list.map(toBindable)),
   }
 }

@@ -1,10 +1,10 @@
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import { beforeEach, describe, expect, it } from 'vitest'
-import { isSound, openBytes, rescue, troubleOf } from './db.engine'
+import { isIntact, openInMemory, rebuildDatabase, fileFailureOf } from './db.engine'
 import { memoryDatabase } from './db.memory'
-import type { Database, Ran, Row } from './types'
+import type { Database, SqlResult, Row } from './types'
 
-const rows = (r: Ran): Row[] => {
+const rows = (r: SqlResult): Row[] => {
   if (!r.ok) throw new Error(r.error)
   return r.rows
 }
@@ -66,7 +66,7 @@ describe('a broken file', async () => {
   const used = [...shipped, "update region set code = 'old'", 'create table own (text)', "insert into own values ('x')"]
 
   it('a full disk is not reported as a broken file', () => {
-    expect(troubleOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
+    expect(fileFailureOf(sqlite3, new DOMException('state had changed', 'InvalidStateError'))).toBe('full')
   })
 
   it.each([
@@ -79,15 +79,15 @@ describe('a broken file', async () => {
     'a database file that is %s is detected as broken, and its readable rows are rescued',
     (_, harm, atLeast, atMost) => {
       const broken = harm(fileOf(...used, fill))
-      const db = broken.length ? openBytes(sqlite3, broken) : undefined
-      expect(db ? isSound(db, complete, true) : false).toBe(false)
+      const db = broken.length ? openInMemory(sqlite3, broken) : undefined
+      expect(db ? isIntact(db, complete, true) : false).toBe(false)
       db?.close()
 
-      const made = rescue(sqlite3, fileOf(...shipped), broken)
+      const made = rebuildDatabase(sqlite3, fileOf(...shipped), broken)
       expect(made.rows).toBeGreaterThanOrEqual(atLeast)
       expect(made.rows).toBeLessThanOrEqual(atMost)
-      const fresh = openBytes(sqlite3, made.bytes)
-      expect(isSound(fresh, complete, true)).toBe(true)
+      const fresh = openInMemory(sqlite3, made.bytes)
+      expect(isIntact(fresh, complete, true)).toBe(true)
       expect(fresh.selectValue('select code from region')).toBe('new')
       if (atLeast) {
         expect(fresh.selectValue('select text from own')).toBe('x')

@@ -1,9 +1,9 @@
 /* The phone database. A worker of the app's main window holds it; framed web pages get this same object. */
-import type { Outcome } from './db.engine'
-import { plain } from './db.values'
+import type { EngineResult } from './db.engine'
+import { toBindable } from './db.values'
 import type { Answer, Opened, Question } from './db.worker'
-import { makeTurn } from './turn'
-import type { Database, Ran, Statement } from './types'
+import { createWindowLock } from './turn'
+import type { Database, SqlResult, Statement } from './types'
 
 export interface DatabaseSetup {
   /** File name, such as 'work.db'. */
@@ -35,13 +35,13 @@ let failedAt = 0
 /** The next opening checks every page of the file, because a statement found damage. */
 let needsDeepCheck = false
 let counter = 0
-const pendingAnswers = new Map<number, (a: Outcome | Opened) => void>()
+const pendingAnswers = new Map<number, (a: EngineResult | Opened) => void>()
 
-let windowTurn: ReturnType<typeof makeTurn> | undefined
-const turn = () => (windowTurn ??= makeTurn('database', handOver))
+let windowTurn: ReturnType<typeof createWindowLock> | undefined
+const turn = () => (windowTurn ??= createWindowLock('database', handOver))
 
 // ---- the worker
-function ask(question: Question): Promise<Outcome | Opened> {
+function ask(question: Question): Promise<EngineResult | Opened> {
   return new Promise((answer) => {
     if (!worker) return answer({ ok: false, error: failure })
     pendingAnswers.set(++counter, answer)
@@ -121,21 +121,21 @@ function handOver(): void {
   })()
 }
 
-async function run(s: Statement): Promise<Ran> {
-  return handleTrouble(await ask({ do: 'run', statement: plain(s) }))
+async function run(s: Statement): Promise<SqlResult> {
+  return handleTrouble(await ask({ do: 'run', statement: toBindable(s) }))
 }
 
-async function batch(list: Statement[]): Promise<Ran> {
+async function batch(list: Statement[]): Promise<SqlResult> {
   const textNumbers = new Map<string, number>()
-  const statements = list.map(plain).map(({ sql, values }): [number, unknown[]?] => {
+  const statements = list.map(toBindable).map(({ sql, values }): [number, unknown[]?] => {
     if (!textNumbers.has(sql)) textNumbers.set(sql, textNumbers.size)
     return [textNumbers.get(sql)!, values]
   })
   return handleTrouble(await ask({ do: 'batch', texts: [...textNumbers.keys()], list: statements }))
 }
 
-function handleTrouble(answer: Outcome | Opened): Ran {
-  const { trouble, ...ran } = answer as Outcome
+function handleTrouble(answer: EngineResult | Opened): SqlResult {
+  const { trouble, ...ran } = answer as EngineResult
   if (trouble === 'full') setup?.report((ran as { error: string }).error)
   if (trouble === 'broken' && !needsDeepCheck) {
     needsDeepCheck = true
@@ -149,7 +149,7 @@ function handleTrouble(answer: Outcome | Opened): Ran {
   return ran
 }
 
-const refusal = (): Ran => ({ ok: false, error: failure })
+const refusal = (): SqlResult => ({ ok: false, error: failure })
 
 export const database: Database = {
   get ready() {

@@ -4,5 +4,5 @@ import type { Statement } from './types'
 const bindable = (v: unknown): unknown =>
   v === undefined || v === null ? null : v instanceof Uint8Array || typeof v !== 'object' ? v : JSON.stringify(v)
 
-export const plain = ({ sql, values }: Statement): Statement =>
+export const toBindable = ({ sql, values }: Statement): Statement =>
   values?.length ? { sql, values: Array.from(values, bindable) } : { sql }

@@ -1,8 +1,16 @@
 /* The worker that owns the database file. It answers questions strictly in order. */
 import sqlite3InitModule from '@sqlite.org/sqlite-wasm'
 import type { SAHPoolUtil, Sqlite3Static } from '@sqlite.org/sqlite-wasm'
-import { BROKEN, Engine, FULL, isSound, openBytes, rescue, troubleOf } from './db.engine'
-import type { Outcome } from './db.engine'
+import {
+  FILE_BROKEN_TEXT,
+  SqliteEngine,
+  STORAGE_FULL_TEXT,
+  isIntact,
+  openInMemory,
+  rebuildDatabase,
+  fileFailureOf,
+} from './db.engine'
+import type { EngineResult } from './db.engine'
 import type { Statement } from './types'
 
 export interface OpenOrder {
@@ -20,7 +28,7 @@ export type Question =
   | { do: 'batch'; texts: string[]; list: [text: number, values?: unknown[]][] }
   | { do: 'close' }
 export type Opened = { ok: true; rescued?: { file: string; rows: number } } | { ok: false; error: string }
-export type Answer = { id: number; answer: Outcome | Opened }
+export type Answer = { id: number; answer: EngineResult | Opened }
 
 /** The last error that the SQLite library logged. SQLite itself only reports "disk I/O error". */
 let lastError: unknown
@@ -36,7 +44,7 @@ Object.assign(globalThis, {
 })
 
 let pool: SAHPoolUtil | undefined
-let engine: Engine | undefined
+let engine: SqliteEngine | undefined
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
@@ -65,9 +73,9 @@ async function shippedFile(sqlite3: Sqlite3Static, { shipped, complete }: OpenOr
   const checkFile = async (reply: Response | undefined) => {
     if (!reply?.ok) return undefined
     const bytes = new Uint8Array(await reply.arrayBuffer())
-    const db = openBytes(sqlite3, bytes)
+    const db = openInMemory(sqlite3, bytes)
     try {
-      return isSound(db, complete, true) ? bytes : undefined
+      return isIntact(db, complete, true) ? bytes : undefined
     } finally {
       db.close()
     }
@@ -123,9 +131,9 @@ async function open(order: OpenOrder): Promise<Opened> {
       let db
       try {
         db = connect()
-        if (isSound(db, order.complete, order.deep)) return db
+        if (isIntact(db, order.complete, order.deep)) return db
       } catch (e) {
-        if (troubleOf(sqlite3!, e, lastError) !== 'broken') {
+        if (fileFailureOf(sqlite3!, e, lastError) !== 'broken') {
           db?.close()
           throw e
         }
@@ -140,27 +148,31 @@ async function open(order: OpenOrder): Promise<Opened> {
     if (!db) {
       const shipped = await shippedFile(sqlite3, order)
       const broken = pool.exportFile(path)
-      const rescuedFile = rescue(sqlite3, shipped, broken)
+      const rescuedFile = rebuildDatabase(sqlite3, shipped, broken)
       rescued = { file: await setAside(order.name, broken), rows: rescuedFile.rows }
       pool.unlink(`${path}-journal`)
       pool.unlink(path)
       await pool.importDb(path, rescuedFile.bytes)
       db = connect()
     }
-    engine = new Engine(sqlite3, db, () => {
+    engine = new SqliteEngine(sqlite3, db, () => {
       const last = lastError
       lastError = undefined
       return last
     })
     return { ok: true, ...(rescued && { rescued }) }
   } catch (e) {
-    const trouble = sqlite3 && troubleOf(sqlite3, e, lastError)
-    const error = trouble ? { full: FULL, broken: BROKEN }[trouble] : e instanceof Error ? e.message : String(e)
+    const trouble = sqlite3 && fileFailureOf(sqlite3, e, lastError)
+    const error = trouble
+      ? { full: STORAGE_FULL_TEXT, broken: FILE_BROKEN_TEXT }[trouble]
+      : e instanceof Error
+        ? e.message
+        : String(e)
     return { ok: false, error }
   }
 }
 
-async function answer(q: Question): Promise<Outcome | Opened> {
+async function answer(q: Question): Promise<EngineResult | Opened> {
   if (q.do === 'open') return open(q.order)
   if (q.do === 'close') {
     engine?.close()
@@ -177,7 +189,7 @@ async function answer(q: Question): Promise<Outcome | Opened> {
 let last: Promise<unknown> = Promise.resolve()
 onmessage = ({ data }: MessageEvent<{ id: number; question: Question }>) => {
   last = last.then(async () => {
-    let reply: Outcome | Opened
+    let reply: EngineResult | Opened
     try {
       reply = await answer(data.question)
     } catch (e) {

@@ -1,13 +1,13 @@
 /* Position, camera, microphone and other services of the phone. Only a failed `snap` rejects. */
 import { toGcj02 } from './datum'
 import { files } from './files'
-import type { Camera, Device, Fix } from './types'
+import type { Camera, Device, PositionFix } from './types'
 
-type AddressService = (at: { longitude: number; latitude: number }) => Promise<Fix['address']>
+type AddressService = (at: { longitude: number; latitude: number }) => Promise<PositionFix['address']>
 let addressOf: AddressService = async () => undefined
 
 /** Sets the service that names the address of a position. The platform itself knows no back-end. */
-export function useAddressService(service: AddressService) {
+export function setAddressService(service: AddressService) {
   addressOf = service
 }
 

@@ -1,10 +1,10 @@
-import { demand, directory, extensionFor, extensionOf, placeOf, shownAs, typeOf } from './files/folders'
+import { requirePath, openFolder, extensionOfType, extensionOf, parsePath, viewableType, typeOf } from './files/folders'
 import { showPreview } from './files/preview'
-import { shrink } from './files/shrink'
-import { smallOfServed } from './files/served'
-import { forgetSmall, removeSmall, smallOf } from './files/small'
-import type { Order } from './files/store.worker'
-import { statusOf } from './http'
+import { compressPhoto } from './files/shrink'
+import { serverThumbnail } from './files/served'
+import { dropThumbnail, deleteThumbnail, thumbnailUrl } from './files/small'
+import type { WriteOrder } from './files/store.worker'
+import { effectiveStatus } from './http'
 import { messages } from './messages'
 import { makeQueue } from './queue'
 import type { Files, LocalFile, Reply } from './types'
@@ -34,13 +34,13 @@ function revokeUrls(path: string): void {
 
 function describeFile(path: string, data: Blob, givenName = ''): LocalFile {
   const name = givenName || path.slice(path.lastIndexOf('/') + 1)
-  const ext = extensionOf(name) || extensionFor(data.type)
+  const ext = extensionOf(name) || extensionOfType(data.type)
   return { path, name, ext, type: data.type || typeOf(ext), size: data.size }
 }
 
 /** Stores a chosen file under a unique path: two photos may both be called image.jpg. */
 function addTemporary(file: File): LocalFile {
-  const ext = extensionOf(file.name) || extensionFor(file.type)
+  const ext = extensionOf(file.name) || extensionOfType(file.type)
   const path = `tmp/${crypto.randomUUID()}${ext && `.${ext}`}`
   temporaryFiles.set(path, file)
   return describeFile(path, file, file.name)
@@ -64,18 +64,18 @@ function choose(accept: string, o: { multiple?: boolean; capture?: boolean } = {
 }
 
 async function write(path: string, data: Blob): Promise<LocalFile> {
-  const { folder, name } = demand(path)
+  const { folder, name } = requirePath(path)
   if (folder[0] === 'tmp') temporaryFiles.set(path, new File([data], name, { type: data.type }))
   else await store(folder, name, data)
   revokeUrls(path)
-  forgetSmall(path)
+  dropThumbnail(path)
   return describeFile(path, data)
 }
 
 let writer: Worker | undefined
 const enqueue = makeQueue()
 /** Before iOS 26, Safari lets only a worker write files. */
-const storeByWorker = (order: Order) =>
+const storeByWorker = (order: WriteOrder) =>
   enqueue(
     () =>
       new Promise<void>((done, failed) => {
@@ -95,7 +95,7 @@ async function store(folder: string[], name: string, data: Blob): Promise<void> 
   let out: FileSystemWritableFileStream | undefined
   let isIncomplete = false
   try {
-    handle = await (await directory(folder, true)).getFileHandle(name, { create: true })
+    handle = await (await openFolder(folder, true)).getFileHandle(name, { create: true })
     if ('createWritable' in handle) {
       out = await handle.createWritable()
       for (let at = 0; at < data.size; at += PART_BYTES) await out.write(data.slice(at, at + PART_BYTES))
@@ -108,17 +108,17 @@ async function store(folder: string[], name: string, data: Blob): Promise<void> 
     await out?.abort().catch(() => undefined)
     // Remove an incomplete or empty file.
     if (isIncomplete || (await handle?.getFile())?.size === 0)
-      await (await directory(folder)).removeEntry(name).catch(() => undefined)
+      await (await openFolder(folder)).removeEntry(name).catch(() => undefined)
     throw isStorageFull(e) ? new Error(STORAGE_FULL) : e
   }
 }
 
 async function read(path: string): Promise<File | undefined> {
-  const location = placeOf(path)
+  const location = parsePath(path)
   if (!location) return undefined
   if (location.folder[0] === 'tmp') return temporaryFiles.get(path)
   try {
-    const file = await (await (await directory(location.folder)).getFileHandle(location.name)).getFile()
+    const file = await (await (await openFolder(location.folder)).getFileHandle(location.name)).getFile()
     const type = file.type || typeOf(extensionOf(path))
     return type === file.type ? file : new File([file], file.name, { type, lastModified: file.lastModified })
   } catch {
@@ -178,7 +178,7 @@ function postForm(
       const lines = request.getAllResponseHeaders().trim().split(/\r?\n/)
       const headers = lines.map((line) => [line.slice(0, line.indexOf(':')), line.slice(line.indexOf(':') + 1).trim()])
       done({
-        statusCode: statusOf(request.status, request.responseText),
+        statusCode: effectiveStatus(request.status, request.responseText),
         data: parseJson(request.responseText),
         header: Object.fromEntries(headers),
         errMsg: 'uploadFile:ok',
@@ -271,11 +271,12 @@ export const files: Files = {
   write,
   read,
   async list(folder) {
-    const { folder: above, name } = folder.replace(/\/$/, '') === '_doc' ? { folder: [], name: '_doc' } : demand(folder)
+    const { folder: above, name } =
+      folder.replace(/\/$/, '') === '_doc' ? { folder: [], name: '_doc' } : requirePath(folder)
     if (above[0] === 'tmp') return []
     try {
       const names: string[] = []
-      const entries = (await directory([...above, name])) as unknown as { keys(): AsyncIterable<string> }
+      const entries = (await openFolder([...above, name])) as unknown as { keys(): AsyncIterable<string> }
       for await (const entry of entries.keys()) names.push(entry)
       return names.sort()
     } catch {
@@ -283,13 +284,13 @@ export const files: Files = {
     }
   },
   async remove(path) {
-    const location = placeOf(path)
+    const location = parsePath(path)
     if (!location) return false
     revokeUrls(path)
-    await removeSmall(path)
+    await deleteThumbnail(path)
     if (location.folder[0] === 'tmp') return temporaryFiles.delete(path)
     try {
-      await (await directory(location.folder)).removeEntry(location.name, { recursive: true })
+      await (await openFolder(location.folder)).removeEntry(location.name, { recursive: true })
       return true
     } catch {
       return false
@@ -298,9 +299,9 @@ export const files: Files = {
 
   url: (path) => url(path),
   async small(path, stop) {
-    if (placeOf(path)) return (await smallOf(path, read, store)) || url(path)
+    if (parsePath(path)) return (await thumbnailUrl(path, read, store)) || url(path)
     if (/^(data|blob):/.test(path)) return path
-    const copy = await smallOfServed(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
+    const copy = await serverThumbnail(path, (at, stop) => fetchBlob(at, undefined, stop), stop)
     // As a data URL, which needs no revoking.
     return (copy && (await dataUrlOf(copy))) || path
   },
@@ -310,19 +311,19 @@ export const files: Files = {
   },
   async compress(f, quality) {
     const data = await read(f.path)
-    const smaller = data && (await shrink(data, quality))
+    const smaller = data && (await compressPhoto(data, quality))
     if (!smaller) return f
     const name = f.name.replace(/(\.[^.]*)?$/, '.jpg')
     return { ...(await write(`tmp/${crypto.randomUUID()}.jpg`, smaller)), name }
   },
 
   preview(list, start = 0) {
-    const local = (address: string) => (placeOf(address) ? url(address) : address)
+    const local = (address: string) => (parsePath(address) ? url(address) : address)
     void Promise.all(list.map(local)).then((shown) => showPreview(shown, Math.max(0, start)))
   },
   open(f) {
     const type = f.type || typeOf(f.ext)
-    const shown = shownAs(type)
+    const shown = viewableType(type)
     // A type that the browser can't show is downloaded, and the phone opens it with a suitable app.
     const shows = shown && (shown !== 'application/pdf' || navigator.pdfViewerEnabled)
     void url(f.path, shows ? shown : undefined).then((address) => {
@@ -355,11 +356,11 @@ export const files: Files = {
     return postForm(address, body, header, progress)
   },
   async download(address, to, progress) {
-    demand(to)
+    requirePath(to)
     const data = await fetchBlob(address, progress)
     // An HTML reply to a download of another type is an error page of a firewall or proxy: no file.
     const isPage = data?.type.startsWith('text/html') && !/\.html?$/i.test(to)
-    if (!data || (isPage && statusOf(200, await data.slice(0, 99).text()) !== 200)) return undefined
+    if (!data || (isPage && effectiveStatus(200, await data.slice(0, 99).text()) !== 200)) return undefined
     try {
       const file = await write(to, data)
       progress?.(100)

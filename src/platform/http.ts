@@ -10,7 +10,7 @@ function fieldText(value: unknown): string | undefined {
 }
 
 /** Record as query string or form body: every key percent-encoded once, in the record's order. */
-export function fields(data: unknown): string {
+export function encodeFields(data: unknown): string {
   if (typeof data === 'string') return data
   return Object.entries(data ?? {})
     .flatMap(([key, value]) => {
@@ -28,13 +28,13 @@ const headerText = (value: unknown): string =>
   Array.from(String(value ?? ''), (c) => (/[\x20-\x7e\xa0-\xff]/.test(c) ? c : encodeURIComponent(c))).join('')
 
 export function withQuery(url: string, data: unknown): string {
-  const query = fields(data)
+  const query = encodeFields(data)
   return query ? url + (url.includes('?') ? '&' : '?') + query : url
 }
 
 function bodyOf({ data, form }: HttpRequest): { body?: string; type?: string } {
   if (data === undefined) return {}
-  if (form) return { body: fields(data), type: 'application/x-www-form-urlencoded' }
+  if (form) return { body: encodeFields(data), type: 'application/x-www-form-urlencoded' }
   return { body: typeof data === 'string' ? data : JSON.stringify(data), type: 'application/json' }
 }
 
@@ -47,9 +47,9 @@ function parseJson(text: string): unknown {
 }
 
 /** Whether a proxy reports that the server behind it does not respond. The app treats this like being offline. */
-export const byNobody = (status: number): boolean => status >= 502 && status <= 504
+export const isGatewayError = (status: number): boolean => status >= 502 && status <= 504
 /** An HTML page instead of data counts as status 503: it comes from a firewall, or from maintenance of the server. */
-export const statusOf = (status: number, text: string): number =>
+export const effectiveStatus = (status: number, text: string): number =>
   status === 200 && /^\s*<(!doctype|html)\b/i.test(text) ? 503 : status
 
 async function request(r: HttpRequest): Promise<Reply | undefined> {
@@ -68,8 +68,8 @@ async function request(r: HttpRequest): Promise<Reply | undefined> {
       signal: stop.signal,
     })
     const text = await response.text()
-    const statusCode = statusOf(response.status, text)
-    if (byNobody(statusCode) && !r.quiet) bus.emit('noAnswer')
+    const statusCode = effectiveStatus(response.status, text)
+    if (isGatewayError(statusCode) && !r.quiet) bus.emit('noAnswer')
     return {
       statusCode,
       data: parseJson(text),

@@ -1,6 +1,6 @@
 import 'fake-indexeddb/auto'
 import { afterEach, expect, test, vi } from 'vitest'
-import { keepWriting, kept } from './kept'
+import { createAutosave, kept } from './kept'
 
 const localStorageItems = new Map<string, string>()
 vi.stubGlobal('localStorage', {
@@ -28,7 +28,7 @@ test('values come back unchanged, and a prefix matches only its own keys', async
 test('continuous typing is written regularly, and nothing is written after the draft was dropped', async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let text: string | undefined = ''
-  const draft = keepWriting('k', () => text)
+  const draft = createAutosave('k', () => text)
   for (let n = 0; n < 20; n++) {
     text += n
     draft.changed()
@@ -53,7 +53,7 @@ test('a short value is kept in the fallback while the phone is full, until it is
   const failingPut = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
-  const note = keepWriting(
+  const note = createAutosave(
     'typed:1:a',
     () => 'new',
     () => kept.setSpare('typed:1:a', 'new'),

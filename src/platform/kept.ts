@@ -95,7 +95,7 @@ const WRITE_DELAY_MS = 600
  * Stores a value that changes with every keystroke. `value` returns the current one, `undefined` when there is nothing
  * to store. `failed` is called when a write fails.
  */
-export function keepWriting(key: string, value: () => unknown, failed?: () => void) {
+export function createAutosave(key: string, value: () => unknown, failed?: () => void) {
   let timer: ReturnType<typeof setTimeout> | undefined
   /** JSON of the stored value; `null` when that is unknown. */
   let written: string | undefined | null = null

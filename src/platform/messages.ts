@@ -1,5 +1,5 @@
 import { computed, shallowReactive, shallowRef, watch } from 'vue'
-import { onClosed, overlay, stack, type Entry } from './stack/stack'
+import { onPageClosed, overlay, stack, type PageEntry } from './stack/stack'
 import type { Messages } from './types'
 
 export interface Toast {
@@ -16,18 +16,18 @@ export interface Question {
   other?: string
   cancel?: string | false
   items?: string[]
-  page?: Entry
+  page?: PageEntry
   answer: (given: 'ok' | 'other' | 'cancel' | 'dismissed' | number) => void
 }
 
 export const toast = shallowRef<Toast>()
 export const questions = shallowReactive<Question[]>([])
-const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: Entry }[]>([])
+const loadings = shallowReactive<{ text: string; blocks?: boolean; page?: PageEntry }[]>([])
 /** Whether to show a message now: those of a covered page wait until it is on top again. */
-const isOnTop = ({ page }: { page?: Entry }) => !page || page === stack.at(-1)
+const isOnTop = ({ page }: { page?: PageEntry }) => !page || page === stack.at(-1)
 export const question = computed(() => questions.find(isOnTop))
 export const loading = computed(() => loadings.findLast(isOnTop))
-export const blocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
+export const isBlocked = computed(() => loadings.some((entry) => entry.blocks && isOnTop(entry)))
 
 let toastTimer: ReturnType<typeof setTimeout>
 
@@ -56,10 +56,10 @@ watch(
   },
   { flush: 'sync' },
 )
-onClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
+onPageClosed((page) => questions.filter((question) => question.page === page).forEach((q) => q.answer('dismissed')))
 
 /** Dialogs and bottom sheets of a page; without a page they belong to the app. */
-export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
+export const dialogsOf = (page?: PageEntry): Pick<Messages, 'dialog' | 'sheet'> => ({
   async dialog(o) {
     const choice = await ask({ ...o, page })
     return typeof choice === 'number' ? 'dismissed' : choice
@@ -70,7 +70,7 @@ export const askOn = (page?: Entry): Pick<Messages, 'dialog' | 'sheet'> => ({
   },
 })
 
-export function loadingOn(text: string, blocks?: boolean, page?: Entry): () => void {
+export function showLoading(text: string, blocks?: boolean, page?: PageEntry): () => void {
   const shown = { text, blocks, page }
   loadings.push(shown)
   return () => {
@@ -88,6 +88,6 @@ export const messages: Messages = {
     // The longer the text, the longer it is shown.
     toastTimer = setTimeout(() => (toast.value = undefined), o.ms ?? Math.max(2000, toast.value.text.length * 120))
   },
-  ...askOn(),
-  loading: loadingOn,
+  ...dialogsOf(),
+  loading: showLoading,
 }

@@ -5,7 +5,7 @@ const EMULATOR_OFF = 'data-no-touch-simulate'
 /** Pixels. A click moves the mouse less than this. */
 const DRAG_THRESHOLD_PX = 15
 
-export function mouseAsFinger(): void {
+export function emulateTouchWithMouse(): void {
   if (!matchMedia('(pointer: fine)').matches) return
   const root = document.documentElement
   const switchEmulatorOff = (is: boolean) => root.toggleAttribute(EMULATOR_OFF, is)

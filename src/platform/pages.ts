@@ -1,4 +1,13 @@
 /* The page stack. All open pages stay mounted; the covered ones are hidden and keep their state. */
-export { arrivals, openPages, overlay, pages, routeOf, startPages, type PageStyle, type PageTable } from './stack/stack'
+export {
+  contentChanges as arrivals,
+  openPages,
+  overlay,
+  pages,
+  asRoute as routeOf,
+  startPages,
+  type PageStyle,
+  type PageTable,
+} from './stack/stack'
 export { closeOnBack, usePage } from './stack/usePage'
 export { windowInfo } from './viewport'

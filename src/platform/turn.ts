@@ -19,7 +19,7 @@ interface Turn {
 }
 
 /** `onRequested` is called when another window asks for the lock. */
-export function makeTurn(name: string, onRequested: () => void): Turn {
+export function createWindowLock(name: string, onRequested: () => void): Turn {
   const channel = new BroadcastChannel(name)
   let release: (() => void) | undefined
   let requestLock: (() => void) | undefined

@@ -47,13 +47,13 @@ export interface Pages extends Navigation {
  * Actions of one page. They run at once while the page is on top, wait while it is covered, and do nothing once it is
  * closed; a question then gives 'dismissed'.
  */
-export interface PageActs extends Navigation, Messages {
+export interface PageActions extends Navigation, Messages {
   /** Opens a file with the app's viewer or a suitable app of the phone. */
   openFile(f: LocalFile): void
 }
 
 /** The result of `usePage()`, for a page and every component inside it. */
-export interface Page extends PageActs {
+export interface Page extends PageActions {
   readonly ref: PageRef
   readonly query: Query
   /** The page `n` levels below (1 by default), if it is still open. Works also after this page has closed. */
@@ -182,7 +182,7 @@ export interface Files {
   /** Downloads a file. `undefined`: the download failed, and no part of it is stored. */
   download(url: string, to: string, progress?: (percent: number) => void): Promise<LocalFile | undefined>
 }
-export interface Fix {
+export interface PositionFix {
   longitude: number
   latitude: number
   accuracy: number
@@ -197,9 +197,9 @@ export interface Camera {
   stop(): void
 }
 export interface Device {
-  locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<Fix | undefined>
+  locate(o: { datum: 'wgs84' | 'gcj02'; address?: boolean }): Promise<PositionFix | undefined>
   /** The address of a WGS-84 position. */
-  addressOf(at: { longitude: number; latitude: number }): Promise<Fix['address']>
+  addressOf(at: { longitude: number; latitude: number }): Promise<PositionFix['address']>
   camera(el: HTMLElement, facing: 'user' | 'environment'): Promise<Camera | undefined>
   record(maxSeconds: number): Promise<{ stop(): Promise<LocalFile> } | undefined>
   allow(what: 'camera' | 'microphone' | 'location'): Promise<'granted' | 'refused'>
@@ -293,14 +293,14 @@ export interface Statement {
   sql: string
   values?: unknown[]
 }
-export type Ran = { ok: true; rows: Row[]; changes: number } | { ok: false; error: string }
+export type SqlResult = { ok: true; rows: Row[]; changes: number } | { ok: false; error: string }
 export interface Database {
-  run(s: Statement): Promise<Ran>
+  run(s: Statement): Promise<SqlResult>
   /**
    * Runs the statements in one transaction, with no statement of another caller in between. Returns the rows of the
    * last one.
    */
-  batch(s: Statement[]): Promise<Ran>
+  batch(s: Statement[]): Promise<SqlResult>
   /** Whether the database is open. `false`: it could not be opened. Statements wait for it. */
   readonly ready: Promise<boolean>
 }

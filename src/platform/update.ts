@@ -73,7 +73,7 @@ export const update: Update = {
  * Registers the service worker, which stores the build on the phone, after the first page has loaded. Later starts look
  * for a new build.
  */
-export function keepBuild(): void {
+export function registerServiceWorker(): void {
   if (!('serviceWorker' in navigator) || import.meta.hot) return
   const begin = () => setTimeout(() => void navigator.serviceWorker.register('sw.js').catch(() => undefined), 1500)
   if (document.readyState === 'complete') begin()
@@ -94,10 +94,10 @@ async function isBuildReplaced(): Promise<boolean> {
 
 const RELOADED_KEY = 'app-reloaded'
 /** Reloads the app if a file is missing because of a new build. Reloads only once until a page has loaded. */
-export async function takeNewBuild(): Promise<boolean> {
+export async function reloadIfReplaced(): Promise<boolean> {
   if (sessionStorage.getItem(RELOADED_KEY) || !(await isBuildReplaced())) return false
   sessionStorage.setItem(RELOADED_KEY, '1')
   location.reload()
   return true
 }
-export const hasLoaded = () => sessionStorage.removeItem(RELOADED_KEY)
+export const clearReloadMark = () => sessionStorage.removeItem(RELOADED_KEY)

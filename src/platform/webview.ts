@@ -3,16 +3,16 @@ import { bus } from './bus'
 import { database } from './db'
 import { device } from './device'
 import { files } from './files'
-import { actsOf } from './stack/acts'
-import { addLayer, onClosed, overlay, stack, type Entry } from './stack/stack'
+import { actionsOf } from './stack/acts'
+import { addLayer, onPageClosed, overlay, stack, type PageEntry } from './stack/stack'
 import type { BridgeFrame, FrameBridge, PageRef, Webview, Webviews, WebviewStyle } from './types'
 import { windowInfo } from './viewport'
-import { hasCome, NOT_COME } from './webview/hasCome'
+import { isPageLoaded, LOAD_FAILED_TEXT } from './webview/hasCome'
 import WebviewLayer from './webview/WebviewLayer.vue'
 
-export interface View {
+export interface WebviewEntry {
   readonly key: number
-  readonly owner?: Entry
+  readonly owner?: PageEntry
   readonly address: string
   readonly bridge: FrameBridge
   readonly state: { shown: boolean; style: WebviewStyle }
@@ -24,7 +24,7 @@ export interface View {
   closed?: true
 }
 
-export const views = shallowReactive<View[]>([])
+export const views = shallowReactive<WebviewEntry[]>([])
 let lastKey = 0
 
 const addressOf = (path: string) => new URL(path.endsWith('.html') ? path : `${path}.html`, document.baseURI).href
@@ -62,16 +62,16 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
     },
     loaded(f) {
       if (view.waiting) view.waiting.push(f)
-      else f(hasCome(view.frame!))
+      else f(isPageLoaded(view.frame!))
     },
   }
   const remove = () => {
     const at = views.indexOf(view)
     if (at >= 0) views.splice(at, 1)
   }
-  const owner = (of as Entry | undefined) ?? stack.at(-1)
-  const ownerActions = actsOf(owner)
-  const view: View = markRaw({
+  const owner = (of as PageEntry | undefined) ?? stack.at(-1)
+  const ownerActions = actionsOf(owner)
+  const view: WebviewEntry = markRaw({
     key: ++lastKey,
     owner,
     address: addressOf(path),
@@ -89,7 +89,7 @@ function create(path: string, id: string, style: WebviewStyle, extras: object, o
         upper.loaded((isLoaded) => {
           if (isLoaded) return
           upper.close()
-          ownerActions.toast(NOT_COME)
+          ownerActions.toast(LOAD_FAILED_TEXT)
         })
       },
       // `replace` adds no step to the browser's history; otherwise the next back press would only undo it.
@@ -125,17 +125,17 @@ export const webviews: Webviews = {
 }
 
 /** Attaches the bridge right after the frame is added to the document, before the web page's scripts run. */
-export function attach(view: View, frame: BridgeFrame) {
+export function attachBridge(view: WebviewEntry, frame: BridgeFrame) {
   view.frame = frame
   frame.bridge = view.bridge
 }
 
-export function loaded(view: View) {
+export function onFrameLoaded(view: WebviewEntry) {
   const waiting = view.waiting ?? []
   view.waiting = undefined
-  const isLoaded = hasCome(view.frame!)
+  const isLoaded = isPageLoaded(view.frame!)
   waiting.forEach((f) => f(isLoaded))
 }
 
 addLayer(WebviewLayer)
-onClosed((page) => views.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))
+onPageClosed((page) => views.filter((view) => view.owner === page).forEach((view) => view.bridge.self.close()))

@@ -2,7 +2,7 @@
  * For `pointerdown.capture` on an element with picker wheels: stops every turning wheel when the user touches something
  * else. A wheel reports its value only when it stops, up to a second after the touch.
  */
-export function stopWheels({ currentTarget, target, isPrimary }: PointerEvent) {
+export function stopPickerWheels({ currentTarget, target, isPrimary }: PointerEvent) {
   for (const wheel of (currentTarget as Element).querySelectorAll('.van-picker-column__wrapper')) {
     const column = wheel.parentElement!
     if (column.contains(target as Node)) continue

@@ -2,10 +2,10 @@
    server. */
 import { textOf } from '@/common/script/db/db'
 import type { Row } from '@/platform/types'
-import type { Together } from './merge'
+import type { FieldGroups } from './merge'
 
 /** How the conflict dialog names and shows the fields of a record. */
-export interface FieldWords extends Together {
+export interface FieldLabels extends FieldGroups {
   /** `undefined`: the field is on no screen. */
   name(field: string): string | undefined
   show(field: string, value: unknown): string
@@ -38,7 +38,7 @@ export function choicesOf(
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  words: FieldWords,
+  words: FieldLabels,
 ): Choice[] {
   const order = words.sections?.flatMap(({ fields }) => fields) ?? []
   const positionOf = ({ fields }: Choice) =>
@@ -53,7 +53,7 @@ function choiceOf(
   own: Row,
   serverVersion: Row,
   baseVersion: Row,
-  { name, show, both, sections }: FieldWords,
+  { name, show, both, sections }: FieldLabels,
 ): Choice {
   // Show only the name that belongs to a code, because users don't know the codes.
   const fieldsWithName = fields.filter(name)

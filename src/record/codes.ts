@@ -3,10 +3,10 @@ import { dictionary } from '@/common/script/dictionary'
 import type { Option } from '@/core/options'
 
 /** Options in their order: a list of the server's dictionary, or a fixed list. */
-export type Source = { dict: string } | Option[]
+export type OptionSource = { dict: string } | Option[]
 export const dict = (dict: string) => ({ dict })
 
-export interface Reading {
+export interface CodeFormat {
   /** Reads the value as one code, even if it contains commas. Otherwise codes joined by "," are read one by one. */
   whole?: true
   /**
@@ -16,7 +16,7 @@ export interface Reading {
   unknown?: 'itself' | { dict: string }
 }
 
-export function namesOf(from: Source, codes: unknown, { whole, unknown }: Reading = {}): string {
+export function codeNames(from: OptionSource, codes: unknown, { whole, unknown }: CodeFormat = {}): string {
   const known = (code: string, list = from) =>
     Array.isArray(list) ? (list.find(({ key }) => key === code)?.value ?? '') : dictionary.name(list.dict, code)
   const name = (code: string) => known(code) || (unknown === 'itself' ? code : unknown ? known(code, unknown) : '')

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { fileOnce, unheard } from './fileOnce'
-import { answered, refused, type Outcome } from './form/store'
+import { submitOnce, unconfirmedRequest } from './fileOnce'
+import { outcomeOf, refused, type Outcome } from './form/store'
 
 let userId = 'a'
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => Boolean(userId), userId: () => userId || 'a' } }))
@@ -12,7 +12,7 @@ const way = (reply: () => Outcome) => ({
   save: async () => reply(),
   find: async () => isStored && 'key',
 })
-const loseResponse = () => answered(undefined)
+const loseResponse = () => outcomeOf(undefined)
 const arriveWithoutResponse = () => ((isStored = true), loseResponse())
 const refuseSecond = () => ((isStored = true), refused('已报名'))
 const mustNotSend = () => expect.unreachable()
@@ -26,19 +26,19 @@ test.each([
   ['the first request had arrived', arriveWithoutResponse, mustNotSend],
   ['the first request arrives just before the next one', loseResponse, refuseSecond],
 ])('after a lost response the next tap succeeds when %s', async (_, first, next) => {
-  expect(await fileOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
-  expect(await unheard('exam')).toMatchObject({ data: { id: 1 } })
-  expect(await fileOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
-  expect(await unheard('exam')).toBeUndefined()
+  expect(await submitOnce('exam', { id: 1 }, way(first))).toMatchObject({ silence: 'sent' })
+  expect(await unconfirmedRequest('exam')).toMatchObject({ data: { id: 1 } })
+  expect(await submitOnce('exam', { id: 1 }, way(next))).toMatchObject({ ok: true })
+  expect(await unconfirmedRequest('exam')).toBeUndefined()
   // A refusal without an earlier attempt means that somebody else has sent the record.
-  expect(await fileOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
+  expect(await submitOnce('exam', { id: 1 }, way(refuseSecond))).toMatchObject({ ok: false, message: '已报名' })
 })
 
 test('an unconfirmed request belongs to its user, and one that was sent signed out belongs to the phone', async () => {
-  await fileOnce('exam', {}, way(loseResponse))
+  await submitOnce('exam', {}, way(loseResponse))
   userId = 'b'
-  expect(await unheard('exam')).toBeUndefined()
+  expect(await unconfirmedRequest('exam')).toBeUndefined()
   userId = ''
-  await fileOnce('registration', {}, way(loseResponse))
-  expect(await unheard('registration')).toBeDefined()
+  await submitOnce('registration', {}, way(loseResponse))
+  expect(await unconfirmedRequest('registration')).toBeDefined()
 })

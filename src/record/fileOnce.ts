@@ -1,9 +1,9 @@
-import { isCutOff, tellCutOff } from '@/common/script/cutOff'
+import { isSessionExpired, notifySessionExpired } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { add, nothing, type Achieved } from './form/saving'
-import type { Outcome, Sent, Way } from './form/store'
+import { saveNew, noProgress, type SaveProgress } from './form/saving'
+import type { Outcome, UnconfirmedRequest, SaveMethod } from './form/store'
 
 /** A request sent while signed out belongs to the phone, because a user who registers has no id yet. */
 const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.userId() : ''}:${name}`
@@ -12,9 +12,9 @@ const storageKeyOf = (name: string) => `filing:${session.isOpen() ? session.user
  * Sends a record that can exist only once, by one tap and without a form. If the response is lost, the next tap looks
  * for the record, even after the app was closed, and counts it as sent if it has arrived.
  */
-export async function fileOnce(name: string, record: Row, way: Way): Promise<Outcome> {
+export async function submitOnce(name: string, record: Row, way: SaveMethod): Promise<Outcome> {
   const storageKey = storageKeyOf(name)
-  const achieved = (await kept.get<Achieved>(storageKey)) ?? nothing()
+  const achieved = (await kept.get<SaveProgress>(storageKey)) ?? noProgress()
   const savingOf = (made: string, at: string) => ({
     opened: { isNew: true },
     made,
@@ -26,7 +26,7 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     options: () => [],
   })
   const keep = () => kept.set(storageKey, achieved)
-  const outcome = await add(
+  const outcome = await saveNew(
     { ...way, onlyAdds: 'one' },
     { record, typed: {} },
     savingOf,
@@ -35,12 +35,12 @@ export async function fileOnce(name: string, record: Row, way: Way): Promise<Out
     async () => false,
   )
   if (outcome.ok) await kept.remove(storageKey)
-  else if (isCutOff()) void tellCutOff()
+  else if (isSessionExpired()) void notifySessionExpired()
   return outcome
 }
 
 /** Returns what was sent under this name without a response. */
-export const unheard = async (name: string): Promise<Sent | undefined> =>
-  (await kept.get<Achieved>(storageKeyOf(name)))?.tries.at(-1)
+export const unconfirmedRequest = async (name: string): Promise<UnconfirmedRequest | undefined> =>
+  (await kept.get<SaveProgress>(storageKeyOf(name)))?.tries.at(-1)
 /** Call this when the record was found on the server. */
-export const settled = (name: string) => kept.remove(storageKeyOf(name))
+export const forgetRequest = (name: string) => kept.remove(storageKeyOf(name))

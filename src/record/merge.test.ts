@@ -1,11 +1,11 @@
 import { expect, it } from 'vitest'
 import type { Row } from '@/platform/types'
-import { changesIn, merge, overTheirs, type Together } from './merge'
+import { changesIn, merge, mergeForSave, type FieldGroups } from './merge'
 
 const position = { always: [['LON', 'LAT']] }
 const cracks = { ifNew: [['TYPE2', 'WIDTH2']] }
 
-it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: Together }, Row, string[][]]>([
+it.each<[string, { own: Row; baseVersion: Row; serverVersion: Row; together?: FieldGroups }, Row, string[][]]>([
   [
     'only fields that were changed on the phone change on the server',
     { own: { A: '1', B: 'x' }, baseVersion: { A: 1, B: 'b' }, serverVersion: { A: 2, B: 'b', C: [1] } },
@@ -122,5 +122,5 @@ it("an online save keeps colleagues' changes, and its own value where both chang
   const came = { GUID: 'g', LON: 1, LAT: 1, A: 1, B: 1 }
   const own = { ...came, LON: 2, A: 2, EXTRA: 'x' }
   const theirs = { GUID: 'g', LON: 1, LAT: 9, A: 3, B: 3 }
-  expect(overTheirs(own, came, theirs, position)).toEqual({ GUID: 'g', LON: 2, LAT: 1, A: 2, B: 3, EXTRA: 'x' })
+  expect(mergeForSave(own, came, theirs, position)).toEqual({ GUID: 'g', LON: 2, LAT: 1, A: 2, B: 3, EXTRA: 'x' })
 })

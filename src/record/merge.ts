@@ -4,7 +4,7 @@ import { isSameTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
 /** Servers write times in different formats. */
-export const same = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
+export const isSameValue = (a: unknown, b: unknown) => textOf(a ?? '') === textOf(b ?? '') || isSameTime(a, b)
 
 /** Columns that describe the row in the phone's table, not the record. */
 const PHONE_COLUMNS = ['id', 'GUID', 'ISUPLOAD', 'DATASTATUS']
@@ -14,9 +14,9 @@ const STAMPS = ['UPDATEUSERID', 'UPDATETIME']
 const CREATION = ['CREATORUSERID', 'CREATORTIME']
 
 /** Fields that have to come from the same person. A function returns them where they depend on the two records. */
-export type Unit = string[] | ((own: Row, theirs: Row) => string[])
-export interface Together {
-  always?: Unit[]
+export type FieldGroup = string[] | ((own: Row, theirs: Row) => string[])
+export interface FieldGroups {
+  always?: FieldGroup[]
   /** Repeated rows: two users may have added different ones at the same position. */
   ifNew?: string[][]
 }
@@ -33,18 +33,23 @@ export interface Merged {
 }
 
 /** Whether the merge leaves the field out: record keys and stamps are saved as they are. */
-export const isLeftOut = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
+export const isNotMerged = (field: string): boolean => [...PHONE_COLUMNS, ...STAMPS, ...CREATION].includes(field)
 /** Returns the fields in which a record differs from its base version, except for record keys and stamps. */
 export const changesIn = (record: Row, base: Row): string[] =>
-  Object.keys(record).filter((field) => !isLeftOut(field) && !same(record[field], base[field]))
+  Object.keys(record).filter((field) => !isNotMerged(field) && !isSameValue(record[field], base[field]))
 
-const unitsOf = ({ always = [], ifNew = [] }: Together, baseVersion: Row, own: Row, serverVersion: Row): string[][] => [
+const unitsOf = (
+  { always = [], ifNew = [] }: FieldGroups,
+  baseVersion: Row,
+  own: Row,
+  serverVersion: Row,
+): string[][] => [
   ...always.map((unit) => (Array.isArray(unit) ? unit : unit(own, serverVersion))),
-  ...ifNew.filter((fields) => fields.every((field) => same(baseVersion[field], ''))),
+  ...ifNew.filter((fields) => fields.every((field) => isSameValue(baseVersion[field], ''))),
 ]
 
 /** Returns these fields with their values, and all fields that have to come from the same person. */
-export function withUnits(fields: string[], record: Row, baseVersion: Row, together: Together): Row {
+export function withFieldGroups(fields: string[], record: Row, baseVersion: Row, together: FieldGroups): Row {
   const whole = unitsOf(together, baseVersion, record, {}).filter((unit) => unit.some((one) => fields.includes(one)))
   return Object.fromEntries([...new Set([...fields, ...whole.flat()])].map((one) => [one, record[one]]))
 }
@@ -58,7 +63,7 @@ export function merge(
   own: Row,
   baseVersion: Row,
   serverVersion: Row,
-  together: Together = {},
+  together: FieldGroups = {},
   attempts: Row[] = [],
 ): Merged {
   const record = { ...serverVersion }
@@ -72,12 +77,14 @@ export function merge(
     if (handled.has(field)) continue
     const unit = units.find((fields) => fields.includes(field)) ?? [field]
     unit.forEach((one) => handled.add(one))
-    const differing = unit.filter((one) => one in own && !same(own[one], serverVersion[one]))
+    const differing = unit.filter((one) => one in own && !isSameValue(own[one], serverVersion[one]))
     const serverEquals = (row: Row) =>
-      unit.every((one) => same(serverVersion[one], one in row ? row[one] : baseVersion[one]))
+      unit.every((one) => isSameValue(serverVersion[one], one in row ? row[one] : baseVersion[one]))
     // The server has the user's own values in some fields of the unit, and the others have always been empty.
     const addsNothing = unit.every(
-      (one) => same(serverVersion[one], own[one]) || (same(serverVersion[one], '') && same(baseVersion[one], '')),
+      (one) =>
+        isSameValue(serverVersion[one], own[one]) ||
+        (isSameValue(serverVersion[one], '') && isSameValue(baseVersion[one], '')),
     )
     const isFromColleague = !serverEquals(baseVersion) && !addsNothing && !attempts.some(serverEquals)
     if (!isFromColleague) for (const one of differing) record[one] = own[one]
@@ -85,7 +92,8 @@ export function merge(
     // An earlier upload may have arrived without a response: the fields still count as changed on the phone.
     if (!differing.length) for (const one of unit) base[one] = baseVersion[one]
   }
-  if (changed.length) for (const stamp of STAMPS) if (!same(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
+  if (changed.length)
+    for (const stamp of STAMPS) if (!isSameValue(own[stamp], baseVersion[stamp])) record[stamp] = own[stamp]
   return { record, base, clashes }
 }
 
@@ -93,11 +101,11 @@ export function merge(
  * Merges for a save online: keeps what colleagues have changed meanwhile. Where both changed a field, the user's value
  * wins.
  */
-export function overTheirs(
+export function mergeForSave(
   own: Row,
   baseVersion: Row,
   serverVersion: Row,
-  together: Together,
+  together: FieldGroups,
   attempts: Row[] = [],
 ): Row {
   const { record, clashes } = merge(own, baseVersion, { ...baseVersion, ...serverVersion }, together, attempts)

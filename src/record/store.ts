@@ -1,7 +1,7 @@
 /* Where a record is read from, for forms and views. */
 import type { Row } from '@/platform/types'
 
-export interface Opened {
+export interface OpenedRecord {
   /** `undefined`: the record does not exist. */
   record?: Row
   /** Record key, under which its files are stored as well. */
@@ -13,15 +13,15 @@ export interface Opened {
 }
 export interface RecordStore {
   /** `undefined`: no response. `show` receives the parts that have loaded, while others are still loading. */
-  open(show?: (part: Opened) => void): Promise<Opened | undefined>
+  open(show?: (part: OpenedRecord) => void): Promise<OpenedRecord | undefined>
 }
 /** One store, or a function that returns the store for online or offline work. */
-export type Places<S> = S | ((online: boolean) => S)
-export const placeAt = <S extends object>(places: Places<S>, online: boolean): S =>
+export type StoreOrSelector<S> = S | ((online: boolean) => S)
+export const selectStore = <S extends object>(places: StoreOrSelector<S>, online: boolean): S =>
   typeof places === 'function' ? places(online) : places
 
 /** Reads a record from JSON text in the query of a page. */
-export const written = (json: string | undefined): RecordStore => ({
+export const jsonRecordStore = (json: string | undefined): RecordStore => ({
   open: async () => {
     try {
       return { record: JSON.parse(json ?? '') ?? undefined }
@@ -35,7 +35,7 @@ export const written = (json: string | undefined): RecordStore => ({
  * Combines several records into one, each under its name. If one of them does not load, the others are shown all the
  * same, and stay while it is requested again.
  */
-export function together(stores: Record<string, RecordStore>): RecordStore {
+export function combineStores(stores: Record<string, RecordStore>): RecordStore {
   const loaded: Row = {}
   return {
     async open(show) {

@@ -3,14 +3,14 @@
  * phone until the server confirms that it has them.
  */
 import { examiner } from '@/common/script/examiner'
-import { afterSignIn, isCovered, tellsAnywhere } from '@/common/script/cutOff'
-import { typedOn } from '@/common/script/typed'
+import { afterSignIn, isSignInOpen, createNotifier } from '@/common/script/cutOff'
+import { unfinishedInputOn } from '@/common/script/typed'
 import { session } from '@/common/script/session'
 import type { MarkingResult, MarkingSheet } from '@/common/training/assumedTraining'
-import { bindWaiting, type WaitingFile } from '@/components/m-video/attachments'
-import { dropWaiting } from '@/components/m-video/localMedia'
-import { NoRecord, recordIn } from '@/components/useRecord'
-import { within } from '@/core/within'
+import { bindPendingAttachments, type PendingAttachment } from '@/components/m-video/attachments'
+import { deletePendingAttachments } from '@/components/m-video/localMedia'
+import { NoRecord, readTrainingRecord } from '@/components/useRecord'
+import { withTimeout } from '@/core/within'
 import { kept } from '@/platform/kept'
 import { openPages } from '@/platform/pages'
 import { makeQueue } from '@/platform/queue'
@@ -21,7 +21,7 @@ import { refreshLists } from './parts/pages'
 const SHEET = 'pages/appraisal/detail/Operat'
 
 /** Message for a sheet that an earlier attempt had saved. */
-export const ARRIVED = '此前已提交成功'
+export const ALREADY_SAVED = '此前已提交成功'
 const SAVED_BY_COLLEAGUE = '评分表已由他人提交'
 
 /** The marks that one attempt sent. */
@@ -31,7 +31,7 @@ interface TypedSheet {
   sent?: SentMarks[]
   /** Items that are marked as missed now. The user may have changed them since the last attempt. */
   missed?: string[]
-  files?: WaitingFile[]
+  files?: PendingAttachment[]
 }
 
 const itemsOf = (missed: string[]) => [...missed].sort().join()
@@ -41,57 +41,57 @@ const marksKeyOf = ({ missed, seconds }: Pick<MarkingResult, 'missed' | 'seconds
  * Whether a saved sheet came from one of these attempts: nobody else marks the same items in the same number of
  * seconds.
  */
-export const isAmong = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
+export const isFromAttempts = (sent: Pick<MarkingResult, 'missed' | 'seconds'>[], saved: MarkingResult) =>
   sent.some((attempt) => marksKeyOf(attempt) === marksKeyOf(saved))
 
 /**
  * Message for the case that the server has other marks than the phone. It names both scores. '': the marks are the
  * same.
  */
-export function otherMarks(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
+export function differentMarksMessage(reason: string, examinee: string, missed: string[], saved: MarkingSheet): string {
   if (itemsOf(missed) === itemsOf(saved.missed)) return ''
   const scores = `${examinee}得分${saved.score}分，手机上评的${scoreOf(saved.items, missed)}分无效。`
   return `${reason}。${scores}如需更正，请联系考试管理人员。`
 }
 
-export interface SentSheet {
+export interface UnconfirmedSheet {
   id: string
   of: string
 }
 /** Keys of the sheets that are being sent now. */
-export const sending = new Set<string>()
+export const sheetsBeingSent = new Set<string>()
 /**
  * Keys of the sheets whose marks don't count because the server has others. The user is reading the message about it.
  */
 const shownToUser = new Set<string>()
 
-async function unconfirmed(): Promise<SentSheet[]> {
-  const found = await typedOn<TypedSheet>(SHEET)
+async function unconfirmed(): Promise<UnconfirmedSheet[]> {
+  const found = await unfinishedInputOn<TypedSheet>(SHEET)
   return found.flatMap(({ query: { id }, typed: { sent = [] } }) =>
     shownToUser.has(id) ? [] : sent.slice(-1).map(({ of }) => ({ id, of })),
   )
 }
 /** Sheets that got no response, are not being sent now, and can be sent again. */
-export const sentSheets = async () => (await unconfirmed()).filter(({ id }) => !sending.has(id))
+export const unconfirmedSheets = async () => (await unconfirmed()).filter(({ id }) => !sheetsBeingSent.has(id))
 
 const inTurn = makeQueue()
 /**
  * Asks the server for each unconfirmed sheet whether it has arrived. If it has, its photos are uploaded. If a colleague
  * has saved the sheet instead, they are deleted. `absent`: the sheets that the server doesn't have.
  */
-export const lookForSheets = (messages: Messages) =>
+export const checkSentSheets = (messages: Messages) =>
   inTurn(async () => {
-    const tell = tellsAnywhere()
+    const tell = createNotifier()
     let settled = false
-    const absent: SentSheet[] = []
-    for (const { place, query, typed } of await typedOn<TypedSheet>(SHEET)) {
+    const absent: UnconfirmedSheet[] = []
+    for (const { place, query, typed } of await unfinishedInputOn<TypedSheet>(SHEET)) {
       const { sent = [], missed = [], files = [] } = typed
       const last = sent.at(-1)
-      if (!last || sending.has(query.id) || shownToUser.has(query.id)) continue
+      if (!last || sheetsBeingSent.has(query.id) || shownToUser.has(query.id)) continue
       // An open page of a sheet asks the server itself, also if it was opened meanwhile.
       const isOpen = () => openPages().some((page) => page.route === SHEET && page.query.id === query.id)
       if (isOpen()) continue
-      const saved = recordIn(await examiner.getSheet(session.training(), { id: query.id }))
+      const saved = readTrainingRecord(await examiner.getSheet(session.training(), { id: query.id }))
       // Without a response for this sheet there will be none for the next.
       if (!saved) break
       // Keep a sheet that the server refuses to return: two people have signed it.
@@ -100,10 +100,15 @@ export const lookForSheets = (messages: Messages) =>
         absent.push({ id: query.id, of: last.of })
         continue
       }
-      const isOwn = isAmong(sent, saved)
-      if (isOwn) void bindWaiting(files, query.id, messages)
-      else void dropWaiting(files)
-      const differenceMessage = otherMarks(isOwn ? ARRIVED : SAVED_BY_COLLEAGUE, last.of, missed, saved)
+      const isOwn = isFromAttempts(sent, saved)
+      if (isOwn) void bindPendingAttachments(files, query.id, messages)
+      else void deletePendingAttachments(files)
+      const differenceMessage = differentMarksMessage(
+        isOwn ? ALREADY_SAVED : SAVED_BY_COLLEAGUE,
+        last.of,
+        missed,
+        saved,
+      )
       settled = true
       if (differenceMessage) {
         // The phone may close the app before the user has read the message. Then the next start shows it again.
@@ -124,8 +129,8 @@ export const lookForSheets = (messages: Messages) =>
 /** A sign-out waits no longer than this for the server. */
 const LOOKUP_TIMEOUT_MS = 3000
 /** Warning before a sign-out, which deletes unconfirmed sheets. '': there are none. */
-export async function lostWithMe(messages: Messages): Promise<string> {
-  await within(LOOKUP_TIMEOUT_MS, lookForSheets(messages))
+export async function signOutWarning(messages: Messages): Promise<string> {
+  await withTimeout(LOOKUP_TIMEOUT_MS, checkSentSheets(messages))
   const names = (await unconfirmed()).map(({ of }) => of)
   return names.length ? `${names.join('、')}的评分表还没有确认提交成功，退出后将被删除。` : ''
 }
@@ -134,12 +139,12 @@ export async function lostWithMe(messages: Messages): Promise<string> {
 const offered = new Set<string>()
 let isAsking = false
 /** Asks the user whether to send an unconfirmed sheet again. Called when the network is back, and after a sign-in. */
-export async function offerSheets(messages: Messages, open: (sheet: SentSheet) => void): Promise<void> {
+export async function offerToResend(messages: Messages, open: (sheet: UnconfirmedSheet) => void): Promise<void> {
   // After an expired session, the page of the sheet is still open below the sign-in page. Wait until the user has
   // signed in.
-  if (isCovered()) await afterSignIn()
+  if (isSignInOpen()) await afterSignIn()
   for (const { route, api } of openPages()) if (route === SHEET) void api.open?.()
-  const { settled, absent } = await lookForSheets(messages)
+  const { settled, absent } = await checkSentSheets(messages)
   if (settled) refreshLists()
   const first = absent.find(({ id }) => !offered.has(id))
   // Don't ask on the examiner's own pages: their lists offer the sheet themselves, and the user may be marking the next

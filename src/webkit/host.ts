@@ -6,7 +6,7 @@ import { getStorage } from '@/map/web/common'
 import { mapSettings, pageAddress } from '@/map/web/settings'
 
 export const host = (): FrameBridge => (window.frameElement as BridgeFrame).bridge!
-export const notice = (text: string) => host().messages.toast(text)
+export const showToast = (text: string) => host().messages.toast(text)
 
 /** Six-digit code of the user's division. */
 export const userCode = (): string => String(storage.get('userInfo')?.xzqhcode ?? '')
@@ -19,7 +19,7 @@ export const hazardUrl = (path: string) => mapSettings.domain + mapSettings.port
 export const regionUrl = (path: string) => (mapSettings.domainSSO || mapSettings.domain) + mapSettings.port47 + path
 
 /** Sends a request with the user's token. Returns the response body, or `undefined` after a failure. */
-export async function ask(request: HttpRequest): Promise<unknown> {
+export async function sendRequest(request: HttpRequest): Promise<unknown> {
   const header = { Authorization: getStorage('MD5Token') ?? '', ...request.header }
   const reply = await http.request({ ...request, header })
   return reply && reply.statusCode >= 200 && reply.statusCode < 300 ? reply.data : undefined

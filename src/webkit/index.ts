@@ -29,7 +29,7 @@ export const webKit: Plugin = (app) => {
 }
 
 /** A plugin that registers further components: pages import one of `src/webkit/scripts/` and call `app.use(...)`. */
-export const script =
+export const componentPlugin =
   (extra: Record<string, Component>): Plugin =>
   (app) => {
     for (const [name, component] of Object.entries(extra)) app.component(name, component)

@@ -2,7 +2,7 @@
 import { createApp } from 'vue'
 import App from '@/App.vue'
 import { localCommon } from '@/common/script/db/localCommon'
-import { startLocalTables } from '@/localTables'
+import { setUpLocalTables } from '@/localTables'
 import NotOffered from '@/NotOffered.vue'
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
@@ -15,5 +15,5 @@ document.head.append(Object.assign(document.createElement('base'), { href: new U
 Object.assign(window, { database, files, secret, localCommon })
 startPages({ table: [['t/data', '数据']], load: async () => NotOffered })
 const app = createApp(App)
-startLocalTables(app)
+setUpLocalTables(app)
 app.mount('#app')

@@ -11,7 +11,7 @@ import { addMark, loadMap, mapTool } from '@/map/kit/mapTool'
 import BottomSheet from '@/map/sheet/BottomSheet.vue'
 import { vLongtap, vSwipeleft, vSwipeup, vTap } from '@/map/sheet/touch'
 import { getCatalogue, loadCatalogue } from '@/map/view/catalogue'
-import type { Pair } from '@/map/web/common'
+import type { LonLat } from '@/map/web/common'
 import { database } from '@/platform/db'
 import { pages, routeOf, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
@@ -49,7 +49,7 @@ function addArea() {
 async function editor(settings: Partial<EditorOptions>): Promise<void> {
   await loadCatalogue()
   const { map, note } = getCatalogue().maplist[0]!
-  const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as Pair, zoom: 10 }
+  const options = { baseLayerList: [map, note], mapHeight: innerHeight - 48, center: [103.6, 31] as LonLat, zoom: 10 }
   const mapCtlExt = mapVectorEditorCtl(addArea(), { ...options, ...settings })
   Object.assign(window, { mapCtlExt, map: mapCtlExt?.getMap() })
 }

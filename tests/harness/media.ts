@@ -5,7 +5,7 @@ import MediaDetail from '@/components/m-video/mediaDetail.vue'
 import MediaList from '@/components/m-video/mediaList.vue'
 import Medialy from '@/components/m-video/medialy.vue'
 import OfflineMedia from '@/components/m-video/offlineMedia.vue'
-import { startLocalTables } from '@/localTables'
+import { setUpLocalTables } from '@/localTables'
 import { apiRequest } from '@/common/script/request'
 import { pages, routeOf, startPages, usePage, type PageTable } from '@/platform/pages'
 import { storage } from '@/platform/storage'
@@ -83,5 +83,5 @@ document.head.append(Object.assign(document.createElement('base'), { href: new U
 apiRequest.initRequest()
 startPages({ table, load: (route) => Promise.resolve(views[route]!), staying: () => {} })
 const app = createApp(App)
-startLocalTables(app)
+setUpLocalTables(app)
 app.mount('#app')

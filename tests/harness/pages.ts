@@ -4,7 +4,7 @@ import App from '@/App.vue'
 import NotOffered from '@/NotOffered.vue'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
-import { answerByKey } from '@/platform/messages/keys'
+import { enableKeyboardAnswers } from '@/platform/messages/keys'
 import { closeOnBack, pages, startPages, usePage, type PageTable } from '@/platform/pages'
 import '@/theme.css'
 
@@ -78,4 +78,4 @@ startPages({
   staying: () => messages.toast('再按一次退出应用'),
 })
 createApp(App).mount('#app')
-answerByKey()
+enableKeyboardAnswers()

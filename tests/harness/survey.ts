@@ -1,10 +1,10 @@
 /* The app's own pages, and a host page that can contain a survey form. Tests open pages through `window.t`. */
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
-import { startLocalTables } from '@/localTables'
+import { setUpLocalTables } from '@/localTables'
 import { apiRequest } from '@/common/script/request'
 import { installMembers } from '@/members'
-import { table } from '@/pages'
+import { pageTable } from '@/pages'
 import { pages, startPages } from '@/platform/pages'
 import '@/theme.css'
 import { fillForm, readForm } from './survey/filling'
@@ -20,10 +20,10 @@ const files = import.meta.glob<{ default: Component }>([
 Object.assign(window, { t: { pages, fillForm, readForm } })
 apiRequest.initRequest()
 startPages({
-  table: [['host', '巡查'], ...table],
+  table: [['host', '巡查'], ...pageTable],
   load: async (route) => (await files[`/src/${route}.vue`]?.())?.default ?? host,
 })
 const app = createApp(App)
 installMembers(app)
-startLocalTables(app)
+setUpLocalTables(app)
 app.mount('#app')

@@ -3,7 +3,7 @@ import { createApp } from 'vue'
 import App from '@/App.vue'
 import { apiRequest } from '@/common/script/request'
 import { installMembers } from '@/members'
-import { table } from '@/pages'
+import { pageTable } from '@/pages'
 import { startPages } from '@/platform/pages'
 import '@/theme.css'
 import host from './views/host.vue'
@@ -11,7 +11,7 @@ import host from './views/host.vue'
 // Addresses of the app's files start from the folder of the app, not from that of this test page.
 document.head.append(Object.assign(document.createElement('base'), { href: new URL('../../', location.href).href }))
 apiRequest.initRequest()
-startPages({ table: [['host', '审批详情'], ...table], load: async () => host })
+startPages({ table: [['host', '审批详情'], ...pageTable], load: async () => host })
 const app = createApp(App)
 installMembers(app)
 app.mount('#app')

@@ -1,7 +1,7 @@
 /* Pages that consist only of shared widgets. Tests control the server of the list through `window.t`. */
 import { createApp, type Component } from 'vue'
 import App from '@/App.vue'
-import { startLocalTables } from '@/localTables'
+import { setUpLocalTables } from '@/localTables'
 import { pages, startPages, type PageTable } from '@/platform/pages'
 import '@/theme.css'
 import { server } from './widgets/server'
@@ -25,5 +25,5 @@ startPages({
   load: async (route) => (await files[`./widgets/${route.slice(2)}.vue`]()).default,
 })
 const app = createApp(App)
-startLocalTables(app)
+setUpLocalTables(app)
 app.mount('#app')

@@ -3,7 +3,7 @@ import { checkInCalls } from '@/common/uncalled/hazardCalls'
 import type { HazardPage } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardList, hazardPost } from './hazardCall'
-import { answerOf } from '@/common/script/request'
+import { resultOrEmpty } from '@/common/script/request'
 
 export class checkInApi extends checkInCalls {
   /** `ADDTIME`: a date. Only the check-ins of that day are listed. */
@@ -13,17 +13,17 @@ export class checkInApi extends checkInCalls {
       sidx: 'ADDTIME',
       queryJson: JSON.stringify({ LOGINNAME, STARTTIME: ADDTIME, ENDTIME: ADDTIME ? `${ADDTIME} 23:59:59` : '' }),
     }),
-    answerOf<HazardPage<Row>>,
+    resultOrEmpty<HazardPage<Row>>,
   )
   static getlistAll = hazardGet(
     '/api/TBL_QIANDAOApi/GetList',
     ({ LOGINNAME }: { LOGINNAME: string }) => ({ queryJson: JSON.stringify({ LOGINNAME }) }),
-    answerOf<Row[]>,
+    resultOrEmpty<Row[]>,
   )
   static SaveForm = hazardPost(
     '/api/TBL_QIANDAOApi/SaveForm',
     (_record: Row) => ({ keyValue: '' }),
     (record) => record,
-    answerOf<unknown>,
+    resultOrEmpty<unknown>,
   )
 }

@@ -42,7 +42,7 @@ export class feedbackApi {
 }
 
 /** The current user, as the author of a question or an answer. */
-export const author = (): Author => {
+export const currentAuthor = (): Author => {
   const { RealName = '', xzqhcode = '', xzqhname = '', phone = '' } = session.user()
   return { USERNAME: RealName, DISTRCITCODE: xzqhcode, DISTRCITNAME: xzqhname, TELEPHONE: phone }
 }

@@ -2,7 +2,7 @@
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
-import { answerOf } from '@/common/script/request'
+import { resultOrEmpty } from '@/common/script/request'
 
 const TABLE = '/api/TBL_QCQF_YJYBApi'
 
@@ -11,7 +11,7 @@ export class forecastApi {
     'GET',
     `${TABLE}/GetPageListJson`,
     (DISASTERNAME: string) => ({ sord: 'desc', sidx: 'WARNINGTIME', queryJson: JSON.stringify({ DISASTERNAME }) }),
-    answerOf<HazardPage<Row>>,
+    resultOrEmpty<HazardPage<Row>>,
   )
   static addwaring = hazardPost(
     `${TABLE}/SaveForm`,
@@ -24,8 +24,8 @@ export class forecastApi {
       WARNINGLEVEL,
       WARNINGCONTENT,
     }),
-    answerOf<SaveResult>,
+    resultOrEmpty<SaveResult>,
   )
   /** `Result` is the record as JSON text. */
-  static getDetail = hazardGet(`${TABLE}/GetFormJson`, (keyValue: string) => ({ keyValue }), answerOf<string>)
+  static getDetail = hazardGet(`${TABLE}/GetFormJson`, (keyValue: string) => ({ keyValue }), resultOrEmpty<string>)
 }

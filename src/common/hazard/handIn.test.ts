@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import { hazardApi } from './hazardApi'
-import { handIn, handInRecord, refusedOnes, sendOwed } from './handIn'
+import { submitPatrol, submitPatrolByKey, refusedDeclarations, retryPendingSubmissions } from './handIn'
 
 /**
  * The call at which the network fails: before the call reaches the server, or after, so that only its response is lost.
@@ -77,9 +77,9 @@ beforeEach(async () => {
 afterEach(() => void vi.useRealTimers())
 /** Retries as the next start of the app does once it is online. */
 async function restartOnline() {
-  await sendOwed()
+  await retryPendingSubmissions()
   isDown = false
-  await sendOwed()
+  await retryPendingSubmissions()
 }
 
 const UNCONFIRMED = { ok: false, silence: 'sent' }
@@ -92,10 +92,10 @@ test.each([
   ['a declaration that arrived without a response is not sent twice', ['commit', 'after'], SENT_LATER, 1],
 ] as const)('%s', async (_, fails, expected, approvals) => {
   failure = fails as typeof failure
-  expect(await handIn('r', 'd')).toMatchObject(expected)
+  expect(await submitPatrol('r', 'd')).toMatchObject(expected)
   await restartOnline()
   expect(server.approvals).toBe(approvals)
-  if (!approvals) expect(await handIn('r', 'd')).toEqual({ ok: true })
+  if (!approvals) expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(1)
   expect(await kept.keys()).toEqual([])
 })
@@ -107,8 +107,8 @@ test.each([
   ['a pending declaration is sent although an earlier approval refused it', { AUDITSTATUS: '2', approvals: 1 }, 'a', 2],
 ])('%s', async (_, change, nextUser, approvals) => {
   failure = ['commit', 'before']
-  await handIn('r', 'd')
-  await sendOwed()
+  await submitPatrol('r', 'd')
+  await retryPendingSubmissions()
   Object.assign(server, change)
   userId = nextUser
   await restartOnline()
@@ -117,12 +117,12 @@ test.each([
 
 test('a declaration that arrived without a response and was refused by its approval is not sent again', async () => {
   failure = ['commit', 'after']
-  await handIn('r', 'd')
+  await submitPatrol('r', 'd')
   Object.assign(server, { AUDITSTATUS: '2', decisions: 1 })
   await restartOnline()
   expect(server.approvals).toBe(1)
   // A user who submits the patrol now knows of the refusal.
-  expect(await handIn('r', 'd')).toEqual({ ok: true })
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
   expect(server.approvals).toBe(2)
 })
 
@@ -130,26 +130,28 @@ test('a declaration that never arrived is sent later, also if earlier decisions 
   Object.assign(server, { AUDITSTATUS: '2', approvals: 1, decisions: 1 })
   vi.spyOn(hazardApi, 'GetFlowList').mockResolvedValueOnce({ Success: false } as never)
   failure = ['commit', 'before']
-  await handIn('r', 'd')
+  await submitPatrol('r', 'd')
   await restartOnline()
   expect(server.approvals).toBe(2)
 })
 
 test('a patrol whose declaration already has an approval is not submitted again', async () => {
   Object.assign(server, { AUDITSTATUS: '1', approvals: 1 })
-  expect(await handInRecord('r')).toEqual({ ok: true })
+  expect(await submitPatrolByKey('r')).toEqual({ ok: true })
   expect(server).toMatchObject({ approvals: 1, STATUS: '待巡查' })
 })
 
 test('a declaration that the server refused is sent again only by the user', async () => {
   server.refuses = '没有审批人'
-  expect(await handIn('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: false, message: '没有审批人' })
   server.refuses = ''
   await restartOnline()
   expect(server.approvals).toBe(0)
-  expect(await refusedOnes()).toMatchObject([{ record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' }])
-  expect(await handIn('r', 'd')).toEqual({ ok: true })
-  expect(await refusedOnes()).toEqual([])
+  expect(await refusedDeclarations()).toMatchObject([
+    { record: 'r', declaration: 'd', name: '滑坡', refused: '没有审批人' },
+  ])
+  expect(await submitPatrol('r', 'd')).toEqual({ ok: true })
+  expect(await refusedDeclarations()).toEqual([])
 })
 
 test.each([
@@ -161,7 +163,7 @@ test.each([
   ['a patrol with a write-off is not submitted while its declaration is that of a change', '3', 'd', false, 0],
 ])('from a list, %s', async (_, ISYHDCHANGE, DECLAREGUID, ok, approvals) => {
   Object.assign(server, { ISYHDCHANGE, DECLAREGUID })
-  expect(await handInRecord('r')).toMatchObject({ ok })
+  expect(await submitPatrolByKey('r')).toMatchObject({ ok })
   expect(server.approvals).toBe(approvals)
 })
 
@@ -178,12 +180,12 @@ test.each([
   Object.assign(server, { ISYHDCHANGE: '1' })
   declaration = { UNIFIEDCODE: 'c', LONGITUDE: '103', ...fields }
   knownPoint = existing
-  await handInRecord('r')
+  await submitPatrolByKey('r')
   expect(server.approvals).toBe(approvals)
 })
 
 test('from a list, the additional check gets the patrol and its declaration', async () => {
   const against = async ({ ISYHDCHANGE }: Row, declared?: Row | null) => `${ISYHDCHANGE} ${declared?.DISASTERUNITNAME}`
-  expect(await handInRecord('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
+  expect(await submitPatrolByKey('r', against)).toMatchObject({ ok: false, message: '2 滑坡' })
   expect(server.STATUS).toBe('待巡查')
 })

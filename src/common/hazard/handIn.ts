@@ -5,18 +5,18 @@
  */
 import { hazardToken } from '@/common/script/hazardToken'
 import type { DeclarationRecord, PatrolRecord } from '@/core/records'
-import { isDeclared, UNCHANGED, UNDECLARED, WRITTEN_OFF } from '@/core/review'
-import { isOfNew, patrolHeldBy } from './approval'
+import { needsDeclaration, UNCHANGED, DECLARATION_MISSING_TEXT, WRITTEN_OFF } from '@/core/review'
+import { declaresNewPoint, whyPatrolReadOnly } from './approval'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { makeQueue } from '@/platform/queue'
 import type { Statement } from '@/platform/types'
 import { hazardApi } from './hazardApi'
-import { accepted, reasonOf } from '@/common/script/request'
+import { isAccepted, refusalReason } from '@/common/script/request'
 import { screenApi } from './screenApi'
 import { session } from '@/common/script/session'
-import { untilDone } from '@/common/script/untilDone'
+import { retryUntilDone } from '@/common/script/untilDone'
 import { user } from '@/common/script/user'
 
 interface PendingSubmission {
@@ -30,7 +30,7 @@ interface PendingSubmission {
   refused?: string
 }
 
-export type HandedIn =
+export type SubmitResult =
   | { ok: true; /** Shown together with the success. */ left?: string }
   | {
       ok: false
@@ -42,8 +42,8 @@ export type HandedIn =
 const SENT_LATER = '申请表会在有网络时自动送审。'
 const APPROVAL_REFUSED = '申请表已经送审，但没有通过，请查看审批意见，修改后再提交'
 const MISMATCH = '申请表与巡查结果不一致，请打开这条任务核对后再提交'
-const UNSENT: HandedIn = { ok: false, message: '', silence: 'unsent' }
-const UNCONFIRMED: HandedIn = { ok: false, message: '', silence: 'sent' }
+const UNSENT: SubmitResult = { ok: false, message: '', silence: 'unsent' }
+const UNCONFIRMED: SubmitResult = { ok: false, message: '', silence: 'sent' }
 /** `AUDITSTATUS` of a declaration that an approval or a check on site has refused. */
 const REFUSED_STATUSES = ['2', '6']
 /** A patrol that got no response may still arrive within this time. */
@@ -103,7 +103,7 @@ async function findStatus(
   // The data set holds open tasks; some servers add finished ones.
   if (tasks.Result?.任务下达?.some(({ STATUS }) => STATUS !== '已巡查')) return { stand: 'open' }
   const { AUDITSTATUS, DISASTERUNITNAME: name } = declared.Result ?? {}
-  if (!accepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
+  if (!isAccepted(flow)) return { stand: 'taken', name, patrol: patrol.Result, declared: declared.Result }
   updateListedStatus(declared.Result)
   if (!REFUSED_STATUSES.includes(String(AUDITSTATUS))) return { stand: 'over', name }
   // A refusal can come from an earlier approval, before the declaration was last sent. Only new decisions since then
@@ -113,18 +113,18 @@ async function findStatus(
   return { stand: decisions === decided ? 'taken' : 'returned', name }
 }
 
-async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<HandedIn> {
+async function sendDeclaration(storageKey: string, pending: PendingSubmission, token: string): Promise<SubmitResult> {
   const decided = await decisionsOn(pending.declaration, token)
   if (decided === undefined) return { ok: true, left: SENT_LATER }
   await kept.set(storageKey, { ...pending, decided } satisfies PendingSubmission)
   const reply = await screenApi.CommitSH(token, pending.declaration)
   if (!reply) return { ok: true, left: SENT_LATER }
-  if (accepted(reply)) {
+  if (isAccepted(reply)) {
     void screenApi.GetFormData(token, pending.declaration).then((found) => updateListedStatus(found?.Result))
     await kept.remove(storageKey)
     return { ok: true }
   }
-  const refused = reasonOf(reply)
+  const refused = refusalReason(reply)
   await kept.set(storageKey, { ...pending, refused } satisfies PendingSubmission)
   return { ok: false, message: refused }
 }
@@ -134,11 +134,11 @@ async function sendDeclaration(storageKey: string, pending: PendingSubmission, t
  * response.
  */
 async function statusWithoutNote(declaration: string, token: string): Promise<'open' | 'over' | undefined> {
-  const readOnlyReason = await patrolHeldBy(token, declaration)
+  const readOnlyReason = await whyPatrolReadOnly(token, declaration)
   return readOnlyReason === undefined ? undefined : readOnlyReason ? 'over' : 'open'
 }
 
-async function submit(record: string, declaration: string): Promise<HandedIn> {
+async function submit(record: string, declaration: string): Promise<SubmitResult> {
   const [storageKey, token] = [storageKeyOf(record), hazardToken()]
   const pending: PendingSubmission = { record, declaration, at: Date.now() }
   const earlier = declaration ? await kept.get<PendingSubmission>(storageKey) : undefined
@@ -153,9 +153,9 @@ async function submit(record: string, declaration: string): Promise<HandedIn> {
   if (status === 'open') {
     if (declaration) await kept.set(storageKey, pending)
     const reply = await screenApi.SubmitEntity(token, record)
-    if (reply && !accepted(reply)) {
+    if (reply && !isAccepted(reply)) {
       await kept.remove(storageKey)
-      return { ok: false, message: reasonOf(reply) }
+      return { ok: false, message: refusalReason(reply) }
     }
     if (!reply && (!declaration || (await findStatus(pending, token))?.stand !== 'taken')) return UNCONFIRMED
   }
@@ -175,7 +175,7 @@ const taskDoneStatement = (record: string): Statement => ({
 })
 
 /** Submits a patrol. `declaration`: key of its declaration; '' if it has none. */
-export async function handIn(record: string, declaration: string): Promise<HandedIn> {
+export async function submitPatrol(record: string, declaration: string): Promise<SubmitResult> {
   const outcome = await inTurn(() => submit(record, declaration))
   if (outcome.ok) void database.run(taskDoneStatement(record))
   if (outcome.ok ? outcome.left : outcome.silence) void retrying.next()
@@ -183,13 +183,13 @@ export async function handIn(record: string, declaration: string): Promise<Hande
 }
 
 /** Submits a patrol of which only the key is known. `against` can return another reason not to submit it. */
-export async function handInRecord(
+export async function submitPatrolByKey(
   record: string,
   against?: (patrol: PatrolRecord, declared?: DeclarationRecord | null) => Promise<string | undefined>,
-): Promise<HandedIn> {
+): Promise<SubmitResult> {
   const patrol = await user.GetDetail(hazardToken(), record)
   if (!patrol) return UNSENT
-  if (!patrol.Success || !patrol.Result) return { ok: false, message: reasonOf(patrol) }
+  if (!patrol.Success || !patrol.Result) return { ok: false, message: refusalReason(patrol) }
   const { ISYHDCHANGE, DECLAREGUID } = patrol.Result
   // The patrol of a new point has a declaration whatever its answer is.
   const declaration = String(DECLAREGUID ?? '')
@@ -198,16 +198,17 @@ export async function handInRecord(
   const message = await against?.(patrol.Result, declared?.Result)
   if (message) return { ok: false, message, alone: true }
   // Submitting the patrol would finish its task, and nobody could file the missing declaration any more.
-  if (isDeclared(ISYHDCHANGE) && !declaration) return { ok: false, message: UNDECLARED, alone: true }
+  if (needsDeclaration(ISYHDCHANGE) && !declaration)
+    return { ok: false, message: DECLARATION_MISSING_TEXT, alone: true }
   if (String(ISYHDCHANGE) === UNCHANGED) {
-    const isNew = await isOfNew(hazardToken(), declared?.Result)
-    if (!isNew) return isNew === undefined ? UNSENT : handIn(record, '')
+    const isNew = await declaresNewPoint(hazardToken(), declared?.Result)
+    if (!isNew) return isNew === undefined ? UNSENT : submitPatrol(record, '')
   }
   // The user changed the answer, and only one of the two records was saved after that.
   const writesOff = declared?.Result?.STATETYPE === 'D'
   if (declared?.Result && writesOff !== (String(ISYHDCHANGE) === WRITTEN_OFF))
     return { ok: false, message: MISMATCH, alone: true }
-  return handIn(record, declaration)
+  return submitPatrol(record, declaration)
 }
 
 // ---- retries
@@ -230,17 +231,17 @@ async function retry(storageKey: string): Promise<boolean> {
   return !isOver
 }
 
-const retrying = untilDone(async () => {
+const retrying = retryUntilDone(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   let needsRetry = false
   for (const storageKey of await kept.keys(storageKeyOf('')))
     needsRetry = (await inTurn(() => retry(storageKey))) || needsRetry
   return needsRetry ? 'left' : 'done'
 })
-export const sendOwed = retrying.now
+export const retryPendingSubmissions = retrying.now
 
 /** Lists the declarations that the server refused and that can be sent again. */
-export async function refusedOnes() {
+export async function refusedDeclarations() {
   const refused: (PendingSubmission & SubmissionStatus)[] = []
   if (session.mode !== 'online') return refused
   for (const storageKey of await kept.keys(storageKeyOf('')))

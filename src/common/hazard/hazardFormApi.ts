@@ -1,5 +1,5 @@
 import type { SaveResult } from '@/common/types'
-import type { SurveyHead } from '@/core/records'
+import type { SurveyRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardGet, hazardPost } from './hazardCall'
 
@@ -11,7 +11,7 @@ const surveyApi = (table: string) => ({
     (_, keyValue) => ({ keyValue }),
     (record) => record,
   ),
-  GetST: hazardGet<[UNIFIEDCODE: string], SurveyHead | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
+  GetST: hazardGet<[UNIFIEDCODE: string], SurveyRecord | null>(`/api/TBL_${table}Api/GetFormJson`, (keyValue) => ({
     keyValue,
   })),
 })
@@ -53,7 +53,7 @@ export class hazardFormApi {
     '/api/TBL_HAZARDBASICINFOApi/GetEntityByUNIFIEDCODE',
     (UNIFIEDCODE) => ({ UNIFIEDCODE }),
   )
-  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], SurveyHead | null>(
+  static GetDZJson = hazardGet<[tableCode: string, sjlyid: string], SurveyRecord | null>(
     (table) => `/api/TBL_DCXM_${table}Api/GetFormJson`,
     (_, keyValue) => ({ keyValue }),
   )

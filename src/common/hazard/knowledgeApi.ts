@@ -2,7 +2,7 @@
 import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import { hazardApi } from './hazardApi'
 import { hazardGet, hazardPaged, hazardPost } from './hazardCall'
-import { marked } from '@/common/script/request'
+import { successReply } from '@/common/script/request'
 
 export interface Article {
   GUID: string
@@ -32,12 +32,12 @@ export class knowledgeApi {
       SPARE2: '',
       SPARE3: '',
     }),
-    marked<HazardResult<SaveResult>>((reply) => reply),
+    successReply<HazardResult<SaveResult>>((reply) => reply),
   )
   static getdetail = hazardGet(
     `${TABLE}/GetFormJson`,
     (keyValue: string) => ({ keyValue }),
-    marked<HazardResult<Article>>((reply) => reply),
+    successReply<HazardResult<Article>>((reply) => reply),
   )
   static getMedia = hazardApi.getMedia
 }

@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { moveRanges, withRanges } from './newCode'
+import { moveRanges, saveAndMoveRanges } from './newCode'
 
 /**
  * `failsAt`: number of the call at which the network fails. `arrives`: that call reaches the server, and only its
@@ -68,7 +68,7 @@ beforeEach(async () => {
 afterEach(() => vi.useRealTimers())
 
 const changeCode = (from: string, to: string) =>
-  withRanges(from, to, async () => {
+  saveAndMoveRanges(from, to, async () => {
     const answer = await reply(() => (server.codes = server.codes.map((code) => (code === from ? to : code))), [])
     return answer ? { ok: true } : { ok: false, silence: 'sent' }
   })
@@ -107,11 +107,11 @@ test('ranges move to the newest code if it has changed twice', async () => {
 })
 
 test('ranges stay if the save was refused, or if another point has the new code', async () => {
-  await withRanges('old', 'new', async () => ({ ok: false }))
+  await saveAndMoveRanges('old', 'new', async () => ({ ok: false }))
   await moveRanges()
   expect(codes()).toEqual(expectedCodes('old'))
   server.codes = ['old', 'new']
-  await withRanges('old', 'new', async () => ({ ok: true }))
+  await saveAndMoveRanges('old', 'new', async () => ({ ok: true }))
   await moveRanges()
   expect(codes()).toEqual(expectedCodes('old'))
   expect(await kept.keys()).toEqual([])

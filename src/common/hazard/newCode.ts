@@ -5,9 +5,9 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import { hazardBasicInfoApi } from './hazardBasicInfoApi'
 import { rangeApi } from './rangeApi'
-import { reasonOf, saved } from '@/common/script/request'
+import { refusalReason, isSaved } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { untilDone } from '@/common/script/untilDone'
+import { retryUntilDone } from '@/common/script/untilDone'
 import { rangeLayers } from '@/core/ranges'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
@@ -39,7 +39,7 @@ async function noteCodeChange(from: string, to: string): Promise<void> {
  * Runs a save that may give a point another code, and then moves the point's ranges to that code. `from`: the code on
  * the server.
  */
-export async function withRanges<O extends { ok: boolean; silence?: string }>(
+export async function saveAndMoveRanges<O extends { ok: boolean; silence?: string }>(
   from: string,
   to: string,
   save: () => Promise<O>,
@@ -72,7 +72,7 @@ async function moveRangesOf({ from, to }: CodeChange, { DISASTERNAME, DISASTERTY
         const source = key === 'GUID' && { SJLY: range.SJLY ?? SJLY }
         const reply = await save(hazardToken(), range[key], { ...fields, ...source, ...Object.fromEntries(codes) })
         if (!reply) return false
-        if (!saved(reply)) messages.toast(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${reasonOf(reply)}`)
+        if (!isSaved(reply)) messages.toast(`“${DISASTERNAME}”的${SPATIALNAME}没有转到新编号！${refusalReason(reply)}`)
       }
     }
   return true
@@ -97,7 +97,7 @@ async function retry(storageKey: string): Promise<boolean> {
   return !isOver
 }
 
-const retrying = untilDone(async () => {
+const retrying = retryUntilDone(async () => {
   if (session.mode !== 'online' || !session.isOpen()) return 'done'
   let needsRetry = false
   for (const storageKey of await kept.keys(storageKeyOf(''))) needsRetry = (await retry(storageKey)) || needsRetry

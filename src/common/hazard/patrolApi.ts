@@ -6,7 +6,7 @@ import type { Row } from '@/platform/types'
  * A call for one page of the work list. After the token, only the second argument counts: the filter. The other two are
  * ignored.
  */
-export const workList = (filter: (f: Row) => Row) =>
+export const workListCall = (filter: (f: Row) => Row) =>
   hazardList<[ignored: unknown, filter: Row, alsoIgnored?: unknown]>(
     '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     (_, f) => ({ sidx: f.sidx, queryJson: JSON.stringify(filter(f)) }),
@@ -37,9 +37,9 @@ export const patrolApi = {
     () => ({ queryJson: '{}' }),
     () => undefined,
   ),
-  getToDoList: workList((f) => workFilter('', f)),
+  getToDoList: workListCall((f) => workFilter('', f)),
   /** Lists finished work, by all filters. */
-  getDoneList: workList((f) => workFilter('1', f)),
+  getDoneList: workListCall((f) => workFilter('1', f)),
   GetEntityByTASKGUID: hazardGet<[taskKey: string], PatrolRecord | null>(
     '/api/TBL_XC_RECORDApi/GetEntityByTASKGUID',
     (TASKGUID) => ({ TASKGUID }),

@@ -5,7 +5,7 @@ import { socketClient } from './im/socketClient'
 import type { ImClient } from './im/types'
 import { session } from './session'
 
-export type { Done, ImClient, ImMember, ImMessage, MessagePage, MessagesReceived } from './im/types'
+export type { ImResult as Done, ImClient, ImMember, ImMessage, MessagePage, MessagesReceived } from './im/types'
 
 let current: { userID: string; client: ImClient; ready: Promise<boolean> } | undefined
 

@@ -3,26 +3,26 @@ import { watch } from 'vue'
 import { messages } from '@/platform/messages'
 import { openPages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
-import { isOutside } from './outside'
+import { isPublicRoute } from './outside'
 import { session } from './session'
 
 /**
  * Id of the signed-in user. Read from the sign-in reply first: the hazard side may add its own id only after a page has
  * opened.
  */
-export const account = () => String(storage.get('user_id') || session.userId())
+export const signedInUserId = () => String(storage.get('user_id') || session.userId())
 
 /**
  * Whether the server has ended the session. The sign-in page lies over the open pages then, and signing in closes them.
  */
-export const isCutOff = () => session.mode === 'online' && !session.isOpen()
+export const isSessionExpired = () => session.mode === 'online' && !session.isOpen()
 
 /** Whether a sign-in or registration page is open. Signing in closes the pages below it. */
-export const isCovered = () => openPages().some(({ route }) => isOutside(route))
+export const isSignInOpen = () => openPages().some(({ route }) => isPublicRoute(route))
 /** Resolves when no sign-in or registration page is open any more. */
 export const afterSignIn = (): Promise<void> =>
   new Promise((resolve) => {
-    const stop = watch(isCovered, (isOpen) => {
+    const stop = watch(isSignInOpen, (isOpen) => {
       if (isOpen) return
       stop()
       resolve()
@@ -34,11 +34,11 @@ export const afterSignIn = (): Promise<void> =>
  * after another user has signed in, and resolves with `false` then. `insists`: a dialog that stays until the user
  * closes it.
  */
-export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<boolean> {
-  const userId = account()
+export function createNotifier(): (text: string, insists?: boolean) => Promise<boolean> {
+  const userId = signedInUserId()
   return async (text, insists) => {
-    if (isCutOff()) await afterSignIn()
-    if (session.mode === 'out' || account() !== userId) return false
+    if (isSessionExpired()) await afterSignIn()
+    if (session.mode === 'out' || signedInUserId() !== userId) return false
     if (insists) await messages.dialog({ title: '提示', text, ok: '知道了', cancel: false })
     else messages.toast(text, { ms: 4000 })
     return true
@@ -46,7 +46,8 @@ export function tellsAnywhere(): (text: string, insists?: boolean) => Promise<bo
 }
 
 /** For a single tap whose session expired: it has no draft that would remind the user to repeat it. */
-export const tellCutOff = () => tellsAnywhere()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
+export const notifySessionExpired = () =>
+  createNotifier()('登录已失效，刚才的操作可能没有完成，请查看后重新操作。', true)
 
 /** Bus event: a page was left whose save got no response. Lists reload, because the record may have been saved. */
-export const PERHAPS_SAVED = 'perhapsSaved'
+export const SAVE_UNCONFIRMED = 'perhapsSaved'

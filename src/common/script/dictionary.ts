@@ -31,10 +31,10 @@ const hasEntries = (lists: Dictionaries) =>
 
 export const hasDictionaries = () => hasEntries(all())
 /** Whether the phone has the server's dictionaries, not only those of the shipped database. */
-export const hasServersDictionaries = () => hasDictionaries() && Boolean(stored().Success)
+export const hasServerDictionaries = () => hasDictionaries() && Boolean(stored().Success)
 
 /** Stores the server's dictionaries. `false`: the reply contains none. */
-export function keepDictionaries(reply: StoredReply | undefined): boolean {
+export function storeDictionaries(reply: StoredReply | undefined): boolean {
   if (typeof reply?.Result !== 'object' || !reply.Result) return false
   // A reply without any entry doesn't replace the stored dictionaries.
   if (!hasEntries(reply.Result)) return true
@@ -48,7 +48,7 @@ export function keepDictionaries(reply: StoredReply | undefined): boolean {
 }
 
 /** Loads the dictionaries of the shipped database, for a phone that doesn't have the server's yet. */
-export async function localDictionaries(): Promise<boolean> {
+export async function loadShippedDictionaries(): Promise<boolean> {
   const { database } = await import('@/platform/db')
   const found = await database.run({
     sql: `SELECT i.F_ITEMCODE AS code, d.F_ITEMVALUE AS value, d.F_ITEMNAME AS name
@@ -58,5 +58,5 @@ export async function localDictionaries(): Promise<boolean> {
   const Result: Dictionaries = {}
   for (const { code, value, name } of found.rows) (Result[code] ??= {})[value] = name
   // The server's dictionaries may have arrived meanwhile.
-  return hasDictionaries() || keepDictionaries({ Result })
+  return hasDictionaries() || storeDictionaries({ Result })
 }

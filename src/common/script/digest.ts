@@ -7,4 +7,4 @@ import { util } from './util'
 export const md5 = (text: string): string => bytesToHex(hash(utf8ToBytes(text)))
 
 /** A password as it is sent to the back-ends. Spaces around it are ignored, wherever the user types it. */
-export const sealed = (password: string): string => util.encrypt(md5(password.trim()))
+export const encryptPassword = (password: string): string => util.encrypt(md5(password.trim()))

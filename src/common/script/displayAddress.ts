@@ -10,4 +10,5 @@ export function displayAddress(serverPath: string | null | undefined): string {
 }
 
 /** Address for showing a file that the hazard back-end lists as path, key and extension. */
-export const storedAddress = (stored: string): string => systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')
+export const attachmentAddress = (stored: string): string =>
+  systemConfig.baseUrl + stored.split(';')[0]!.replace(/^\//, '')

@@ -1,7 +1,7 @@
 import { hazardToken } from './hazardToken'
 import type { Division, Divisions } from '@/common/types'
 import { database } from '@/platform/db'
-import { goOnOfflineHere } from './network'
+import { offerToWorkOfflineIfUseful } from './network'
 import { type HazardArea, regionCodeApi, type TrainingRegion } from './regionCodeApi'
 import { session } from './session'
 
@@ -49,6 +49,6 @@ export const hazardDivisions: Divisions = {
   async children(of, signal) {
     const found = session.mode === 'online' && (await serverDivisions.children(of, signal))
     if (found || signal.aborted) return found || undefined
-    return (await goOnOfflineHere()) ? localDivisions.children(of, signal) : undefined
+    return (await offerToWorkOfflineIfUseful()) ? localDivisions.children(of, signal) : undefined
   },
 }

@@ -2,14 +2,14 @@
 import { kept } from '@/platform/kept'
 
 /** Key prefix of input that was typed into a page. It is restored after the phone has closed the app. */
-export const TYPED = 'typed:'
+export const INPUT_KEY_PREFIX = 'typed:'
 /** Key of a registration that waits for the face check. */
-export const REGISTRATION = 'registration'
+export const REGISTRATION_KEY = 'registration'
 
-export const forgetRegistration = () => kept.remove(REGISTRATION)
+export const clearRegistration = () => kept.remove(REGISTRATION_KEY)
 /** Clears the unfinished input of the user with these ids. Input of other users of this phone stays. */
-export const forgetHalfDone = (ids: string[]) =>
-  Promise.all([forgetRegistration(), ...ids.map((id) => kept.clear(`${TYPED}${id}:`))])
+export const clearUnfinishedInput = (ids: string[]) =>
+  Promise.all([clearRegistration(), ...ids.map((id) => kept.clear(`${INPUT_KEY_PREFIX}${id}:`))])
 
 /*
  * Signing out in one window clears the user's unfinished input while another window may still show it. The other window
@@ -17,7 +17,7 @@ export const forgetHalfDone = (ids: string[]) =>
  * `kept`.
  */
 const WINDOW_PREFIX = 'typedHere:'
-export function keepHere(key: string, input: unknown): void {
+export function keepForReload(key: string, input: unknown): void {
   try {
     sessionStorage.setItem(WINDOW_PREFIX + key, JSON.stringify(input))
   } catch {
@@ -25,7 +25,7 @@ export function keepHere(key: string, input: unknown): void {
   }
 }
 /** Restores the input after such a reload. */
-export function takeOverHere(): void {
+export function restoreAfterReload(): void {
   for (const name of Object.keys(sessionStorage).filter((name) => name.startsWith(WINDOW_PREFIX))) {
     void kept.set(name.slice(WINDOW_PREFIX.length), JSON.parse(sessionStorage.getItem(name)!))
     sessionStorage.removeItem(name)

@@ -1,7 +1,7 @@
 /* News of the hazard side. Notices are the news of one category. */
 import type { HazardPage, SaveResult } from '@/common/types'
 import type { Row } from '@/platform/types'
-import { answerOf, endpoint, type Answered } from './request'
+import { resultOrEmpty, endpoint, type ResultOrEmpty } from './request'
 
 export interface News {
   F_NewsId: string
@@ -25,7 +25,7 @@ export interface NewsFilter {
 export class infoDisclosure {
   static getNewsList = endpoint<
     [page: number, rows: number, token: string, filter: NewsFilter],
-    Answered<HazardPage<News>>
+    ResultOrEmpty<HazardPage<News>>
   >({
     method: 'POST',
     path: '/api/NewsApi/GetPageList',
@@ -37,21 +37,21 @@ export class infoDisclosure {
       queryJson: JSON.stringify({ KeyWord, STARTTIME, ENDTIME, CategoryId }),
     }),
     as: (_page, _rows, token) => ({ token }),
-    reply: answerOf,
+    reply: resultOrEmpty,
   })
-  static SaveForm = endpoint<[token: string, record: Row], Answered<SaveResult>>({
+  static SaveForm = endpoint<[token: string, record: Row], ResultOrEmpty<SaveResult>>({
     method: 'POST',
     path: '/api/NewsApi/SaveForm',
     address: () => [['keyValue', '']],
     data: (_, record) => record,
     as: (token) => ({ token }),
-    reply: answerOf,
+    reply: resultOrEmpty,
   })
-  static getDetail = endpoint<[token: string, key: string], Answered<News>>({
+  static getDetail = endpoint<[token: string, key: string], ResultOrEmpty<News>>({
     method: 'GET',
     path: '/api/NewsApi/GetEntity',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: answerOf,
+    reply: resultOrEmpty,
   })
 }

@@ -16,11 +16,16 @@ vi.mock('@/platform/db', async () => {
     table.isThere ? real.batch(list) : { ok: false, error: 'on its way' }
   return { database: { ...real, batch } }
 })
-vi.mock('./request', () => ({ parseResult: (text?: string) => text && JSON.parse(text) }))
+vi.mock('./request', () => ({ parseRecord: (text?: string) => text && JSON.parse(text) }))
 const { database } = await import('@/platform/db')
-const { findLocalUser, knownOf, knowsPassword, settleNewcomers } = await import('./localUser')
-const { newcomers } = await import('./newcomers')
-const { passwordHash, passwordMatches } = await import('./passwordHash')
+const {
+  findLocalUser,
+  storedHazardFields: knownOf,
+  hasStoredPassword: knowsPassword,
+  storeRecentSignIns: settleNewcomers,
+} = await import('./localUser')
+const { recentSignIns: newcomers } = await import('./newcomers')
+const { hashPassword: passwordHash, passwordMatches } = await import('./passwordHash')
 
 /** Hashes with few rounds, because the real number is slow on purpose. */
 const quick = (password: string) => passwordHash(password, 1000)

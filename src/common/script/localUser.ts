@@ -1,12 +1,12 @@
-import { within } from '@/core/within'
+import { withTimeout } from '@/core/within'
 import { database } from '@/platform/db'
 import type { UserInfo } from '@/common/types'
 import type { Row, Statement } from '@/platform/types'
-import { insertion } from './db/db'
+import { insertStatement } from './db/db'
 import { tableDefinitions } from './db/tableDefinitions'
-import { HAZARD, newcomers, picked, type Newcomer } from './newcomers'
+import { HAZARD_FIELDS, recentSignIns, pickFields, type RecentSignIn } from './newcomers'
 import { passwordMatches } from './passwordHash'
-import { parseResult } from './request'
+import { parseRecord } from './request'
 import { util } from './util'
 
 /* Users who have signed in on this phone, for a later offline sign-in. */
@@ -42,19 +42,19 @@ async function usersInTable(): Promise<StoredUser[] | undefined> {
       values: [name],
     },
   ])
-  return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseResult(more) ?? {} })) : undefined
+  return found.ok ? found.rows.map(({ more, ...row }) => ({ row, more: parseRecord(more) ?? {} })) : undefined
 }
 
 /** Converts a recent sign-in to the form of the table, and keeps what the table already knows of the user. */
-function toStoredUser({ user, userpwd, typed }: Newcomer, before: StoredUser[] = []): StoredUser {
+function toStoredUser({ user, userpwd, typed }: RecentSignIn, before: StoredUser[] = []): StoredUser {
   const names = new Set([typed, ...before.flatMap(({ row, more }) => [row.useraccount, ...(more.names ?? [])])])
-  const more = { ...picked(before[0]?.more ?? {}, HAZARD), ...user, names: [...names] } as StoredUser['more']
+  const more = { ...pickFields(before[0]?.more ?? {}, HAZARD_FIELDS), ...user, names: [...names] } as StoredUser['more']
   const { userId = more.user_id, account = typed, RealName, user_name } = more
   return { row: { userID: userId, useraccount: account, userpwd, username: RealName || user_name || typed }, more }
 }
 
 async function allUsers(): Promise<StoredUser[] | undefined> {
-  const [recent, before] = await Promise.all([newcomers.all(), usersInTable()])
+  const [recent, before] = await Promise.all([recentSignIns.all(), usersInTable()])
   if (!before) return recent.length ? recent.map((one) => toStoredUser(one)) : undefined
   const isRecent = (one: StoredUser) => recent.some(({ user }) => isUser(user)(one))
   return [
@@ -64,15 +64,15 @@ async function allUsers(): Promise<StoredUser[] | undefined> {
 }
 
 /** Hazard fields of a user from an earlier sign-in, for a sign-in while the hazard side is down. */
-export async function knownOf(user_id: unknown): Promise<Row> {
-  return picked((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD)
+export async function storedHazardFields(user_id: unknown): Promise<Row> {
+  return pickFields((await allUsers())?.find(isUser({ user_id }))?.more ?? {}, HAZARD_FIELDS)
 }
 
 /**
  * Whether this phone can check a password of this user, or of any user without `user_id`. `undefined`: the table can't
  * be read.
  */
-export async function knowsPassword(user_id?: unknown): Promise<boolean | undefined> {
+export async function hasStoredPassword(user_id?: unknown): Promise<boolean | undefined> {
   return (await allUsers())?.some((one) => !user_id || isUser({ user_id })(one))
 }
 
@@ -80,8 +80,8 @@ export async function knowsPassword(user_id?: unknown): Promise<boolean | undefi
  * Moves recent sign-ins into the local table. An entry stays in `newcomers` until the hazard side has identified the
  * user, since more fields will follow.
  */
-export async function settleNewcomers(): Promise<void> {
-  for (const one of await newcomers.all()) {
+export async function storeRecentSignIns(): Promise<void> {
+  for (const one of await recentSignIns.all()) {
     const before = (await usersInTable())?.filter(isUser(one.user))
     if (!before) return
     const { row, more } = toStoredUser(one, before)
@@ -91,10 +91,10 @@ export async function settleNewcomers(): Promise<void> {
         { sql: `delete from ${name} where userID = ?`, values: [key] },
         { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [name, key] },
       ]),
-      insertion(name, { ...row, createdate: util.getDateStr() }),
-      insertion('local_extra', { tbl: name, guid: row.userID, json: more }),
+      insertStatement(name, { ...row, createdate: util.getDateStr() }),
+      insertStatement('local_extra', { tbl: name, guid: row.userID, json: more }),
     ])
-    if (ran.ok && one.user.userId) await newcomers.drop(one)
+    if (ran.ok && one.user.userId) await recentSignIns.drop(one)
   }
 }
 
@@ -114,9 +114,9 @@ async function match(users: StoredUser[], typed: string, password: string): Prom
 /** The user with this account name or phone number and this password, with the fields that the session needs. */
 export async function findLocalUser(typed: string, password: string): Promise<UserInfo | undefined> {
   const all = allUsers()
-  const found = await within(TABLE_TIMEOUT_MS, all)
+  const found = await withTimeout(TABLE_TIMEOUT_MS, all)
   if (found) return match(found, typed, password)
   // The local table may still be downloading.
-  const recent = (await newcomers.all()).map((one) => toStoredUser(one))
+  const recent = (await recentSignIns.all()).map((one) => toStoredUser(one))
   return (await match(recent, typed, password)) ?? match((await all) ?? [], typed, password)
 }

@@ -3,13 +3,13 @@ import { files } from '@/platform/files'
 import type { Messages } from '@/platform/types'
 
 /** Whether the file is gone from the phone. A phone that lists no files at all at the moment has not lost them. */
-export async function isLost(path: string): Promise<boolean> {
+export async function isFileMissing(path: string): Promise<boolean> {
   const end = path.lastIndexOf('/')
   const isThere = (await files.list(path.slice(0, end))).includes(path.slice(end + 1))
   return !isThere && (await files.list('_doc')).length > 0
 }
 
-export function tellLost(messages: Messages, lost: { name: string }[]): void {
+export function reportMissingFiles(messages: Messages, lost: { name: string }[]): void {
   const text = `附件没有上传，文件已不在手机上：${lost.map(({ name }) => name).join('、')}。需要时请重新添加。`
   if (lost.length) void messages.dialog({ title: '提示', text, cancel: false })
 }

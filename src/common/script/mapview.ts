@@ -2,7 +2,7 @@ import type { HazardPage, HazardResult, SaveResult } from '@/common/types'
 import type { Reply, Row } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { hazardGet, hazardPost } from '@/common/hazard/hazardCall'
-import { body200, direct, endpoint } from './request'
+import { body200, bodyOrRefusal, endpoint } from './request'
 import { session } from './session'
 
 /**
@@ -62,7 +62,7 @@ const AROUND = {
 }
 
 const stored = () => session.hazard()
-const read = <T>(r: Reply | undefined): Direct<T> => direct(r)
+const read = <T>(r: Reply | undefined): Direct<T> => bodyOrRefusal(r)
 
 const directGet = <A extends unknown[], T>(path: (...a: A) => string, keys: (...a: A) => Row, as: (...a: A) => Row) =>
   endpoint<A, Direct<T>>({

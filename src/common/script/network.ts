@@ -1,14 +1,14 @@
 /* Asks the user whether to work offline when the network is lost, and whether to go online when it is back. */
 import { bus } from '@/platform/bus'
-import { byNobody, http } from '@/platform/http'
+import { isGatewayError, http } from '@/platform/http'
 import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
-import type { PageActs, PageRef } from '@/platform/types'
+import type { PageActions, PageRef } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { isOutside } from './outside'
+import { isPublicRoute } from './outside'
 import { session } from './session'
-import { NO_ANSWER } from './submit'
+import { NETWORK_ERROR } from './submit'
 
 const SERVER_TIMEOUT_MS = 4000
 /** How long to wait for the server after the user has tapped to go online: a very slow network is enough then. */
@@ -43,7 +43,7 @@ async function serverAnswers(timeout = SERVER_TIMEOUT_MS): Promise<boolean> {
   if (!navigator.onLine) return false
   const url = `${systemConfig.baseUrl}api/UserApi/GetLoginUserInfo`
   const reply = await http.request({ url, method: 'GET', timeout, quiet: true })
-  return !!reply && !byNobody(reply.statusCode)
+  return !!reply && !isGatewayError(reply.statusCode)
 }
 
 let pendingQuestion: Promise<boolean> | undefined
@@ -63,7 +63,7 @@ async function askToGoOffline(): Promise<boolean> {
  * For a step that got no response: if the network is lost, asks the user whether to continue offline. Resolves with
  * whether the session is offline now, so that the step can be done on the phone. Simultaneous calls share one question.
  */
-export function goOnOffline(): Promise<boolean> {
+export function offerToWorkOffline(): Promise<boolean> {
   if (session.mode !== 'online') return Promise.resolve(session.mode === 'offline')
   return (pendingQuestion ??= askToGoOffline().finally(() => (pendingQuestion = undefined)))
 }
@@ -84,15 +84,15 @@ function openPageWorksOffline(): boolean {
   return !!page && app.worksOffline(page)
 }
 /** Asks whether to continue offline, for calls that no user waits for. It asks nothing for a while after "稍后再说". */
-export function offerOffline(): void {
-  if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void goOnOffline()
+export function suggestOffline(): void {
+  if (session.mode === 'online' && openPageWorksOffline() && Date.now() > noQuestionUntil) void offerToWorkOffline()
 }
-/** `goOnOffline` for a call that any page may have made: asks only on pages that are useful offline. */
-export const goOnOfflineHere = async () =>
-  (session.mode === 'offline' || openPageWorksOffline()) && (await goOnOffline())
+/** `offerToWorkOffline` for a call that any page may have made: asks only on pages that are useful offline. */
+export const offerToWorkOfflineIfUseful = async () =>
+  (session.mode === 'offline' || openPageWorksOffline()) && (await offerToWorkOffline())
 
 // ---- going back online
-type PageMessages = Pick<PageActs, 'dialog' | 'loading' | 'push' | 'toast'>
+type PageMessages = Pick<PageActions, 'dialog' | 'loading' | 'push' | 'toast'>
 const UPLOAD_PAGE = 'pages/user/offlineData/offlineData'
 
 /** Key of the answer "继续离线". It outlives the app, because the phone may close it while the camera is open. */
@@ -139,9 +139,9 @@ const startReturn = (attempt: () => Promise<boolean>) =>
 let userWantsOnline = false
 
 /** Goes online because the user has asked for it, and tells them what prevents it. */
-export async function goOnOnline(by: PageMessages): Promise<boolean> {
+export async function goOnline(by: PageMessages): Promise<boolean> {
   const attempt = async () => {
-    if (!(await serverAnswers(REQUESTED_TIMEOUT_MS))) by.toast(NO_ANSWER)
+    if (!(await serverAnswers(REQUESTED_TIMEOUT_MS))) by.toast(NETWORK_ERROR)
     else if (session.canGoOnline()) {
       await session.switchTo('online')
       // The hazard side doesn't know a user yet who has signed in offline.
@@ -162,12 +162,12 @@ export async function goOnOnline(by: PageMessages): Promise<boolean> {
   return isOnline()
 }
 
-const isSigningIn = () => isOutside(pages.stack.at(-1)?.route)
+const isSigningIn = () => isPublicRoute(pages.stack.at(-1)?.route)
 const isTyping = () => /^(INPUT|TEXTAREA)$/.test(document.activeElement?.tagName ?? '')
 
 export function watchNetwork(context: AppContext): void {
   app = context
-  bus.on('noAnswer', offerOffline)
+  bus.on('noAnswer', suggestOffline)
 
   /** Whether the user has answered the question, and the network has not been lost since. */
   let answered = false

@@ -6,14 +6,24 @@ import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
 
 /** Fields of a user that only the hazard side knows. It may be down at a later sign-in. */
-export const HAZARD = ['userId', 'RealName', 'role', 'xzqhcode', 'xzqhname', 'phone', 'OrganizeId', 'wkt', 'areaExtend']
+export const HAZARD_FIELDS = [
+  'userId',
+  'RealName',
+  'role',
+  'xzqhcode',
+  'xzqhname',
+  'phone',
+  'OrganizeId',
+  'wkt',
+  'areaExtend',
+]
 /** All fields that offline work needs. The hazard token is left out, because it would have expired. */
-const KEPT = [...HAZARD, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
+const KEPT = [...HAZARD_FIELDS, 'user_id', 'account', 'user_name', 'role_name', 'tenant_id']
 
-export const picked = (from: Row, keys = KEPT): Row =>
+export const pickFields = (from: Row, keys = KEPT): Row =>
   Object.fromEntries(keys.flatMap((key) => (from[key] ? [[key, from[key]]] : [])))
 
-export interface Newcomer {
+export interface RecentSignIn {
   user: Row
   /** Hash of the password. */
   userpwd: string
@@ -25,21 +35,21 @@ const KEY_PREFIX = 'person:'
 const keyOf = ({ user_id }: Row) => `${KEY_PREFIX}${user_id}`
 const queue = makeQueue()
 
-export const newcomers = {
+export const recentSignIns = {
   all: async () =>
-    (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<Newcomer>(key)))).filter((one) => !!one),
+    (await Promise.all((await kept.keys(KEY_PREFIX)).map((key) => kept.get<RecentSignIn>(key)))).filter((one) => !!one),
   keep: (user: UserInfo, userpwd: string, typed: string) =>
-    queue(() => kept.set(keyOf(user), { user: picked(user), userpwd, typed } satisfies Newcomer)),
+    queue(() => kept.set(keyOf(user), { user: pickFields(user), userpwd, typed } satisfies RecentSignIn)),
   /** Adds fields that arrived after the sign-in. */
   fillIn: (user: UserInfo) =>
     queue(async () => {
-      const one = await kept.get<Newcomer>(keyOf(user))
-      if (one) await kept.set(keyOf(user), { ...one, user: { ...one.user, ...picked(user) } })
+      const one = await kept.get<RecentSignIn>(keyOf(user))
+      if (one) await kept.set(keyOf(user), { ...one, user: { ...one.user, ...pickFields(user) } })
     }),
   /** Deletes the entry, unless it has changed since `one` was read. */
-  drop: (one: Newcomer) =>
+  drop: (one: RecentSignIn) =>
     queue(async () => {
-      const current = await kept.get<Newcomer>(keyOf(one.user))
+      const current = await kept.get<RecentSignIn>(keyOf(one.user))
       if (JSON.stringify(current) === JSON.stringify(one)) await kept.remove(keyOf(one.user))
     }),
 }

@@ -1,7 +1,7 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
-import { post, sendOutbox, waitingFiles } from './outbox'
+import { addToOutbox, sendOutbox, countPendingFiles } from './outbox'
 
 const sent = vi.hoisted(() => [] as string[])
 /** File names in the folder of the photo. `undefined`: the phone lists no files at all at the moment. */
@@ -69,60 +69,60 @@ test('photos of a saved record are uploaded, even if they have filled up the pho
   const full = vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementation(() => {
     throw new DOMException('No room', 'QuotaExceededError')
   })
-  await post(of('a', '1', '2'))
+  await addToOutbox(of('a', '1', '2'))
   await vi.waitFor(() => expect(sent).toEqual(['1 of a', '2 of a']))
   full.mockRestore()
-  await vi.waitFor(async () => expect(await waitingFiles()).toBe(0))
+  await vi.waitFor(async () => expect(await countPendingFiles()).toBe(0))
 })
 
 test('the user is told once about a photo that is gone, and no photo counts as gone while the phone lists no files or the connection is weak', async () => {
-  await post(of('b', 'gone', '3'))
+  await addToOutbox(of('b', 'gone', '3'))
   await vi.waitFor(() => expect(sent).toContain('3 of b'))
   phone.files = ['gone']
   await sendOutbox()
-  expect([await waitingFiles(), dialog.mock.calls]).toEqual([1, []])
+  expect([await countPendingFiles(), dialog.mock.calls]).toEqual([1, []])
   phone.files = []
   await sendOutbox()
   await sendOutbox()
-  expect([await waitingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
+  expect([await countPendingFiles(), dialog.mock.calls]).toEqual([0, [[expect.stringContaining('：gone。')]]])
 })
 
 test('a photo whose upload got no response is on the server once, and one that has not arrived is sent again', async () => {
   phone.files = ['unconfirmed', 'unsent']
-  await post(of('c', 'unconfirmed', 'unsent'))
+  await addToOutbox(of('c', 'unconfirmed', 'unsent'))
   await vi.waitFor(() => expect(sent.slice(-2)).toEqual(['unconfirmed of c', 'unsent of c']))
   await sendOutbox()
   await sendOutbox()
   expect(sent.slice(-2)).toEqual(['unsent of c', 'unsent of c'])
-  expect(await waitingFiles()).toBe(0)
+  expect(await countPendingFiles()).toBe(0)
 })
 
 test("a photo is sent even if the server's list of files can't be read", async () => {
   phone.files = ['unlisted']
-  await post(of('d', 'unlisted', '4'))
+  await addToOutbox(of('d', 'unlisted', '4'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('4 of d'))
   await sendOutbox()
   await sendOutbox()
-  expect([sent.at(-1), await waitingFiles()]).toEqual(['unlisted of d', 0])
+  expect([sent.at(-1), await countPendingFiles()]).toEqual(['unlisted of d', 0])
 })
 
 test('a long video that has arrived is recognised by its size, and is not sent again', async () => {
   phone.files = ['video']
-  await post(of('e', 'video'))
+  await addToOutbox(of('e', 'video'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('video of e'))
   const before = sent.length
   await sendOutbox()
   await sendOutbox()
-  expect([sent.length, await waitingFiles()]).toEqual([before, 0])
+  expect([sent.length, await countPendingFiles()]).toEqual([before, 0])
 })
 
 test('a media server that hangs delays the photos by 20 seconds at most, however many there are', async () => {
   phone.files = ['late', 'later']
-  await post(of('f', 'late', 'later'))
+  await addToOutbox(of('f', 'late', 'later'))
   await vi.waitFor(() => expect(sent.at(-1)).toBe('later of f'))
   Object.assign(media, { isHanging: true, waited: 0 })
   await sendOutbox()
   await sendOutbox()
-  expect(await waitingFiles()).toBe(0)
+  expect(await countPendingFiles()).toBe(0)
   expect(media.waited).toBeLessThanOrEqual(20_000)
 })

@@ -2,7 +2,7 @@
  * Uploads photos and recordings of saved records. Each file stays on the phone until it is on the server, even if the
  * page is left, the network is lost or the app is closed.
  */
-import { storedAddress } from './displayAddress'
+import { attachmentAddress } from './displayAddress'
 import { hazardToken } from './hazardToken'
 import { files } from '@/platform/files'
 import { http } from '@/platform/http'
@@ -10,18 +10,18 @@ import { kept } from '@/platform/kept'
 import { messages } from '@/platform/messages'
 import { systemConfig } from '@/static/config/systemConfig'
 import { NewGuid } from '@/core/ids'
-import { isLost, tellLost } from './lostFiles'
+import { isFileMissing, reportMissingFiles } from './lostFiles'
 import { session } from './session'
-import { untilDone } from './untilDone'
+import { retryUntilDone } from './untilDone'
 
 /** A file that is stored on the phone. */
-export interface KeptFile {
+export interface StoredFile {
   path: string
   name: string
   ext: string
 }
-export interface Parcel {
-  file: KeptFile
+export interface PendingFile {
+  file: StoredFile
   /** Key of the record to which the file belongs. */
   owner: string
   moduleId: string
@@ -55,38 +55,38 @@ async function isSameFile(address: string, file: Blob, signal: AbortSignal): Pro
 /**
  * Whether the record has the file on the server already. A file that can't be compared counts as missing and is sent.
  */
-async function isUploaded({ file, owner }: Parcel, signal: AbortSignal): Promise<boolean> {
+async function isUploaded({ file, owner }: PendingFile, signal: AbortSignal): Promise<boolean> {
   const content = await files.read(file.path)
   if (!content) return false
   const list = { url: addressOf('GetImagePath'), method: 'GET', data: { guid: owner }, header: header() } as const
   const reply = await http.request({ ...list, quiet: true, timeout: SEARCH_TIMEOUT_MS })
   const listed: string[] = reply?.data?.Result ?? []
   for (const stored of listed)
-    if (await isSameFile(storedAddress(stored), content, signal).catch(() => false)) return true
+    if (await isSameFile(attachmentAddress(stored), content, signal).catch(() => false)) return true
   return false
 }
 
 /** 'refused': the server will never accept the file. 'lost': it is neither on the server nor on the phone. */
-async function send({ file, owner, moduleId, typeCode }: Parcel): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
+async function send({ file, owner, moduleId, typeCode }: PendingFile): Promise<'sent' | 'failed' | 'refused' | 'lost'> {
   const form = { Guid: owner, _moduleId: moduleId, _typeCode: typeCode }
   const local = { ...file, type: '', size: 0 }
   const reply = await files.upload(addressOf('ReportMultimedia'), local, form, header())
   if (reply?.statusCode === 413) return 'refused'
-  if (!reply && (await isLost(file.path))) return 'lost'
+  if (!reply && (await isFileMissing(file.path))) return 'lost'
   return reply?.statusCode === 200 && reply.data?.Success !== false ? 'sent' : 'failed'
 }
 
 /** Uploads all pending files, one after the other, and retries the failed ones later. */
-const outbox = untilDone(async (tries) => {
+const outbox = retryUntilDone(async (tries) => {
   if (session.mode !== 'online') return 'done'
   const prefix = keyPrefix()
   const keys = await kept.keys(prefix)
   let failedCount = 0
-  const lost: KeptFile[] = []
+  const lost: StoredFile[] = []
   // After one search that timed out, the other photos are sent without a search: each would take as long.
   let isHanging = false
   for (const key of keys) {
-    const parcel = await kept.get<Parcel>(key)
+    const parcel = await kept.get<PendingFile>(key)
     const signal = AbortSignal.timeout(SEARCH_TIMEOUT_MS)
     // A search that fails must not keep the photo from being sent.
     const arrived = parcel?.tried && !isHanging && (await isUploaded(parcel, signal).catch(() => false))
@@ -104,17 +104,17 @@ const outbox = untilDone(async (tries) => {
     await kept.remove(key)
     await files.remove(parcel.file.path)
   }
-  tellLost(messages, lost)
+  reportMissingFiles(messages, lost)
   if (failedCount && !tries) messages.toast('上传失败！照片已保留，稍后自动重传。', { ms: 3000 })
   return failedCount ? 'left' : 'done'
 })
 export const sendOutbox = outbox.now
 
 /** Number of this user's files that are still pending. */
-export const waitingFiles = async () => (await kept.keys(keyPrefix())).length
+export const countPendingFiles = async () => (await kept.keys(keyPrefix())).length
 
 /** Takes the files of a saved record and starts their upload. Resolves when they are stored on the phone. */
-export async function post(parcels: Parcel[]): Promise<void> {
+export async function addToOutbox(parcels: PendingFile[]): Promise<void> {
   const at = Date.now().toString(36)
   for (const [n, parcel] of parcels.entries())
     await kept.setShort(`${keyPrefix()}${at}:${String(n).padStart(3, '0')}:${NewGuid()}`, parcel)

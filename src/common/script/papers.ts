@@ -1,5 +1,5 @@
 import { files } from '@/platform/files'
-import { forgetServed } from '@/platform/files/served'
+import { clearServerThumbnails } from '@/platform/files/served'
 
 /* Files that pages have stored on the phone only to show them: chat attachments, admission cards, payment codes and
    small copies of server photos. */
@@ -8,7 +8,7 @@ const FOLDERS = ['_doc/chat', '_doc/download/准考证']
 const PAYMENT_CODE = /^\d+\.png$/
 
 /** Deletes nothing else: the same folder holds pending photos, the phone database and the maps. */
-export async function forgetPapers(): Promise<void> {
+export async function clearTemporaryFiles(): Promise<void> {
   const codes = (await files.list('_doc')).filter((name) => PAYMENT_CODE.test(name)).map((name) => `_doc/${name}`)
-  await Promise.all([forgetServed(), ...[...FOLDERS, ...codes].map((path) => files.remove(path))])
+  await Promise.all([clearServerThumbnails(), ...[...FOLDERS, ...codes].map((path) => files.remove(path))])
 }

@@ -12,7 +12,7 @@ async function hash(password: string, salt: Uint8Array<ArrayBuffer>, rounds: num
 }
 
 /** The hash with everything that a later comparison needs: rounds$salt$hash. */
-export async function passwordHash(password: string, rounds = ROUNDS): Promise<string> {
+export async function hashPassword(password: string, rounds = ROUNDS): Promise<string> {
   const salt = crypto.getRandomValues(new Uint8Array(16))
   return [rounds, base64(salt), await hash(password, salt, rounds)].join('$')
 }

@@ -1,5 +1,5 @@
 import type { ApiResult } from '@/common/types'
-import type { Fix } from '@/platform/types'
+import type { PositionFix } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { body, endpoint } from './request'
 
@@ -7,13 +7,13 @@ import { body, endpoint } from './request'
  * Looks up the address of a position, as named parts. The service may belong to somebody else, so it gets no
  * credentials.
  */
-export const namePlace = endpoint<[at: { longitude: number; latitude: number }], Fix['address']>({
+export const findAddress = endpoint<[at: { longitude: number; latitude: number }], PositionFix['address']>({
   method: 'GET',
   path: () => systemConfig.addressService,
   data: (at) => at,
   as: () => undefined,
   reply: (r) => {
-    const named = body<ApiResult<Fix['address']>>(r)
+    const named = body<ApiResult<PositionFix['address']>>(r)
     return named?.success ? named.data : undefined
   },
 })
@@ -22,12 +22,12 @@ export const namePlace = endpoint<[at: { longitude: number; latitude: number }],
 const UNWRITTEN = ['country', 'cityCode']
 
 /** The address as one text; '' if it is unknown. */
-export const addressText = (address: Fix['address']): string =>
+export const addressText = (address: PositionFix['address']): string =>
   (address ?? [])
     .filter(([part]) => !UNWRITTEN.includes(part))
     .map(([, text]) => text)
     .join('')
 
 /** The address as one text, or the coordinates if it is unknown. */
-export const placeText = ({ address, longitude, latitude }: Fix): string =>
+export const addressOrCoordinates = ({ address, longitude, latitude }: PositionFix): string =>
   addressText(address) || `${longitude.toFixed(6)},${latitude.toFixed(6)}`

@@ -1,12 +1,12 @@
 import type { Credentials, Endpoint, HazardPage, HazardResult, Listed, Refusal } from '@/common/types'
-import { timesIn } from '@/core/times'
-import { fields, http, withQuery } from '@/platform/http'
+import { convertTimes } from '@/core/times'
+import { encodeFields, http, withQuery } from '@/platform/http'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
 import { storage } from '@/platform/storage'
 import type { HttpRequest, Reply, Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { isOutside } from './outside'
+import { isPublicRoute } from './outside'
 import { printError } from './print'
 
 type Method = HttpRequest['method']
@@ -44,7 +44,7 @@ const SESSION_TEXTS = {
 }
 
 /** How a response body says that the session has ended. `undefined`: it does not. */
-export function lostSession(body: unknown): keyof typeof SESSION_TEXTS | undefined {
+export function sessionEndIn(body: unknown): keyof typeof SESSION_TEXTS | undefined {
   const { code, msg } = (body ?? {}) as Row
   if (String(code) === '400' && msg === '用户未登录。') return 'refused'
   return String(code) === '401' ? 'expired' : undefined
@@ -89,7 +89,7 @@ function endSession(how: keyof typeof SESSION_TEXTS, sentBy?: string): void {
   // Clear the token: the sign-in page would sign in with it, fail here again, and repeat this for ever.
   storage.set('access_token', '')
   // Only one sign-in page opens, and none over the registration.
-  if (!isOutside(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
+  if (!isPublicRoute(pages.stack.at(-1)?.route)) pages.push('pages/login/login')
 }
 
 // ---- client
@@ -145,7 +145,7 @@ export class requestClient {
     const answer = await http.request({ ...sent })
     if (!answer) return undefined
     const reply = this.after({ ...answer, config: sent })
-    const expired = lostSession(reply.data)
+    const expired = sessionEndIn(reply.data)
     if (expired) endSession(expired, sent.header?.Token)
     else if (!(await hazardSessionExpired(reply, sent))) return reply
     return undefined
@@ -209,14 +209,14 @@ export class apiRequest {
 // ---- endpoints
 function addressOf<A extends unknown[], R>(e: Endpoint<A, R>, a: A): string {
   const path = typeof e.path === 'string' ? e.path : e.path(...a)
-  const query = (e.address?.(...a) ?? []).map(([name, value]) => fields({ [name]: value ?? '' })).join('&')
+  const query = (e.address?.(...a) ?? []).map(([name, value]) => encodeFields({ [name]: value ?? '' })).join('&')
   const url = query ? path + (path.includes('?') ? '&' : '?') + query : path
   return e.at === 'media' ? systemConfig.mediaUrl + url : url
 }
 
 /** Makes the function that sends one server call. It never rejects. */
 export function endpoint<A extends unknown[], R>(e: Endpoint<A, R>): (...a: A) => Promise<R> {
-  const read = (r: Reply | undefined, a: A) => e.reply(r && { ...r, data: timesIn(r.data) }, ...a)
+  const read = (r: Reply | undefined, a: A) => e.reply(r && { ...r, data: convertTimes(r.data) }, ...a)
   return async (...a) => {
     if (!(await settingsReady())) return read(undefined, a)
     const url = addressOf(e, a)
@@ -263,7 +263,7 @@ export const callResult =
   }
 
 /** A result with a message for the user. `data` is the response body, also after a refusal. */
-export const outcome =
+export const resultWithMessage =
   <T = any>(o: {
     ok: (body: any) => boolean
     done: string
@@ -277,35 +277,35 @@ export const outcome =
   }
 
 /** A success with a part of the response body, for status 200; otherwise `undefined`. */
-export const found =
+export const successWith =
   <T = any>(pick: (body: any) => T) =>
   (r: Reply | undefined): { success: true; data: T } | undefined =>
     r?.statusCode === 200 ? { success: true, data: pick(r.data ?? {}) } : undefined
 
-export type Marked<T> = (Reply<T> & { success: true }) | undefined
+export type SuccessReply<T> = (Reply<T> & { success: true }) | undefined
 /** A result whose `data` is {} unless the server has answered with status 200. */
-export interface Answered<T> {
+export interface ResultOrEmpty<T> {
   success: boolean
   data: Partial<HazardResult<T>>
 }
-export const answerOf = <T>(r: Reply | undefined): Answered<T> =>
+export const resultOrEmpty = <T>(r: Reply | undefined): ResultOrEmpty<T> =>
   r?.statusCode === 200 ? { success: true, data: r.data ?? {} } : { success: false, data: {} }
 
 /** The response itself with a part of its body as `data`, for status 200; otherwise `undefined`. */
-export const marked =
+export const successReply =
   <T = any>(pick: (body: any) => T) =>
-  (r: Reply | undefined): Marked<T> =>
+  (r: Reply | undefined): SuccessReply<T> =>
     r?.statusCode === 200 ? { ...r, success: true, data: pick(r.data ?? {}) } : undefined
 
 /**
  * Response body, whatever its status. A call without a response looks like a refusal. Use it for `unwatched` endpoints.
  */
-export const direct = <T = any>(r: Reply | undefined): T =>
+export const bodyOrRefusal = <T = any>(r: Reply | undefined): T =>
   r ? r.data : ({ errMsg: 'request:fail', Success: false } as T)
 
 // ---- checks of response bodies
 /** Whether the hazard side has accepted a save. */
-export function saved(r: unknown): boolean {
+export function isSaved(r: unknown): boolean {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object' || reply.Success === false) return false
   const type = reply.Result?.type
@@ -313,37 +313,43 @@ export function saved(r: unknown): boolean {
 }
 
 /** Whether the server has carried out a step, not only received the request. */
-export const accepted = (reply: HazardResult | undefined): boolean =>
+export const isAccepted = (reply: HazardResult | undefined): boolean =>
   String((reply?.Result as Row | null)?.type) === '1'
 
 /** The hazard side's reason for a refusal; '' if it gives none. */
-export function reasonOf(r: unknown): string {
+export function refusalReason(r: unknown): string {
   const reply = r as Row | undefined | null
   if (!reply || typeof reply !== 'object') return ''
   return String(reply.Result?.message || reply.Message || '')
 }
 
 export const LOAD_FAILED = '加载失败'
-/** Like `reasonOf`, but never empty. */
-export const refusalText = (reply: unknown): string => reasonOf(reply) || LOAD_FAILED
+/** Like `refusalReason`, but never empty. */
+export const refusalText = (reply: unknown): string => refusalReason(reply) || LOAD_FAILED
 
 /** Result of a list that the server has refused. `undefined`: no response. */
-export const refusalIn = (reply: unknown): Refusal | undefined => (reply ? { refused: reasonOf(reply) } : undefined)
+export const refusalOf = (reply: unknown): Refusal | undefined =>
+  reply ? { refused: refusalReason(reply) } : undefined
 /** One page of a hazard list. Some servers send `null` for an empty one. `undefined`: no response. */
-export const pageOf = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
-  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalIn(reply)
-/** Like `pageOf`, for calls that report their success outside the body. */
-export const pageIn = <T>({ success, data }: { success: boolean; data: Partial<HazardResult<HazardPage<T>>> }) =>
-  success && (data.Success ?? data.Result) ? pageOf({ Success: true, Result: data.Result! }) : refusalIn(data)
+export const readPage = <T>(reply: HazardResult<HazardPage<T>> | undefined): Listed<T> | undefined =>
+  reply?.Success ? { rows: reply.Result?.rows ?? [], total: reply.Result?.records ?? 0 } : refusalOf(reply)
+/** Like `readPage`, for calls that report their success outside the body. */
+export const readWrappedPage = <T>({
+  success,
+  data,
+}: {
+  success: boolean
+  data: Partial<HazardResult<HazardPage<T>>>
+}) => (success && (data.Success ?? data.Result) ? readPage({ Success: true, Result: data.Result! }) : refusalOf(data))
 /** A hazard list that the server sends as a whole. */
-export const wholeOf = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
-  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalIn(reply)
+export const readWholeList = <T>(reply: HazardResult<T[]> | undefined): Listed<T> | undefined =>
+  reply?.Success ? { rows: reply.Result ?? [], total: reply.Result?.length ?? 0 } : refusalOf(reply)
 
 /** Reads a record that may have been sent as JSON text. `undefined`: it is neither a record nor JSON. */
-export function parseResult<T = Row>(x: unknown): T | undefined {
+export function parseRecord<T = Row>(x: unknown): T | undefined {
   if (typeof x !== 'string') return (x ?? undefined) as T | undefined
   try {
-    return timesIn(JSON.parse(x)) ?? undefined
+    return convertTimes(JSON.parse(x)) ?? undefined
   } catch {
     return undefined
   }

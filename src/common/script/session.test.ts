@@ -44,7 +44,7 @@ vi.mock('@/platform/kept', () => ({
     remove: async () => undefined,
   },
 }))
-vi.mock('./papers', () => ({ forgetPapers: async () => undefined }))
+vi.mock('./papers', () => ({ clearTemporaryFiles: async () => undefined }))
 vi.mock('@/platform/pages', () => ({ pages: { stack: [{}], relaunch: (url: string) => seen.opened.push(url) } }))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 const shipped = [{ code: 'SJLY', value: '9', name: '演示' }]
@@ -54,8 +54,9 @@ vi.mock('@/platform/db', () => ({
 vi.mock('@/static/config/systemConfig', () => ({ settingsReady: () => after(true), systemConfig: {} }))
 vi.mock('./localUser', () => ({
   // On a new phone the local table of users is still downloading.
-  knownOf: () => (seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined)),
-  settleNewcomers: async () => undefined,
+  storedHazardFields: () =>
+    seen.stored.account ? Promise.resolve({ xzqhcode: '510182' }) : new Promise(() => undefined),
+  storeRecentSignIns: async () => undefined,
   findLocalUser: async (account: string) => ({ user_id: '8', account }),
 }))
 vi.mock('./userLogin', async (real) => ({

@@ -1,7 +1,7 @@
 import { ref } from 'vue'
 import type { Credentials, Session, UserInfo } from '@/common/types'
 import { jwtDecode } from '@/core/jwt'
-import { within } from '@/core/within'
+import { withTimeout } from '@/core/within'
 import { bus } from '@/platform/bus'
 import { messages } from '@/platform/messages'
 import { pages } from '@/platform/pages'
@@ -9,12 +9,12 @@ import { secret } from '@/platform/secret'
 import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 import type { Row } from '@/platform/types'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
-import { hasDictionaries, hasServersDictionaries, keepDictionaries, localDictionaries } from './dictionary'
-import { forgetHalfDone } from './halfDone'
-import { newcomers } from './newcomers'
-import { isOutside } from './outside'
+import { hasDictionaries, hasServerDictionaries, storeDictionaries, loadShippedDictionaries } from './dictionary'
+import { clearUnfinishedInput } from './halfDone'
+import { recentSignIns } from './newcomers'
+import { isPublicRoute } from './outside'
 import { userLog } from './userLog'
-import { hazardUser, userLogin } from './userLogin'
+import { toHazardUser, userLogin } from './userLogin'
 
 /** How long a sign-in waits for the hazard side, which may also answer later. */
 const HAZARD_TIMEOUT_MS = 5000
@@ -71,7 +71,7 @@ function noteSignIn(): void {
 
 function keepUser(user: UserInfo): void {
   storage.set('userInfo', user)
-  void newcomers.fillIn(user)
+  void recentSignIns.fillIn(user)
   if (session.mode === 'online') userLog.setUserInfo(user)
 }
 
@@ -82,7 +82,7 @@ async function hazardRecord(account: string): Promise<UserInfo | undefined> {
   const token = (await userLogin.getTokenMD5('', hazardProof()))?.data
   const given = token && (await userLogin.getinfo(token))?.data
   if (!given) return undefined
-  return { ...hazardUser(given, account, token), wkt: given.wkt, areaExtend: given.areaExtend }
+  return { ...toHazardUser(given, account, token), wkt: given.wkt, areaExtend: given.areaExtend }
 }
 
 // ---- data that is fetched in the background after a sign-in
@@ -121,7 +121,7 @@ function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolea
     if (!isSameSession()) return false
     const name = areas?.data?.[0]?.F_AreaName
     if (name) keepUser({ ...session.user(), xzqhname: name })
-    return keepDictionaries(dictionaries?.data)
+    return storeDictionaries(dictionaries?.data)
   }
   const done = run()
     .catch(reportFullStore)
@@ -137,7 +137,7 @@ function complete(pendingRecord?: Promise<UserInfo | undefined>): Promise<boolea
  * dictionaries of the shipped database serve meanwhile.
  */
 function completeInBackground(): void {
-  if (!session.user().token || !hasServersDictionaries()) void complete()
+  if (!session.user().token || !hasServerDictionaries()) void complete()
 }
 
 const stillValid = (token: string): boolean => {
@@ -149,15 +149,16 @@ const stillValid = (token: string): boolean => {
 }
 
 /** Hazard fields of a user as this phone stored them at an earlier sign-in, for when the hazard side is down. */
-const storedHazardFields = (user_id: unknown) => import('./localUser').then((people) => people.knownOf(user_id))
+const storedHazardFields = (user_id: unknown) =>
+  import('./localUser').then((people) => people.storedHazardFields(user_id))
 
 /** Works online if the server can be reached, otherwise offline. Hazard pages read and write accordingly. */
 async function chooseMode(): Promise<void> {
   const settings = settingsReady()
-  const online = await within(START_TIMEOUT_MS, settings)
+  const online = await withTimeout(START_TIMEOUT_MS, settings)
   setMode(online ? 1 : 2)
   if (online) return completeInBackground()
-  if (!hasDictionaries()) void localDictionaries()
+  if (!hasDictionaries()) void loadShippedDictionaries()
   const decision = modeDecisions
   // The server may still answer: a slow network is better than none.
   void settings.then((found) => {
@@ -194,7 +195,7 @@ export const session: Session = {
     // A user who signs in over their own open pages only wants this phone to know their password. The pages stay.
     const routeBelow = by?.below()?.route
     const keepsPages =
-      !!routeBelow && !isOutside(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
+      !!routeBelow && !isPublicRoute(routeBelow) && session.mode === 'online' && session.isOpen() && isSameUser(reply)
     try {
       for (const [key, value] of Object.entries(reply)) storage.set(key, value)
       // The session is complete from here on. What follows only adds to it.
@@ -208,22 +209,22 @@ export const session: Session = {
     }
     const isLast = session.attempt()
     const passwordStored = hash?.then(async (hash) => {
-      if (hash) await newcomers.keep({ ...reply, ...(isLast() && session.user()) }, hash, typed)
+      if (hash) await recentSignIns.keep({ ...reply, ...(isLast() && session.user()) }, hash, typed)
     })
-    const passwordStoredInTime = passwordStored && within(HAZARD_TIMEOUT_MS, passwordStored)
+    const passwordStoredInTime = passwordStored && withTimeout(HAZARD_TIMEOUT_MS, passwordStored)
     const record = hazardRecord(reply.account)
     // Start this first: other callers then share its requests.
     const completed = complete(record)
     if (passwordStored)
       void Promise.all([passwordStored, completed])
         .then(() => import('./localUser'))
-        .then((people) => people.settleNewcomers())
+        .then((people) => people.storeRecentSignIns())
         .catch(() => undefined) // the next start tries again
     // On a new phone the local table of users is still downloading, and holds no earlier user anyway.
     const storedFields = hadUser ? storedHazardFields(reply.user_id) : undefined
-    const fallback = (await within(HAZARD_TIMEOUT_MS, record))
+    const fallback = (await withTimeout(HAZARD_TIMEOUT_MS, record))
       ? undefined
-      : storedFields && (await within(HAZARD_TIMEOUT_MS, storedFields))
+      : storedFields && (await withTimeout(HAZARD_TIMEOUT_MS, storedFields))
     await passwordStoredInTime
     // The user did not want to wait and has signed in offline meanwhile.
     if (!isLast()) return
@@ -243,7 +244,7 @@ export const session: Session = {
     const owner = sessionStorage.getItem(PAGE_OWNER) ?? ''
     // Pages of a user who has signed out in another window must close. A window that shows the sign-in page follows the
     // next user who signs in.
-    return owner !== signedInUser() && (owner ? !routes.every(isOutside) : routes.join() === SIGN_IN)
+    return owner !== signedInUser() && (owner ? !routes.every(isPublicRoute) : routes.join() === SIGN_IN)
   },
 
   begin() {
@@ -284,7 +285,7 @@ export const session: Session = {
       bus.emit('sessionOpen')
     } else {
       bus.emit('sessionClosed')
-      if (!hasDictionaries()) await localDictionaries()
+      if (!hasDictionaries()) await loadShippedDictionaries()
     }
     bus.emit('sessionMode', mode)
   },
@@ -304,7 +305,7 @@ export const session: Session = {
     setMode(2)
     noteSignIn()
     keepUser(user)
-    if (!hasDictionaries()) await within(HAZARD_TIMEOUT_MS, localDictionaries())
+    if (!hasDictionaries()) await withTimeout(HAZARD_TIMEOUT_MS, loadShippedDictionaries())
     pages.relaunch(HOME)
     return true
   },
@@ -312,19 +313,19 @@ export const session: Session = {
   async hazardKnown(timeout = HAZARD_TIMEOUT_MS) {
     if (session.mode !== 'online' || session.user().token) return
     void complete()
-    await within(timeout, Promise.resolve(completing?.known))
+    await withTimeout(timeout, Promise.resolve(completing?.known))
   },
 
   async hazardReady() {
     if (session.mode !== 'online') return hasDictionaries()
     if (session.user().token && hasDictionaries()) return true
-    return (await within(HAZARD_TIMEOUT_MS, complete())) ?? false
+    return (await withTimeout(HAZARD_TIMEOUT_MS, complete())) ?? false
   },
 
   async end(anyway) {
     if (session.mode === 'online') {
       noteLeaving()
-      const answer = await within(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.training()))
+      const answer = await withTimeout(SIGN_OUT_TIMEOUT_MS, userLogin.loginout(session.training()))
       // Without an access token the server has already ended the session.
       if (!answer?.success && accessToken()) {
         messages.toast(answer?.message ?? '退出登录失败!', { at: 'bottom' })
@@ -358,13 +359,13 @@ function noteLeaving(): void {
 /** Closes the session and clears what belongs to the user: another one may use the phone next. */
 function close(): void {
   // Do this first: it needs the user id that is cleared below.
-  void forgetHalfDone([session.userId(), String(storage.get('user_id'))])
+  void clearUnfinishedInput([session.userId(), String(storage.get('user_id'))])
   // Clear these first: on a full phone this makes room for the rest.
   for (const key of ['userInfo', 'access_token']) storage.set(key, '')
   setMode('')
   markPageOwner()
   for (const key of [LEAVING, REFRESH_TOKEN, ...PAGE_KEYS]) storage.remove(key)
   for (const key of WEB_PAGE_KEYS) localStorage.removeItem(key)
-  void import('./papers').then(({ forgetPapers }) => forgetPapers())
+  void import('./papers').then(({ clearTemporaryFiles: forgetPapers }) => forgetPapers())
   bus.emit('sessionClosed')
 }

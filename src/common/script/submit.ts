@@ -1,18 +1,18 @@
 import { type Ref, ref } from 'vue'
 import { usePage } from '@/platform/pages'
 import type { Page } from '@/platform/types'
-import { isCutOff, tellCutOff } from './cutOff'
+import { isSessionExpired, notifySessionExpired } from './cutOff'
 
 /** Message for a call that got no response. It says nothing more, because the result is unknown. */
-export const NO_ANSWER = '网络异常，请稍后重试'
+export const NETWORK_ERROR = '网络异常，请稍后重试'
 
 /**
  * Shows this message on the page. If the session has expired, the sign-in page would cover it: the user is told after
  * signing in.
  */
-export function tellNoAnswer(page: Page): void {
-  if (isCutOff()) return void tellCutOff()
-  page.toast(NO_ANSWER)
+export function showNetworkError(page: Page): void {
+  if (isSessionExpired()) return void notifySessionExpired()
+  page.toast(NETWORK_ERROR)
 }
 
 /** Runs one action at a time. A second tap only shows a message until the action has ended, whatever its outcome. */

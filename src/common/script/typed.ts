@@ -1,32 +1,34 @@
 /* Restores what was typed into a page after the phone has closed the app. Forms have drafts instead:
    src/record/form/draft.ts. */
 import { onScopeDispose, watch } from 'vue'
-import { keepWriting, kept } from '@/platform/kept'
+import { createAutosave, kept } from '@/platform/kept'
 import { usePage } from '@/platform/pages'
 import type { Page, PageRef, Route, Row } from '@/platform/types'
-import { account, isCovered } from './cutOff'
-import { keepHere, TYPED } from './halfDone'
-import { isOutside } from './outside'
-import { parseResult } from './request'
+import { signedInUserId, isSignInOpen } from './cutOff'
+import { keepForReload, INPUT_KEY_PREFIX } from './halfDone'
+import { isPublicRoute } from './outside'
+import { parseRecord } from './request'
 
 /**
  * Calls `f` when the user switches to another app, such as the camera: the phone may close this one at any time from
  * then on.
  */
-export function whenHidden(f: () => void): void {
+export function onAppHidden(f: () => void): void {
   const changed = () => document.visibilityState === 'hidden' && f()
   document.addEventListener('visibilitychange', changed)
   onScopeDispose(() => document.removeEventListener('visibilitychange', changed))
 }
 
-const keyPrefixOf = (route: string) => `${TYPED}${account()}:${route}:`
+const keyPrefixOf = (route: string) => `${INPUT_KEY_PREFIX}${signedInUserId()}:${route}:`
 
 /** Unfinished input of the signed-in user on pages of this route. */
-export async function typedOn<T extends Row>(route: Route): Promise<{ place: string; query: Row; typed: T }[]> {
+export async function unfinishedInputOn<T extends Row>(
+  route: Route,
+): Promise<{ place: string; query: Row; typed: T }[]> {
   const places = await kept.keys(keyPrefixOf(route))
   const found = places.map(async (place) => ({
     place,
-    query: parseResult<Row>(place.slice(keyPrefixOf(route).length)) ?? {},
+    query: parseRecord<Row>(place.slice(keyPrefixOf(route).length)) ?? {},
     typed: { ...(await kept.get<T>(place)) } as T,
   }))
   return Promise.all(found)
@@ -36,7 +38,7 @@ const warnedPages = new WeakSet<PageRef>()
 /**
  * Warns the user that input could not be stored on a full phone. Once per page, and not while another app is in front.
  */
-export function tellFull(page: Page): void {
+export function warnStorageFull(page: Page): void {
   if (warnedPages.has(page.ref) || document.visibilityState === 'hidden') return
   warnedPages.add(page.ref)
   page.toast('手机存储空间不足，没保存的内容可能丢失，请尽快保存')
@@ -52,7 +54,7 @@ interface Keeping {
  * Restores input after the phone has closed the app: on the same page, or on the next page with the same route and
  * query. Leaving the page clears the input, unless `stays` returns `true`. Not for passwords.
  */
-export function keepTyped(
+export function keepInput(
   typed: { [name: string]: { value: unknown } },
   { stays = () => false, isNote = false }: Keeping = {},
 ) {
@@ -62,13 +64,13 @@ export function keepTyped(
   }
   const values = () => Object.fromEntries(Object.entries(typed).map(([name, { value }]) => [name, value]))
   const { typed: given, ...query } = page.query
-  restore(parseResult(given) ?? {})
-  whenHidden(() => page.remember({ typed: values() }))
+  restore(parseRecord(given) ?? {})
+  onAppHidden(() => page.remember({ typed: values() }))
   // Before a sign-in nothing is stored: the next user of the page may be another one.
-  if (isOutside(page.ref.route)) return undefined
+  if (isPublicRoute(page.ref.route)) return undefined
 
   const key = keyPrefixOf(page.ref.route) + JSON.stringify(query)
-  const writer = keepWriting(key, values, () => (isNote ? kept.setSpare(key, values()) : tellFull(page)))
+  const writer = createAutosave(key, values, () => (isNote ? kept.setSpare(key, values()) : warnStorageFull(page)))
   // The stored copy may be newer than the page's own, which is written only when another app comes to the front.
   const opened = JSON.stringify(values())
   let ready = false
@@ -79,13 +81,13 @@ export function keepTyped(
     if (!untouched) writer.changed()
   })
   watch(values, () => ready && writer.changed(), { deep: true })
-  whenHidden(() => ready && writer.now())
+  onAppHidden(() => ready && writer.now())
   // The user has signed out in another window, which has cleared the stored input.
-  page.bus.on('changedHands', () => void (ready && keepHere(key, values())))
+  page.bus.on('changedHands', () => void (ready && keepForReload(key, values())))
   // Signing in closes the open pages, but their input stays for the next page of the same route. `signingIn` is still
   // `true` in `onUnload`: this watch runs later.
   let signingIn = false
-  watch(isCovered, (isOpen) => (signingIn = isOpen), { immediate: true })
+  watch(isSignInOpen, (isOpen) => (signingIn = isOpen), { immediate: true })
   // The input also stays when a link from another app has closed the page (`byAddress`).
   page.onUnload((byAddress) => void (signingIn || byAddress || stays() ? writer.now() : writer.drop()))
   return {

@@ -1,7 +1,7 @@
 const PAUSES = [5, 20, 60, 300].map((seconds) => seconds * 1000)
 
 /** Repeats `run` with growing pauses until it returns 'done'. Only one run is active at a time. */
-export function untilDone(run: (tries: number) => Promise<'done' | 'left'>) {
+export function retryUntilDone(run: (tries: number) => Promise<'done' | 'left'>) {
   let running: Promise<void> | undefined
   let timer: ReturnType<typeof setTimeout> | undefined
   async function once(tries: number): Promise<void> {

@@ -1,7 +1,7 @@
 import type { ApiResult, Credentials, HazardResult } from '@/common/types'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { body, endpoint, found, marked, type Marked, outcome } from './request'
+import { body, endpoint, successWith, successReply, type SuccessReply, resultWithMessage } from './request'
 
 /**
  * Body of the response to a token request: `access_token`, `token_type`, `tenant_id`, `user_id`, `role_name` ...; or a
@@ -27,7 +27,7 @@ export interface HazardUser {
 /** Dictionary code -> item value -> item name. */
 export type Dictionaries = Record<string, Record<string, string>>
 /** Outcome of a call: a message for the user, and the response body. */
-export type Told<T = Row> = { success: boolean; message: string; data: T | undefined }
+export type MessageResult<T = Row> = { success: boolean; message: string; data: T | undefined }
 
 const caller = (credentials: Credentials) => credentials
 const bearing = (token: string) => ({ token })
@@ -48,7 +48,7 @@ export class userLogin {
       smsCode: string,
       roleId: string,
     ],
-    Told<TokenReply>
+    MessageResult<TokenReply>
   >({
     method: 'POST',
     path: '/blade-auth/oauth/token',
@@ -64,7 +64,7 @@ export class userLogin {
     ],
     data: () => ({}),
     as: (_username, _password, tenantId, CaptchaCode, key, token) => ({ tenantId, CaptchaCode, key, token }),
-    reply: outcome({
+    reply: resultWithMessage({
       ok: (b) => Boolean(b.access_token) && !b.error_code,
       done: '用户登录成功！',
       failed: '登陆失败',
@@ -76,7 +76,7 @@ export class userLogin {
     method: 'GET',
     path: '/blade-auth/oauth/captcha',
     as: caller,
-    reply: found((b) => b),
+    reply: successWith((b) => b),
   })
 
   /** Reads a server setting. The request carries the key twice. */
@@ -86,7 +86,7 @@ export class userLogin {
     address: (paramkey) => [['paramkey', paramkey]],
     data: (paramkey) => ({ paramkey }),
     as: () => ({}),
-    reply: found((b) => b),
+    reply: successWith((b) => b),
   })
 
   /** Exchanges a value that proves the user's identity for a hazard token. */
@@ -94,25 +94,25 @@ export class userLogin {
     method: 'GET',
     path: (_, value) => `/api/SSOAuth/MD5Helper/${encodeURIComponent(value)}`,
     as: () => ({}),
-    reply: found(result),
+    reply: successWith(result),
   })
 
-  static loginout = endpoint<[credentials: Credentials], Told>({
+  static loginout = endpoint<[credentials: Credentials], MessageResult>({
     method: 'GET',
     path: '/blade-auth/oauth/logout',
     as: caller,
-    reply: outcome({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
+    reply: resultWithMessage({ ok: (b) => b.success === true, done: '退出成功!', failed: '退出登录失败!' }),
   })
 
   static changepwd = endpoint<
     [credentials: Credentials, body: { account: string; newPassword: string; oldPassword: string }],
-    Told
+    MessageResult
   >({
     method: 'POST',
     path: '/tbl_temuserinfo/temuserinfo/updatePassword2',
     data: (_, body) => body,
     as: caller,
-    reply: outcome({
+    reply: resultWithMessage({
       ok: (b) => b.data === true,
       done: '修改成功!',
       failed: '修改失败!',
@@ -124,16 +124,16 @@ export class userLogin {
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
     as: bearing,
-    reply: found(result),
+    reply: successWith(result),
   })
 
   /** The area with this division code, which holds the region's name. */
-  static getXZQHName = endpoint<[code: string, token: string], Marked<Row[]>>({
+  static getXZQHName = endpoint<[code: string, token: string], SuccessReply<Row[]>>({
     method: 'POST',
     path: '/api/AdministrativeApi/GetAreasByAreaCodes',
     data: (code) => [code],
     as: (_, token) => ({ token }),
-    reply: marked(result),
+    reply: successReply(result),
   })
 
   /** Sends an SMS code to the phone. */
@@ -177,20 +177,20 @@ export class userLogin {
   })
 
   /** All dictionaries of the hazard side. */
-  static getDataItem = endpoint<[token: string], Marked<HazardResult<Dictionaries>>>({
+  static getDataItem = endpoint<[token: string], SuccessReply<HazardResult<Dictionaries>>>({
     method: 'GET',
     path: '/api/DataItemApi/GetBusinessDataItemDic',
     address: () => [['businessCode', '']],
     as: bearing,
-    reply: marked((b) => b),
+    reply: successReply((b) => b),
   })
 
   /** Menu entries of the hazard applications, each with `F_FullName`. */
-  static GetBusinessMenu = endpoint<[], Marked<Row[]>>({
+  static GetBusinessMenu = endpoint<[], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetBusinessMenuFromSSO/GeoDZ',
     as: storedToken,
-    reply: marked(result),
+    reply: successReply(result),
   })
 
   // ---- called by no page
@@ -198,19 +198,19 @@ export class userLogin {
     method: 'GET',
     path: '/api/UserApi/GetLoginUserInfo',
     as: (_, token) => ({ token }),
-    reply: (r, userName, token) => found((b) => hazardUser(b.Result ?? {}, userName, token))(r),
+    reply: (r, userName, token) => successWith((b) => toHazardUser(b.Result ?? {}, userName, token))(r),
   })
 
-  static GetMenuByUser = endpoint<[ignored?: unknown], Marked<Row[]>>({
+  static GetMenuByUser = endpoint<[ignored?: unknown], SuccessReply<Row[]>>({
     method: 'GET',
     path: '/api/BusinessMenuApi/GetMenuByBusinessCodeAndUserID/DisasterApp',
     as: storedToken,
-    reply: marked(result),
+    reply: successReply(result),
   })
 }
 
 /** Converts the hazard side's user record to the fields that pages read. */
-export const hazardUser = (given: Row, userName: string, token: string): HazardUser => ({
+export const toHazardUser = (given: Row, userName: string, token: string): HazardUser => ({
   userId: given.userId,
   userName,
   RealName: given.realName,

@@ -5,7 +5,7 @@ vi.mock('@/platform/messages', () => ({ messages }))
 vi.mock('@/platform/update', () => ({ update: { version: '1.2.3', download: async () => false } }))
 vi.mock('./request', () => ({ apiRequest: { get } }))
 vi.stubGlobal('sessionStorage', { getItem: () => null })
-const { decide, versionManager } = await import('./version-manager')
+const { decideUpdate: decide, versionManager } = await import('./version-manager')
 
 test.each([
   ['1.2.3', '1.2.3', ''],

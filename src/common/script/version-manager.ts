@@ -33,7 +33,7 @@ const NOT_INSTALLED = { success: false, message: '安装更新包失败！' }
  * Compares the server's version record with the installed version. A lower server version can count, too: it may
  * replace a faulty release.
  */
-export function decide(installed: string, record: Row | undefined | null): UpdateDecision {
+export function decideUpdate(installed: string, record: Row | undefined | null): UpdateDecision {
   const serverVersion = record?.VersionCode
   if (!serverVersion || serverVersion === installed) return NONE
   const [major, minor, patch] = installed.split('.').map(Number)
@@ -48,7 +48,7 @@ export function decide(installed: string, record: Row | undefined | null): Updat
 const ATTEMPT = 'app-updating'
 
 /** Progress of the running download in percent, for the update window. It outlives the page that started the check. */
-export const downloaded = shallowRef<number>()
+export const downloadProgress = shallowRef<number>()
 
 let checking: Promise<void> | undefined
 
@@ -94,7 +94,7 @@ export class versionManager {
   static async checkVersionUpdate(): Promise<Outcome<Reply<UpdateDecision>>> {
     const { success, message, data } = await versionManager.getServerVersion()
     if (!data) return { success, message }
-    return { success, data: { ...data, data: decide(versionManager.getAppVersion(), data.data?.data) } }
+    return { success, data: { ...data, data: decideUpdate(versionManager.getAppVersion(), data.data?.data) } }
   }
 
   static async getServerVersion(): Promise<Outcome<Reply>> {
@@ -104,10 +104,10 @@ export class versionManager {
 
   static async installUpdate(decision: UpdateDecision, callbacks: UpdateCallbacks = {}): Promise<void> {
     callbacks.beginUpdate?.()
-    downloaded.value = 0
+    downloadProgress.value = 0
     const file = await versionManager.downloadFile(decision.url, callbacks)
     const installed = file.success && (await update.install())
-    downloaded.value = undefined
+    downloadProgress.value = undefined
     if (!file.success) return
     sessionStorage.setItem(ATTEMPT, decision.version)
     if (!installed) return callbacks.fail?.(NOT_INSTALLED)
@@ -121,7 +121,7 @@ export class versionManager {
    */
   static async downloadFile(address: string, callbacks: UpdateCallbacks = {}): Promise<Outcome<string>> {
     const arrived = await update.download((percent) => {
-      downloaded.value = percent
+      downloadProgress.value = percent
       callbacks.reportProgress?.(percent)
     })
     if (arrived) return { success: true, data: address }

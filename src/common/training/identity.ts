@@ -12,7 +12,7 @@ export function ageOf(birthday: unknown, today = new Date()): number | undefined
 /**
  * Reads gender (0 = 男, 1 = 女), birthday and age from an identity number. `undefined`: it doesn't have 18 characters.
  */
-export function identityFacts(
+export function readIdentityNumber(
   number: string,
   today = new Date(),
 ): { gender: 0 | 1; birthday: string; age: number | undefined } | undefined {

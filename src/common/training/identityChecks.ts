@@ -1,25 +1,25 @@
 /* Checks of personal data and new passwords. Each returns a message for the user; `undefined`: the data is valid. */
 import { register } from '@/common/script/register'
 import { session } from '@/common/script/session'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NETWORK_ERROR } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 
 /** Checks on the server that a picture, given as a data URL, shows this person. */
-export async function faceObjection(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
+export async function faceError(picture: string, fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.faceAuth(session.training(), { imgBase64: picture, fullName, idCard })
   if (reply?.success && reply.data?.success) return undefined
-  return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NO_ANSWER
+  return reply?.data?.errorMessage || reply?.data?.msg || reply?.msg || NETWORK_ERROR
 }
 
 /** Checks on the server that name and identity number belong to the same person. */
-export async function identityObjection(fullName: string, idCard: string): Promise<string | undefined> {
+export async function identityError(fullName: string, idCard: string): Promise<string | undefined> {
   const reply = await register.verification(session.training(), { idCard, fullName })
-  if (!reply?.success) return reply?.msg || NO_ANSWER
+  if (!reply?.success) return reply?.msg || NETWORK_ERROR
   return reply.data?.success ? undefined : '姓名和身份证号不匹配'
 }
 
 /** Checks a new password, which the user typed twice. Blanks at the start and the end are ignored. */
-export function passwordObjection(password: string, again: string): string | undefined {
+export function passwordError(password: string, again: string): string | undefined {
   if (util.checkPassword(password.trim())) return '密码长度大于8并且至少包含一个数字、字母、特殊字符!'
   return password.trim() === again.trim() ? undefined : '两次输入密码不一致'
 }

@@ -2,7 +2,15 @@
 import type { MediaPaths } from '@/common/hazard/hazardApi'
 import { hazardGet, hazardList, hazardPaged, hazardPost } from '@/common/hazard/hazardCall'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
-import { answerOf, body, body200, endpoint, marked, type Answered, type Marked } from '@/common/script/request'
+import {
+  resultOrEmpty,
+  body,
+  body200,
+  endpoint,
+  successReply,
+  type ResultOrEmpty,
+  type SuccessReply,
+} from '@/common/script/request'
 import type { WarningResult } from '@/common/hazard/warningResultApi'
 import type { HazardResult } from '@/common/types'
 import type { Row } from '@/platform/types'
@@ -17,12 +25,12 @@ export class auditInfoCalls {
 }
 
 export class checkInCalls {
-  static getDetail = endpoint<[token: string, key: string], Answered<Row>>({
+  static getDetail = endpoint<[token: string, key: string], ResultOrEmpty<Row>>({
     method: 'GET',
     path: '/api/TBL_QIANDAOApi/GetFormData',
     address: (_, keyValue) => [['keyValue', keyValue]],
     as: (token) => ({ token }),
-    reply: answerOf,
+    reply: resultOrEmpty,
   })
 }
 
@@ -110,7 +118,7 @@ export class warningResultCalls {
     reply: body200,
   })
   /** Marks a warning as signed. */
-  static changetype = endpoint<[token: string, record: WarningResult], Marked<HazardResult>>({
+  static changetype = endpoint<[token: string, record: WarningResult], SuccessReply<HazardResult>>({
     method: 'POST',
     path: '/api/TBL_YJ_RESULT/SaveForm',
     address: (_, { GUID }) => [['keyValue', GUID]],
@@ -119,6 +127,6 @@ export class warningResultCalls {
       SIGNSTATE: '1',
     }),
     as: (token) => ({ token }),
-    reply: marked((reply) => reply),
+    reply: successReply((reply) => reply),
   })
 }

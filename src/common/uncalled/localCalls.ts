@@ -2,16 +2,16 @@
  * Calls on the phone database: dictionaries, drawn ranges and single records. No page of this app uses them: forms save
  * through `localRecords`, and src/hazard/offline/ uploads and downloads records.
  */
-import { db, change, insertion, nameOf, textOf } from '@/common/script/db/db'
+import { db, updateStatement, insertStatement, checkedName, textOf } from '@/common/script/db/db'
 import * as degrees from '@/common/script/db/degrees'
-import { basicInfo, fitting } from '@/common/script/db/localRecords'
+import { listRowOf, pickColumns } from '@/common/script/db/localRecords'
 import { definitionOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { body200, endpoint } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { kindByCode } from '@/core/kinds'
 import { rangeLayers } from '@/core/ranges'
-import { changedStatus } from '@/core/uploadStatus'
+import { statusAfterEdit } from '@/core/uploadStatus'
 import { database } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
@@ -100,18 +100,18 @@ export const localCalls = {
     const table = tableDefinitions.tbl_hazardbasicinfo_history.name
     const add = mode === 'add'
     // A change must not clear columns that the record lacks.
-    const row = basicInfo(record, kind, add)
+    const row = listRowOf(record, kind, add)
     void runAndLog(add ? '灾害点表新增' : '灾害点表编辑', () =>
-      add ? insertion(table, row) : change(table, row, 'UNIFIEDCODE'),
+      add ? insertStatement(table, row) : updateStatement(table, row, 'UNIFIEDCODE'),
     )
   },
   updateHazardStatus(row: Row): void {
-    void runAndLog('灾害点表更新状态', () => change('tbl_hazardbasicinfo', row, 'GUID'))
+    void runAndLog('灾害点表更新状态', () => updateStatement('tbl_hazardbasicinfo', row, 'GUID'))
   },
   updateFormStatus(record: Row): void {
     const table = SURVEY_TABLES[record.DISASTERTYPE]
     if (String(record.ISUPLOAD) !== '3' || !table) return
-    void runAndLog(`${table}灾害点表更新状态`, () => change(table, { GUID: record.GUID, ISUPLOAD: 3 }, 'GUID'))
+    void runAndLog(`${table}灾害点表更新状态`, () => updateStatement(table, { GUID: record.GUID, ISUPLOAD: 3 }, 'GUID'))
   },
 
   // ---- drawn ranges
@@ -119,12 +119,12 @@ export const localCalls = {
     const [point] = await select('select * from tbl_hazardbasicinfo where UNIFIEDCODE = ?', [textOf(range.SUBCODE)])
     if (String(point?.ISUPLOAD) === '2') localCalls.updateHazardStatus({ ...point, ISUPLOAD: 3 })
     if (stored?.SPATIALID) {
-      Object.assign(range, { SPATIALID: stored.SPATIALID }, changedStatus(stored))
-      await runAndLog('范围表修改', () => change('tbl_spatialinfo', range, 'SPATIALID'))
+      Object.assign(range, { SPATIALID: stored.SPATIALID }, statusAfterEdit(stored))
+      await runAndLog('范围表修改', () => updateStatement('tbl_spatialinfo', range, 'SPATIALID'))
     } else {
       Object.assign(range, { ISUPLOAD: 1, DATASTATUS: 1 })
       await makeTable('tbl_spatialinfo', range)
-      await runAndLog('范围表新增', () => insertion('tbl_spatialinfo', range))
+      await runAndLog('范围表新增', () => insertStatement('tbl_spatialinfo', range))
     }
   },
   async deleteSpatial(range: Row): Promise<void> {
@@ -135,7 +135,7 @@ export const localCalls = {
   // ---- uploads
   async updateHistoryTable(table: string, row: Row, key: string): Promise<void> {
     row.ISUPLOAD = 2
-    await runAndLog(`${table}更新上传状态`, () => change(table, row, key))
+    await runAndLog(`${table}更新上传状态`, () => updateStatement(table, row, key))
   },
   async saveDisaterHistory({ UNIFIEDCODE, DISASTERTYPE }: Row): Promise<void> {
     const table = HISTORY_TABLES[DISASTERTYPE]
@@ -199,7 +199,7 @@ export const localCalls = {
     const template = definitionOf(table)?.DTO
     const row = { ...(template ? util.diff(template, record) : record), ISUPLOAD: 2, DATASTATUS: 4 }
     const columns = template ?? (await makeTable(table, row))
-    await runAndLog(table, () => insertion(table, fitting(columns, row)), ['下载成功！', '下载失败！'])
+    await runAndLog(table, () => insertStatement(table, pickColumns(columns, row)), ['下载成功！', '下载失败！'])
   },
   /** Removes white space from texts, and replaces empty values and 'null' by ''. */
   objcl(record: Row): Row {
@@ -215,7 +215,7 @@ export const localCalls = {
 
 /** Creates a table without a definition from its first record. Resolves with the table's columns. */
 async function makeTable(table: string, record: Row): Promise<Row> {
-  await new Promise((done) => void db.initTable(nameOf(table), record, done, true))
+  await new Promise((done) => void db.initTable(checkedName(table), record, done, true))
   const columns = await select('select name from pragma_table_info(?)', [table])
   return Object.fromEntries(columns.map(({ name }) => [name, '']))
 }

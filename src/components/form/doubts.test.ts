@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { noDate, noDegrees, noNumber } from './doubts'
+import { warnIfNoDate, warnIfNoDegrees, warnIfNoNumber } from './doubts'
 
 test.each([
   ['2024-3-5', false],
@@ -8,14 +8,14 @@ test.each([
   ['昨天', true],
   ['12', true],
   ['2024-02-30', true],
-])('a date field warns about %j: %s', (text, doubted) => expect(!!noDate(text)).toBe(doubted))
+])('a date field warns about %j: %s', (text, doubted) => expect(!!warnIfNoDate(text)).toBe(doubted))
 
 test.each([
   ['12.5', false],
   [' ', false],
   ['30-40', true],
   ['12,5', true],
-])('a number field warns about %j: %s', (text, doubted) => expect(!!noNumber('')(text)).toBe(doubted))
+])('a number field warns about %j: %s', (text, doubted) => expect(!!warnIfNoNumber('')(text)).toBe(doubted))
 
 test.each([
   ['31.06', 90, false],
@@ -28,5 +28,5 @@ test.each([
   // Maps read 0 as "no coordinate".
   ['0', 180, true],
 ] as const)('a coordinate field warns about %j, with a limit of %d degrees: %s', (text, most, doubted) =>
-  expect(!!noDegrees(most)(text)).toBe(doubted),
+  expect(!!warnIfNoDegrees(most)(text)).toBe(doubted),
 )

@@ -2,13 +2,13 @@
    are never filtered. */
 import { halfWidth } from '@/core/degrees'
 
-export const digits = (text: string): string => halfWidth(text).replace(/\D/g, '')
+export const keepDigits = (text: string): string => halfWidth(text).replace(/\D/g, '')
 
 /**
  * Keeps the digits and the first decimal point, also the one of a Chinese keyboard: 12.3.4a -> 12.34, -5 -> 5, 12。5 ->
  * 12.5.
  */
-export function decimal(text: string): string {
+export function keepDecimal(text: string): string {
   const [whole, ...rest] = halfWidth(text)
     .replace(/。/g, '.')
     .replace(/[^\d.]/g, '')
@@ -20,21 +20,21 @@ export function decimal(text: string): string {
  * Filters a code of digits and letters: 5101 0219 900x -> 51010219900x. Text copied from some apps holds invisible
  * characters.
  */
-export const code = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
+export const keepCode = (text: string): string => halfWidth(text).replace(/[\s\p{Cf}]/gu, '')
 
 /** Filters a mobile number, which may be copied with its country code: +86 138-1234-5678 -> 13812345678. */
-export const phone = (text: string): string => digits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
+export const keepPhone = (text: string): string => keepDigits(text).replace(/^(00)?86(?=1\d{10}$)/, '')
 
 /** Filters an account, which is a name or a mobile number. */
-export const account = (text: string): string =>
-  !/\p{L}/u.test(text) && /^1\d{10}$/.test(phone(text)) ? phone(text) : text
+export const keepAccount = (text: string): string =>
+  !/\p{L}/u.test(text) && /^1\d{10}$/.test(keepPhone(text)) ? keepPhone(text) : text
 
 /**
  * Filters the text of an input after a key press and returns the result. Refused characters never appear, and the caret
  * stays where the user types. `most`: the maximum length. The attribute "maxlength" would not do: it cuts pasted text
  * before the blanks are removed.
  */
-export function typedText(event: Event, keep: (text: string) => string, most = Infinity): string {
+export function filterInput(event: Event, keep: (text: string) => string, most = Infinity): string {
   const input = event.target as HTMLInputElement
   const { isComposing, data } = event as InputEvent
   // Don't write while an input method is composing: that would break its input. It sends an event of its own at the

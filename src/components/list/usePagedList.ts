@@ -1,6 +1,6 @@
 import { onMounted, onScopeDispose } from 'vue'
 import { usePage } from '@/platform/pages'
-import { PERHAPS_SAVED } from '@/common/script/cutOff'
+import { SAVE_UNCONFIRMED } from '@/common/script/cutOff'
 import type { ListSource } from '@/common/types'
 import { createPagedList, type List } from './pagedList'
 
@@ -22,7 +22,7 @@ export function usePagedList<T, Q extends object = Record<string, never>>(
     if (!list.generation) list.restart()
   })
   const { reloadOn = [] } = source
-  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: PERHAPS_SAVED }] : [])
+  for (const { event, exclusive } of reloadOn.length ? [...reloadOn, { event: SAVE_UNCONFIRMED }] : [])
     onScopeDispose(page.bus.on(event, () => list.restart(), { exclusive }))
   if (source.reloadOnShow)
     page.onShow((first) => {

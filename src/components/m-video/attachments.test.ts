@@ -2,7 +2,7 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Messages, Row } from '@/platform/types'
-import { bindLeft, useAttachments } from './attachments'
+import { resumeUploads, useAttachments } from './attachments'
 
 const network = vi.hoisted(() => ({
   isGood: false,
@@ -17,7 +17,7 @@ const phone = vi.hoisted(() => ({ files: new Set<string>() as Set<string> | unde
 const groups = vi.hoisted(() => vi.fn(async () => {}))
 /** Shows a message; the test decides when the user has read it. */
 const showAnywhere = vi.hoisted(() => vi.fn())
-vi.mock('@/common/script/cutOff', () => ({ tellsAnywhere: () => showAnywhere }))
+vi.mock('@/common/script/cutOff', () => ({ createNotifier: () => showAnywhere }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/platform/pages', () => ({ usePage: () => undefined }))
@@ -37,7 +37,7 @@ vi.mock('@/platform/messages', () => ({
 }))
 vi.mock('./mediaServer', () => ({
   credentials: () => ({}),
-  groupFor: (_: string, [group]: Row[]) => group,
+  findGroup: (_: string, [group]: Row[]) => group,
   async uploadFile({ path, name }: Row) {
     const isThere = path.startsWith('tmp/') || phone.files?.has(path)
     if (!network.isGood || !isThere || name === network.refuses) return {}
@@ -83,13 +83,13 @@ beforeEach(async () => {
 })
 
 test('all photos of a record stay pending until the network is better, whatever is saved meanwhile, and the user is asked once', async () => {
-  // Files from `bindWaiting` share one stored list for each record.
+  // Files from `bindPendingAttachments` share one stored list for each record.
   phone.files!.add('_doc/waiting/0')
   await kept.set('binding:12:a', [{ node: 'n', name: '0', ext: 'jpg', kept: '_doc/waiting/0' }])
   for (const name of ['1', '2']) await save(name, 'a')
   network.asked = 0
   // The phone gets online while the app starts, so there are two calls at the same time.
-  await Promise.all([bindLeft(messages), bindLeft(messages)])
+  await Promise.all([resumeUploads(messages), resumeUploads(messages)])
   expect(network.asked).toBe(1)
   await save('3', 'b')
 
@@ -97,7 +97,7 @@ test('all photos of a record stay pending until the network is better, whatever 
   // A successful save doesn't send the pending photos of earlier saves.
   await save('4', 'a')
   expect(network.bound).toEqual(['a 4'])
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.bound.sort()).toEqual(['a 0', 'a 1', 'a 2', 'a 4', 'b 3'])
   expect(await kept.keys()).toEqual([])
   expect([...phone.files!]).toEqual([])
@@ -107,17 +107,17 @@ test('after the user postpones the photos of one record, the other photos are tr
   const owners = ['a', 'b', 'c']
   for (const owner of owners) await save(owner, owner)
   for (const starts of [1, 2]) {
-    await Promise.all([bindLeft(messages), bindLeft(messages)])
+    await Promise.all([resumeUploads(messages), resumeUploads(messages)])
     expect(network.asked).toBe(owners.length + starts)
   }
   // A failure of the first record's photo doesn't block the others.
   network.refuses = 'a'
   network.isGood = true
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.asked).toBe(6)
   expect((await kept.keys()).join()).toMatch(/^binding:12:a[^,]*$/)
   network.refuses = ''
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.bound.slice(-1)).toEqual(['a a'])
   expect([network.asked, await kept.keys(), [...phone.files!]]).toEqual([6, [], []])
 })
@@ -126,7 +126,7 @@ test('a pending photo that belongs to two records is bound to both', async () =>
   await save('1', 'a', 'b')
   network.isGood = true
   network.asked = 0
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.bound).toEqual(['a 1', 'b 1'])
   expect(network.asked).toBe(0)
   expect(await kept.keys()).toEqual([])
@@ -139,7 +139,7 @@ test("a photo that filled the phone's storage is still bound to its record", asy
   })
   await save('1', 'a')
   network.isGood = true
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.bound).toEqual(['a 1'])
   full.mockRestore()
   expect([...(await kept.keys()), ...phone.files!]).toEqual([])
@@ -150,11 +150,11 @@ test.each(['before the app starts anew', 'while it is on its way'])(
   async (when) => {
     const { groups, remove } = await save(when, 'a')
     Object.assign(network, { isGood: true, asked: 0 })
-    const going = when.startsWith('while') && bindLeft(messages)
+    const going = when.startsWith('while') && resumeUploads(messages)
     await remove(groups.value[0]!.files[0]!)
     await going
     await vi.waitFor(async () => expect([...(await kept.keys()), ...phone.files!]).toEqual([]))
-    await bindLeft(messages)
+    await resumeUploads(messages)
     expect([network.bound, network.asked]).toEqual([[], 0])
   },
 )
@@ -164,14 +164,14 @@ test("a lost file is reported once and doesn't block the others; no file counts 
   await kept.set('binding:12:a', [file('1'), file('2', {}), file('3', { fileKey: '3' })])
   await kept.set('binding:12:b', [file('4')])
   phone.files = undefined
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(await kept.get('binding:12:b')).toMatchObject([file('4')])
   expect(dialogText.mock.calls).toEqual([[expect.stringContaining('：2。')]])
 
   phone.files = new Set()
   network.asked = 0
-  await bindLeft(messages)
-  await bindLeft(messages)
+  await resumeUploads(messages)
+  await resumeUploads(messages)
   expect(dialogText.mock.calls.slice(1)).toEqual([
     [expect.stringContaining('：1。')],
     [expect.stringContaining('：4。')],
@@ -179,7 +179,7 @@ test("a lost file is reported once and doesn't block the others; no file counts 
   // Both questions are about photo 3, which the server already has.
   expect(network.asked).toBe(2)
   network.isGood = true
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(network.bound.at(-1)).toBe('a 3')
   expect(await kept.keys()).toEqual([])
 })
@@ -204,13 +204,13 @@ test('a video that is refused after its records were saved stays until the user 
   network.isGood = true
   // The message isn't read: the phone closes the app, or another user signs in.
   showAnywhere.mockResolvedValue(false)
-  await bindLeft(messages)
+  await resumeUploads(messages)
   expect(phone.files).toContain('_doc/waiting/video 2')
 
   let hasRead = (_: boolean) => {}
   showAnywhere.mockReset().mockReturnValue(new Promise((read) => (hasRead = read)))
   network.sent = []
-  const going = bindLeft(messages)
+  const going = resumeUploads(messages)
   await vi.waitFor(() => expect(showAnywhere).toHaveBeenCalledWith(expect.stringContaining('video 2'), true))
   expect([...phone.files!]).toEqual(['_doc/waiting/video 2'])
   hasRead(true)

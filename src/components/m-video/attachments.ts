@@ -3,10 +3,10 @@
 import { reactive, ref } from 'vue'
 import { constructionentry, type FileRecord } from '@/common/script/constructionentry'
 import { displayAddress } from '@/common/script/displayAddress'
-import { tellsAnywhere } from '@/common/script/cutOff'
-import { isLost, tellLost } from '@/common/script/lostFiles'
+import { createNotifier } from '@/common/script/cutOff'
+import { isFileMissing, reportMissingFiles } from '@/common/script/lostFiles'
 import { session } from '@/common/script/session'
-import { LOST_OTHERWISE, untilSent } from '@/common/script/untilSent'
+import { attachmentsQuestion, retryUntilSent } from '@/common/script/untilSent'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { kept } from '@/platform/kept'
@@ -14,7 +14,7 @@ import { usePage } from '@/platform/pages'
 import type { LocalFile, Messages } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
 import { extensionOf } from './kinds'
-import { bindingOf, credentials, groupFor, uploadFile } from './mediaServer'
+import { bindingOf, credentials, findGroup, uploadFile } from './mediaServer'
 
 export interface Attachment {
   id: number
@@ -42,7 +42,7 @@ export interface Attachment {
  * A file that is pending until its record is saved, as a draft stores it. It is on the server (`fileKey`), on the phone
  * (`kept`), or both.
  */
-export type WaitingFile = Pick<Attachment, 'node' | 'group' | 'name' | 'ext' | 'fileKey' | 'kept'>
+export type PendingAttachment = Pick<Attachment, 'node' | 'group' | 'name' | 'ext' | 'fileKey' | 'kept'>
 export interface Group {
   nodeID: string
   nodeName: string
@@ -80,14 +80,15 @@ const SAVE_SEPARATOR = ':note:'
 const activeKeys = new Set<string>()
 /** One function for each running upload, which stores the upload's list of pending files again. */
 const listWriters = new Set<() => void>()
-const readList = async (key: string) => (await kept.get<WaitingFile[]>(key)) ?? []
-const writeList = (key: string, files: WaitingFile[]) => (files.length ? kept.setShort(key, files) : kept.remove(key))
+const readList = async (key: string) => (await kept.get<PendingAttachment[]>(key)) ?? []
+const writeList = (key: string, files: PendingAttachment[]) =>
+  files.length ? kept.setShort(key, files) : kept.remove(key)
 
 /** Files that the user has deleted, also while they were being uploaded. */
-const deleted: WaitingFile[] = []
-const isDeleted = (file: WaitingFile) =>
+const deleted: PendingAttachment[] = []
+const isDeleted = (file: PendingAttachment) =>
   deleted.some((one) => (!!one.kept && one.kept === file.kept) || (!!one.fileKey && one.fileKey === file.fileKey))
-async function removeFromLists(file: WaitingFile): Promise<void> {
+async function removeFromLists(file: PendingAttachment): Promise<void> {
   deleted.push(file)
   listWriters.forEach((write) => write())
   for (const key of await kept.keys(KEY_PREFIX)) {
@@ -97,12 +98,12 @@ async function removeFromLists(file: WaitingFile): Promise<void> {
   }
 }
 
-const deleteCopy = ({ kept }: WaitingFile) => void (kept && files.remove(kept))
+const deleteCopy = ({ kept }: PendingAttachment) => void (kept && files.remove(kept))
 /**
  * Deletes the phone's copies of files that arrived. One save can create several records with the same files, so a copy
  * stays while another record's stored list has no server key for it.
  */
-async function deleteCopies(sent: WaitingFile[], ownKey: string): Promise<void> {
+async function deleteCopies(sent: PendingAttachment[], ownKey: string): Promise<void> {
   const others = (await kept.keys(KEY_PREFIX)).filter((key) => key !== ownKey)
   const needed = (await Promise.all(others.map(readList))).flat().filter(({ fileKey }) => !fileKey)
   for (const file of sent) if (!needed.some((one) => one.kept === file.kept)) deleteCopy(file)
@@ -112,17 +113,19 @@ async function deleteCopies(sent: WaitingFile[], ownKey: string): Promise<void> 
  * Returns the files of a stored list that can still be uploaded. Reports files that the phone has lost in one message,
  * and removes them from the list.
  */
-async function withoutLost(key: string, stored: WaitingFile[], messages: Messages): Promise<WaitingFile[]> {
-  const losses = await Promise.all(stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isLost(path))))
+async function withoutLost(key: string, stored: PendingAttachment[], messages: Messages): Promise<PendingAttachment[]> {
+  const losses = await Promise.all(
+    stored.map(async ({ fileKey, kept: path }) => !fileKey && (!path || isFileMissing(path))),
+  )
   const lost = stored.filter((_, n) => losses[n])
   if (!lost.length) return stored
   const remaining = stored.filter((_, n) => !losses[n])
-  if (await writeList(key, remaining)) tellLost(messages, lost)
+  if (await writeList(key, remaining)) reportMissingFiles(messages, lost)
   return remaining
 }
 
 /** Merges several stored lists of pending files into the first one, and returns the files. */
-async function mergeLists([first = '', ...others]: string[]): Promise<WaitingFile[]> {
+async function mergeLists([first = '', ...others]: string[]): Promise<PendingAttachment[]> {
   const files = await readList(first)
   if (!others.length) return files
   const all = [...files, ...(await Promise.all(others.map(readList))).flat()]
@@ -135,7 +138,7 @@ async function mergeLists([first = '', ...others]: string[]): Promise<WaitingFil
  * Continues the uploads that ended with the app. After the user postpones one record's files, the files of the other
  * records are still tried, since the failure may concern only that record. But the user is not asked again.
  */
-export async function bindLeft(messages: Messages): Promise<void> {
+export async function resumeUploads(messages: Messages): Promise<void> {
   const prefix = storageKey('')
   const keys = await kept.keys(prefix)
   // A running upload already asks the user about its failures.
@@ -148,7 +151,7 @@ export async function bindLeft(messages: Messages): Promise<void> {
     const storedFiles = await mergeLists(pendingKeys)
     // Another user may have signed in meanwhile.
     const files = prefix === storageKey('') ? await withoutLost(first, storedFiles, messages) : []
-    if (files.length) canAsk = (await bindWaiting(files, owner, messages, first, canAsk)) && canAsk
+    if (files.length) canAsk = (await bindPendingAttachments(files, owner, messages, first, canAsk)) && canAsk
     for (const key of pendingKeys) activeKeys.delete(key)
   }
 }
@@ -157,8 +160,8 @@ export async function bindLeft(messages: Messages): Promise<void> {
  * Binds pending files to a saved record, without a page. All calls for one record share a storage key, so that files
  * that are passed twice are stored once.
  */
-export function bindWaiting(
-  files: WaitingFile[],
+export function bindPendingAttachments(
+  files: PendingAttachment[],
   owner: string,
   messages: Messages,
   key = storageKey(owner),
@@ -191,7 +194,7 @@ export function useAttachments(
   const bound = new Set<Attachment>()
   /** Files that a save is binding to its record, however long that takes. */
   const takenBySave = new Set<Attachment>()
-  const showAnywhere = tellsAnywhere()
+  const showAnywhere = createNotifier()
   /** Open messages about files of a saved record that are too large. Each one ends when the user has read it. */
   const openMessages: Promise<unknown>[] = []
   let shownOwner = ''
@@ -209,9 +212,9 @@ export function useAttachments(
     if (thisLoad !== loadCount) return latestLoad
     failed.value = !reply?.fileNodeDTOs && !groups.value.length
     if (!reply?.fileNodeDTOs) return
-    for (const file of added) file.node ||= groupFor(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
+    for (const file of added) file.node ||= findGroup(file.group ?? '', reply.fileNodeDTOs)?.nodeID ?? ''
     const listed = reply.fileNodeDTOs.map(({ nodeID }) => nodeID)
-    const photos = groupFor('照片', reply.fileNodeDTOs)?.nodeID
+    const photos = findGroup('照片', reply.fileNodeDTOs)?.nodeID
     // Files of a report are in a group that the server doesn't list. Show them with the photos.
     const groupOf = (f: FileRecord) => (listed.includes(f.nodeid) ? f.nodeid : photos)
     groups.value = reply.fileNodeDTOs.map(({ nodeID, nodeName }) => ({
@@ -329,7 +332,7 @@ export function useAttachments(
    */
   async function bind(
     owner: string,
-    only: (file: WaitingFile) => boolean = () => true,
+    only: (file: PendingAttachment) => boolean = () => true,
     key = storageKey(owner) + SAVE_SEPARATOR + NewGuid(),
     canAsk = true,
   ): Promise<boolean> {
@@ -374,7 +377,7 @@ export function useAttachments(
     /** Whether the stored list is enough to continue the upload after a restart. */
     const canContinueLater = () => unsent().length > 0 && unsent().every((file) => file.kept || file.fileKey)
     const done = await (canAsk
-      ? untilSent(sendAll, () => (canContinueLater() ? LATER() : LOST_OTHERWISE()))
+      ? retryUntilSent(sendAll, () => (canContinueLater() ? LATER() : attachmentsQuestion()))
       : sendAll())
     // Keep the refused files in the stored list until the user has read about them: the phone may close the app before.
     if (done) batch = batch.filter(({ state }) => state === 'refused')
@@ -391,7 +394,7 @@ export function useAttachments(
 
   /** Pending files that no save has taken yet. */
   const waiting = () => toWaitingFiles(added.filter((file) => !takenBySave.has(file)))
-  const toWaitingFiles = (list: Attachment[]): WaitingFile[] =>
+  const toWaitingFiles = (list: Attachment[]): PendingAttachment[] =>
     list.map(({ node, group, name, ext, fileKey, kept }) => ({
       node,
       name,
@@ -401,7 +404,7 @@ export function useAttachments(
       group: groups.value.find(({ nodeID }) => nodeID === node)?.nodeName ?? group,
     }))
   /** Adds the files that were pending when the app was closed, and uploads them. */
-  function resume(files: WaitingFile[]) {
+  function resume(files: PendingAttachment[]) {
     for (const { kept: path = '', ...rest } of files) {
       if (!path && !rest.fileKey) continue
       // Skip a file that is already here: the restored page state and the draft can both hold it.

@@ -4,10 +4,10 @@ import { database } from '@/platform/db'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { timeText } from '@/core/dates'
-import type { WaitingFile } from './attachments'
+import type { PendingAttachment } from './attachments'
 
 /** Groups of a record's files on the phone. */
-export const CATEGORIES = [
+export const MEDIA_CATEGORIES = [
   { name: '多媒体', typeCode: 'b663a7f9-0870-4e80-aa11-81dfad0c88b2' },
   { name: '照片', typeCode: 'f0f4289a-270a-4fc9-9cfd-0f07839d125e' },
   { name: '平面图', typeCode: '64dd7922-77ec-426c-a3a2-ed6a502a230a' },
@@ -19,7 +19,7 @@ export const CATEGORIES = [
  * Column `sent`: empty until the file is bound to its record; 'small' after the phone's copy was also shrunk; 'refused'
  * if the file can never be uploaded: the server refuses its size, or the phone no longer has it.
  */
-export const mediaTable = () =>
+export const ensureMediaTable = () =>
   database.run({
     sql: `create table if not exists mediaTable (id INTEGER PRIMARY KEY AUTOINCREMENT, name varchar(255),
       path varchar(255), unifiedcode varchar(255), type varchar(255), time varchar(255), typeCode varchar(255),
@@ -32,8 +32,8 @@ export interface NewMedia {
   fileName: string
   fileKey?: string
 }
-export const mediaRow = (
-  { name, typeCode }: (typeof CATEGORIES)[number],
+export const mediaInsert = (
+  { name, typeCode }: (typeof MEDIA_CATEGORIES)[number],
   owner: string,
   type: string,
   { path, ext, fileName, fileKey }: NewMedia,
@@ -44,31 +44,31 @@ export const mediaRow = (
 })
 
 /** Column `type` of all files of survey records, whatever the hazard kind. */
-export const SURVEY = 'landslip'
+export const SURVEY_MEDIA_TYPE = 'landslip'
 
 /**
  * Returns the path of a file on the phone. If the phone was too full for a copy, it returns the file's key on the media
  * server.
  */
-export const liesAt = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
+export const fileLocation = ({ kept, path = kept, fileKey }: Row): string => path || fileKey || ''
 
 /** Assigns files to a record: `rows` are already in the table; `waited` were added online, and get a row each. */
-export async function takeOver(rows: Row[], waited: WaitingFile[], owner: string): Promise<void> {
+export async function assignFiles(rows: Row[], waited: PendingAttachment[], owner: string): Promise<void> {
   if (!rows.length && !waited.length) return
-  await mediaTable()
-  const knownFiles = rows.map(liesAt)
+  await ensureMediaTable()
+  const knownFiles = rows.map(fileLocation)
   await database.batch([
     ...rows.map(({ id }) => ({ sql: 'update mediaTable set unifiedcode = ? where id = ?', values: [owner, id] })),
     ...waited
-      .filter((file) => liesAt(file) && !knownFiles.includes(liesAt(file)))
+      .filter((file) => fileLocation(file) && !knownFiles.includes(fileLocation(file)))
       .map(({ group = '', name, ext, kept = '', fileKey }) => {
-        const category = CATEGORIES.find((one) => group.includes(one.name)) ?? CATEGORIES[0]!
-        return mediaRow(category, owner, SURVEY, { path: kept, ext, fileName: name, fileKey })
+        const category = MEDIA_CATEGORIES.find((one) => group.includes(one.name)) ?? MEDIA_CATEGORIES[0]!
+        return mediaInsert(category, owner, SURVEY_MEDIA_TYPE, { path: kept, ext, fileName: name, fileKey })
       }),
   ])
 }
 /** Converts a table row to a file that is pending for a record on the server. */
-export const asWaiting = (row: Row): WaitingFile => ({
+export const toPendingAttachment = (row: Row): PendingAttachment => ({
   node: '',
   group: row.name,
   name: row.fileName,
@@ -77,7 +77,7 @@ export const asWaiting = (row: Row): WaitingFile => ({
   kept: row.path,
 })
 
-export async function localMedia(owner: string): Promise<Row[]> {
+export async function readLocalMedia(owner: string): Promise<Row[]> {
   const found = await database.run({ sql: 'select * from mediaTable where unifiedcode = ?', values: [owner] })
   // The read fails if no file was ever added, because the table doesn't exist yet.
   return found.ok ? found.rows : []
@@ -87,7 +87,7 @@ export async function localMedia(owner: string): Promise<Row[]> {
  * Returns the rows of those files that are not on the server yet, whatever record key they have by now. Without
  * `places` it returns at once and doesn't wait for the database.
  */
-export async function unsentAt(places: string[] = []): Promise<Row[]> {
+export async function unsentFiles(places: string[] = []): Promise<Row[]> {
   if (!places.length) return []
   const found = await database.run({
     sql: `select * from mediaTable where sent is null
@@ -97,21 +97,21 @@ export async function unsentAt(places: string[] = []): Promise<Row[]> {
   return found.ok ? found.rows : []
 }
 /** Deletes the rows but not the files: the files are now pending for their record elsewhere. */
-export const forgetRows = (rows: Row[]) =>
+export const deleteMediaRows = (rows: Row[]) =>
   database.batch(rows.map(({ id }) => ({ sql: 'delete from mediaTable where id = ?', values: [id] })))
 
-export async function dropRows(rows: Row[]): Promise<void> {
+export async function deleteMedia(rows: Row[]): Promise<void> {
   if (!rows.length) return
-  const deleted = await forgetRows(rows)
+  const deleted = await deleteMediaRows(rows)
   if (deleted.ok) await Promise.all(rows.map(({ path }) => files.remove(path)))
 }
-export async function dropLocalMedia(owner: string): Promise<void> {
-  const kept = await localMedia(owner)
+export async function deleteMediaOf(owner: string): Promise<void> {
+  const kept = await readLocalMedia(owner)
   const deleted = await database.run({ sql: 'delete from mediaTable where unifiedcode = ?', values: [owner] })
   if (deleted.ok) await Promise.all(kept.map(({ path }) => files.remove(path)))
 }
 
-export const dropWaiting = (waited: WaitingFile[]) =>
+export const deletePendingAttachments = (waited: PendingAttachment[]) =>
   Promise.all(waited.flatMap(({ kept }) => (kept ? [files.remove(kept)] : [])))
 
 /** Moves the files to a record's new key. */

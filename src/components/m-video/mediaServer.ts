@@ -1,9 +1,9 @@
 /* Uploads a file to the media server and describes its binding to a record. */
 import type { MediaBindingDto } from '@/common/script/constructionentry'
-import { headersFor, parseResult } from '@/common/script/request'
+import { headersFor, parseRecord } from '@/common/script/request'
 import type { Credentials, UserInfo } from '@/common/types'
 import { files } from '@/platform/files'
-import { byNobody } from '@/platform/http'
+import { isGatewayError } from '@/platform/http'
 import { storage } from '@/platform/storage'
 import type { LocalFile } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
@@ -30,14 +30,14 @@ export async function uploadFile(
     headersFor.POST(credentials()),
     progress,
   )
-  const keys = reply?.statusCode === 200 ? parseResult<unknown[]>(reply.data) : undefined
+  const keys = reply?.statusCode === 200 ? parseRecord<unknown[]>(reply.data) : undefined
   if (Array.isArray(keys) && keys[0]) return { key: String(keys[0]) }
   const status = reply?.statusCode ?? 0
-  return { tooLarge: status === 413, refused: !!status && status !== 401 && !byNobody(status) }
+  return { tooLarge: status === 413, refused: !!status && status !== 401 && !isGatewayError(status) }
 }
 
 /** Finds a group by its name, or by a part of its name. Otherwise returns the last group. */
-export const groupFor = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
+export const findGroup = <G extends { nodeName: string }>(name: string, groups: G[]): G | undefined =>
   groups.find(({ nodeName }) => nodeName === name) ??
   groups.find(({ nodeName }) => nodeName.includes(name)) ??
   groups.at(-1)

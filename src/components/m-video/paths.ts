@@ -1,10 +1,10 @@
 import type { MediaPaths } from '@/common/hazard/hazardApi'
-import { storedAddress } from '@/common/script/displayAddress'
-import type { Tile } from './MediaTiles.vue'
+import { attachmentAddress } from '@/common/script/displayAddress'
+import type { MediaTile } from './MediaTiles.vue'
 
 /** Converts the hazard back-end's list of files to tiles. Each entry is a text with path, key and extension. */
-export const tilesOf = (paths: MediaPaths | null): Tile[] =>
+export const tilesFromPaths = (paths: MediaPaths | null): MediaTile[] =>
   (paths ?? []).map((file) => {
     const [, id = '', ext = ''] = file.split(';')
-    return { id, src: storedAddress(file), ext: ext.toLowerCase() }
+    return { id, src: attachmentAddress(file), ext: ext.toLowerCase() }
   })

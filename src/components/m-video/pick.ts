@@ -1,5 +1,5 @@
 /* Let the user choose photos or a video. Unusable files are refused with a message. */
-import { within } from '@/core/within'
+import { withTimeout } from '@/core/within'
 import { files } from '@/platform/files'
 import type { LocalFile, Messages } from '@/platform/types'
 
@@ -35,7 +35,7 @@ export async function pickVideo(page: Notifier): Promise<LocalFile[]> {
   const [video] = refuseEmpty(page, await files.video())
   if (!video) return []
   const done = page.loading('加载中...', true)
-  const seconds = (await within(5000, secondsOf(video)).finally(done)) ?? 0
+  const seconds = (await withTimeout(5000, secondsOf(video)).finally(done)) ?? 0
   if (Number.isFinite(seconds) && seconds >= VIDEO_SECONDS + 1) {
     page.toast(`视频不能超过${VIDEO_SECONDS}秒`)
     return []

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { boundsOf, drawing, latestRain, rainCurve, sensorCurve } from './curve'
+import { limitsOf, chartOptions, latestRain, rainCurve, sensorCurve } from './curve'
 
 const hour = (n: number) => `2024-05-01 ${String(n).padStart(2, '0')}:00:00`
 const shown = (type: string, list: object[]) => {
@@ -45,7 +45,7 @@ it('a sensor curve shows what its type of sensor measures, with limits that incl
 })
 
 it('the value axis of a flat curve has some room', () => {
-  const flat = (value: number) => boundsOf([{ name: '', color: '', data: [value, null, value] }])
+  const flat = (value: number) => limitsOf([{ name: '', color: '', data: [value, null, value] }])
   expect([flat(0), flat(-5)]).toEqual([
     [0, 1],
     [-6, -4],
@@ -60,7 +60,7 @@ it('a rain station shows its latest eight values with month and day', () => {
 })
 
 it('a long curve can be scrolled, and the chart chooses the axis of a rain curve', () => {
-  const days = (count: number) => drawing(rainCurve(Array.from({ length: count }, () => ({ Value: 1, Total: 1 }))))
+  const days = (count: number) => chartOptions(rainCurve(Array.from({ length: count }, () => ({ Value: 1, Total: 1 }))))
   expect(days(100)).toMatchObject({ dataZoom: [], yAxis: { min: undefined, max: undefined } })
   expect(days(101).dataZoom).toMatchObject([{ start: 0, end: 50 }, { type: 'slider' }])
 })

@@ -1,6 +1,6 @@
 /* Converts sensor readings to curves: each value is at its own time, and a missing value is a gap. */
 import type { EChartsCoreOption } from 'echarts/core'
-import { noNumber } from '@/components/form/doubts'
+import { warnIfNoNumber } from '@/components/form/doubts'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 
@@ -17,7 +17,7 @@ export interface Curve {
   bounds?: [min: number, max: number]
 }
 /** Returns the tooltip text for a value of a series; `undefined`: the series has no text there. */
-export type Words = (time: string, series: string, value: number | null) => string | undefined
+export type TooltipText = (time: string, series: string, value: number | null) => string | undefined
 
 const ORANGE = '#FF7E01'
 const GREEN = '#1DBFA5'
@@ -57,10 +57,10 @@ export function reading(...found: unknown[]): number | null {
 }
 
 /** Warning for a typed reading that is not a number. */
-export const noReading = noNumber('曲线上不会显示')
+export const noReading = warnIfNoNumber('曲线上不会显示')
 
 /** Limits of the value axis, which include the values of all series. A flat curve gets some room. */
-export function boundsOf(series: Series[]): Curve['bounds'] {
+export function limitsOf(series: Series[]): Curve['bounds'] {
   const values = series.flatMap(({ data }) => data.filter((value) => value !== null))
   if (!values.length) return undefined
   const [min, max] = [Math.min(...values), Math.max(...values)]
@@ -99,7 +99,7 @@ export function sensorCurve(type: string, list: Row[], other = ''): Curve {
         ]
   const series = lines.filter(({ data }) => data.some((value) => value !== null))
   const categories = points.map(({ time }) => (timeText(time) || String(time)).slice(0, 16))
-  return { categories, series, bounds: boundsOf(series) }
+  return { categories, series, bounds: limitsOf(series) }
 }
 
 /** The latest values of a rain station. */
@@ -110,7 +110,7 @@ export function latestRain(list: Row[]): Curve {
   return {
     categories: latest.map((row) => monthAndDay(row)?.slice(1).join('/') ?? ''),
     series,
-    bounds: boundsOf(series),
+    bounds: limitsOf(series),
   }
 }
 
@@ -118,12 +118,12 @@ export function latestRain(list: Row[]): Curve {
 const MAX_VISIBLE = 100
 const VISIBLE_LABELS = 3
 
-const defaultText: Words = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
+const defaultText: TooltipText = (time, series, value) => (value === null ? undefined : `${time} ${series}:${value}`)
 interface Drawing {
   decimals?: number
   /** Number of values that are visible at first. The user can zoom out. */
   inView?: number
-  words?: Words
+  words?: TooltipText
 }
 
 /** Height of the legend above the curves, on the narrowest phone. */
@@ -138,7 +138,7 @@ function legendHeight(names: string[]): number {
 }
 
 /** Options of a chart, for the charting library. */
-export function drawing(
+export function chartOptions(
   { categories, series, bounds }: Curve,
   { decimals = 2, inView: fixedCount, words: tooltipText = defaultText }: Drawing = {},
 ): EChartsCoreOption {

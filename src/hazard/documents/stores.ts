@@ -1,13 +1,14 @@
 /* Reads the documents of a hazard point. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { wholeOf } from '@/common/script/request'
+import { readWholeList } from '@/common/script/request'
 import type { Page, Query, Row } from '@/platform/types'
-import { together, type RecordStore } from '@/record/store'
+import { combineStores, type RecordStore } from '@/record/store'
 import { recordByKey } from '../recordByKey'
 
 /** Unified code of the point in a page's query, where it has several names. */
-export const pointOf = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string => UNIFIEDCODE || DISASTERCODE || guid || ''
+export const pointCodeIn = ({ UNIFIEDCODE, DISASTERCODE, guid }: Query): string =>
+  UNIFIEDCODE || DISASTERCODE || guid || ''
 
 /**
  * Sends the record that was read to the other tabs of the page, as message `as`: the household card shows it too.
@@ -26,13 +27,13 @@ const shareWithTabs = (page: Page, store: RecordStore, { as = '', failed = '' })
 const basic = (code: string) => recordByKey(hazardApi.getjbobj, code)
 
 export const planStore = (page: Page, code: string): RecordStore =>
-  together({
+  combineStores({
     basic: shareWithTabs(page, basic(code), { as: 'planobj' }),
     plan: shareWithTabs(page, recordByKey(hazardApi.getlplane, code), { as: 'formInfo' }),
   })
 
 export const workCardStore = (page: Page, code: string): RecordStore =>
-  together({
+  combineStores({
     work: shareWithTabs(page, recordByKey(hazardApi.getwcdata, code), {
       as: 'wkobj',
       failed: '明白工作卡数据请求失败！',
@@ -42,12 +43,14 @@ export const workCardStore = (page: Page, code: string): RecordStore =>
 
 /** Both stores read a record by its own key, or else the record that belongs to the point. */
 export const relocationStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? recordByKey(hazardApi.getmoveavoiddetail, guid) : recordByKey(hazardApi.getBQBRdetailForZHD, pointOf(query))
+  guid
+    ? recordByKey(hazardApi.getmoveavoiddetail, guid)
+    : recordByKey(hazardApi.getBQBRdetailForZHD, pointCodeIn(query))
 export const worksStore = ({ guid, ...query }: Query): RecordStore =>
-  guid ? recordByKey(hazardApi.getmpdetail, guid) : recordByKey(hazardApi.getZLGCdetailForZHD, pointOf(query))
+  guid ? recordByKey(hazardApi.getmpdetail, guid) : recordByKey(hazardApi.getZLGCdetailForZHD, pointCodeIn(query))
 
 /** All households that the point threatens. */
-export async function householdsOf(UNIFIEDCODE: string) {
+export async function loadHouseholds(UNIFIEDCODE: string) {
   if (!UNIFIEDCODE) return { rows: [], total: 0 }
-  return wholeOf<Row>(await hazardApi.getbzbmlist(hazardToken(), { UNIFIEDCODE }))
+  return readWholeList<Row>(await hazardApi.getbzbmlist(hazardToken(), { UNIFIEDCODE }))
 }

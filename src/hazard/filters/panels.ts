@@ -1,6 +1,6 @@
 /* Filter panels for the lists of the hazard side. */
 import { dictionary } from '@/common/script/dictionary'
-import { byName, names, type Option } from '@/core/options'
+import { storedByName, namedOptions, type Option } from '@/core/options'
 import { orAll, type FilterSection } from '@/record/list/table'
 import { hazardKinds } from '../kinds'
 
@@ -13,7 +13,7 @@ export const changeOptions: Option[] = [
   { key: 'D', value: '核销' },
 ]
 
-export const areas = (depth: 3 | 4): FilterSection => ({ title: '行政区划', kind: 'region', depth })
+export const regionFilter = (depth: 3 | 4): FilterSection => ({ title: '行政区划', kind: 'region', depth })
 const times: FilterSection[] = [
   { title: '开始时间', kind: 'time', field: 'STARTTIME' },
   { title: '结束时间', kind: 'time', field: 'ENDTIME' },
@@ -35,7 +35,7 @@ const work = ({ cllxList, czlxList, zhdList }: WorkLists): FilterSection[] =>
   ).flatMap(([title, field, options]) => (options ? [{ title, kind: 'options', field, options }] : []))
 
 /** Filters for lists of open or finished work. */
-export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [areas(depth), ...times, ...work(lists)]
+export const filtrate = (lists: WorkLists, depth: 3 | 4 = 4) => [regionFilter(depth), ...times, ...work(lists)]
 
 /** Filters for declarations that are under approval or were decided. */
 export const AuditModal: FilterSection[] = [
@@ -43,7 +43,7 @@ export const AuditModal: FilterSection[] = [
   { title: '灾害点编号', kind: 'text', field: 'UNIFIEDCODE', placeholder: '请输入...' },
   { title: '开始时间', kind: 'time', field: 'STARTTIME', stamp: 'day', placeholder: '请选择' },
   { title: '结束时间', kind: 'time', field: 'ENDTIME', stamp: 'day', placeholder: '请选择' },
-  { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(names('待审批 已审批'), '全部') },
+  { title: '审批状态', kind: 'options', field: 'SPSTATUS', options: orAll(namedOptions('待审批 已审批'), '全部') },
 ]
 
 /** Filters for work and points that can be downloaded. */
@@ -64,7 +64,7 @@ export const qcqfModal = (): FilterSection[] => [
     kind: 'options',
     field: 'DISASTERTYPE',
     // The server expects the name of a kind, not its code.
-    options: orAll(byName(dictionary.options('HazardType')), '全部'),
+    options: orAll(storedByName(dictionary.options('HazardType')), '全部'),
   },
   { title: '地理位置', kind: 'text', field: 'LOCATION', placeholder: '请输入...' },
   { title: '监测责任人', kind: 'text', field: 'MONITORRESPONSIBLE', placeholder: '请输入...' },
@@ -73,7 +73,7 @@ export const qcqfModal = (): FilterSection[] => [
 
 /** Filters for lists of hazard points. */
 export const filtrate_new = (): FilterSection[] => [
-  areas(4),
+  regionFilter(4),
   { title: '灾情等级', kind: 'options', field: 'DISASTERLEVEL', options: dictionary.options('DISASTERLEVEL') },
   { title: '险情等级', kind: 'options', field: 'DANGERLEVEL', options: dictionary.options('DANGERLEVEL') },
   {

@@ -1,4 +1,4 @@
-import { letters } from '@/core/options'
+import { letterOptions } from '@/core/options'
 import {
   checks,
   decimal,
@@ -15,11 +15,20 @@ import {
 } from '@/record/form/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
-import { otherReason, reason, type SurveyTable } from '../survey/table'
-import { beside, check, day, levelCheck, measures, placeChecks, positionByDigits, region } from './parts/rows'
+import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import {
+  withoutColumn,
+  required,
+  typedDate,
+  levelCheck,
+  measureRows,
+  placeChecks,
+  positionRowsByDigits,
+  regionRows,
+} from './parts/rows'
 
 const history = group('灾害史', 5, (n) => [
-  day('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
+  typedDate('发生时间(年月日)', `DISHISTORYOCCURT${n}`),
   integer('死亡人口(人)', `DISHISTORYDEATHS${n}`),
   integer('牲畜损失(头)', `DISHISTORYLOSSLIVESTOCK${n}`),
   heading('房屋(间)'),
@@ -35,17 +44,17 @@ const history = group('灾害史', 5, (n) => [
 ])
 /** The surveyor enters the scores and their total: the form does not add them up. */
 const scores = Array.from({ length: 15 }, (_, i) => decimal(String(i + 1), `SCORE${i + 1}`))
-const present = letters('有 无')
+const present = letterOptions('有 无')
 
 export const debrisflow: SurveyTable = {
   kind: kindOf('泥石流')!,
   blanksCount: true,
-  beside: [...beside, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
+  beside: [...withoutColumn, 'HIDDENDANGER', 'YJPX', 'ISWARNING'],
   checks: [
     ...placeChecks,
     levelCheck,
-    check('THREATENPEOPLE', '请输入威胁人口！'),
-    check('THREATENASSETS', '请输入威胁财产！'),
+    required('THREATENPEOPLE', '请输入威胁人口！'),
+    required('THREATENASSETS', '请输入威胁财产！'),
   ],
   sections: [
     {
@@ -55,21 +64,21 @@ export const debrisflow: SurveyTable = {
         long('项目名称', 'F_PROJECTNAME'),
         text('图幅名称', 'MAPNAME'),
         text('图幅编号', 'MAPID'),
-        ...region,
+        ...regionRows,
         long('地理位置', 'LOCATION'),
         text('水系名称', 'WATERNAME'),
         text('室内编号', 'INDOORCODE'),
         text('野外编号', 'OUTDOORCODE'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         text('调查负责人', 'SURVEYHEADER'),
         text('群测人员', 'GROUPMONITORINGSTAFF'),
         text('群测人员电话', 'GROUPMONITORINGSTAFFTEL'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        day('调查时间', 'FILLTABLEDATE'),
+        typedDate('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reason,
-        otherReason,
+        reasonRow,
+        otherReasonRow,
       ],
     },
     {
@@ -80,13 +89,13 @@ export const debrisflow: SurveyTable = {
         pick('泥石流沟位于主河道的', 'MRIVERLOCATION', dict('MRIVERLOCATIONNS')),
         decimal('沟口至主河道距离(m)', 'MIZDISTOMRIVER'),
         text('流动方向(°)', 'FLOWDIRECTION'),
-        many('水动力类型', 'HYDRODYNAMICTYPE', letters('暴雨 冰川 溃决 地下水')),
+        many('水动力类型', 'HYDRODYNAMICTYPE', letterOptions('暴雨 冰川 溃决 地下水')),
         heading('沟口巨石大小(m)'),
         text('Φa', 'MIZOGUCHIROCKA'),
         text('Φb', 'MIZOGUCHIROCKB'),
         text('Φc', 'MIZOGUCHIROCKC'),
-        many('泥沙补给途径', 'SEDIMENTSUPPLYROUTE', letters('面蚀 沟岸崩滑 沟底再搬运')),
-        many('补给区位置', 'RECHARGEZONE', letters('上游 中游 下游')),
+        many('泥沙补给途径', 'SEDIMENTSUPPLYROUTE', letterOptions('面蚀 沟岸崩滑 沟底再搬运')),
+        many('补给区位置', 'RECHARGEZONE', letterOptions('上游 中游 下游')),
         heading('降雨特征值(mm)'),
         decimal('H年MAX', 'YEARMAXIMUMRAINFALL'),
         decimal('Η年CP', 'YEARAVERAGERAINFALL'),
@@ -106,10 +115,10 @@ export const debrisflow: SurveyTable = {
         many(
           '挤压大河',
           'MIZSECTORLANDEXTRUSIONRIVER',
-          letters('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏'),
+          letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏'),
         ),
         text('流域', 'RIVERBASIN'),
-        many('地质构造', 'GEOLOGICALSTRUCTURE', letters('顶沟断层 抬升区 过沟断层 沉降区 褶皱 单斜')),
+        many('地质构造', 'GEOLOGICALSTRUCTURE', letterOptions('顶沟断层 抬升区 过沟断层 沉降区 褶皱 单斜')),
         pick('地震烈度', 'EARTHQUAKEINTENSITY', dict('DIZHENLIEDU')),
         heading('不良地质体情况-滑坡'),
         pick('活动程度', 'SCALEACTIVITYDEGREE', dict('SCALEACTIVITYDEGREENS')),
@@ -166,7 +175,7 @@ export const debrisflow: SurveyTable = {
       title: '活动历史',
       rows: [
         history,
-        many('危害对象', 'THREATENHARMOBJ', lists.objects),
+        many('危害对象', 'THREATENHARMOBJ', lists.threatenedObjects),
         integer('威胁户数(户)', 'THREATENHOME'),
         integer('威胁人口(人)', 'THREATENPEOPLE', star),
         decimal('威胁财产(万元)', 'THREATENASSETS', star),
@@ -180,15 +189,15 @@ export const debrisflow: SurveyTable = {
       title: '防治措施及建议',
       rows: [
         radio('防治措施现状', 'CONTROLMEASTATUSQ', present),
-        checks('', 'CONTROMEASURETYPE', letters('稳拦 排导 避绕 生物工程'), {
+        checks('', 'CONTROMEASURETYPE', letterOptions('稳拦 排导 避绕 生物工程'), {
           when: (form) => form.record.CONTROLMEASTATUSQ === 'A',
         }),
         radio('监测建议', 'MONITORMEASURE', present),
-        checks('', 'MONITORMEASURETYPE', letters('雨情 泥位 专人值守'), {
+        checks('', 'MONITORMEASURETYPE', letterOptions('雨情 泥位 专人值守'), {
           when: (form) => form.record.MONITORMEASURE === 'A',
         }),
         heading('防治建议'),
-        ...measures,
+        ...measureRows,
         text('应急排险', 'YJPX'),
         text('立警示牌', 'ISWARNING'),
         long('野外记录信息', 'OUTDOORRECORD'),

@@ -1,19 +1,28 @@
 import { decimal, dict, heading, integer, long, many, pick, radio, star, text } from '@/record/form/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
-import { otherReason, reason, type SurveyTable } from '../survey/table'
-import { beside, check, levelCheck, moment, placeChecks, positionByDigits, region, threatChecks } from './parts/rows'
+import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import {
+  withoutColumn,
+  required,
+  levelCheck,
+  dateWithTime,
+  placeChecks,
+  positionRowsByDigits,
+  regionRows,
+  threatChecks,
+} from './parts/rows'
 
 export const landsettlement: SurveyTable = {
   kind: kindOf('地面沉降')!,
   emptyReason: 'other',
-  beside,
+  beside: withoutColumn,
   checks: [
     ...placeChecks,
-    check('DIRECTLOSS', '请输入直接损失！'),
-    check('DEATHSPEOPLE', '请输入死亡人数！'),
+    required('DIRECTLOSS', '请输入直接损失！'),
+    required('DEATHSPEOPLE', '请输入死亡人数！'),
     levelCheck,
-    check('DANGERLEVEL', '请选择险情等级！'),
+    required('DANGERLEVEL', '请选择险情等级！'),
     ...threatChecks,
   ],
   sections: [
@@ -24,11 +33,11 @@ export const landsettlement: SurveyTable = {
         long('项目名称', 'F_PROJECTNAME', star),
         text('图幅名称', 'MAPNAME'),
         text('图幅编号', 'MAPID'),
-        ...region,
-        moment('发生时间', 'HAPPENTIME', { placeholder: '请选择时间' }),
+        ...regionRows,
+        dateWithTime('发生时间', 'HAPPENTIME', { placeholder: '请选择时间' }),
         text('室内编号', 'INDOORCODE'),
         long('地理位置', 'LOCATION'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         heading('沉降中心'),
         text('沉降类型', 'SETTLEMENTTYPE'),
         text('行政区域', 'SETTLEMENTCENTERLOCATION'),
@@ -45,10 +54,10 @@ export const landsettlement: SurveyTable = {
         text('调查负责人', 'SURVEYHEADER'),
         text('填表人', 'FILLTABLEPEOPLE'),
         text('审批人', 'VERIFYPEOPLE'),
-        moment('调查日期', 'FILLTABLEDATE'),
+        dateWithTime('调查日期', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        { ...reason, browseLocks: true },
-        { ...otherReason, browseLocks: true },
+        { ...reasonRow, browseLocks: true },
+        { ...otherReasonRow, browseLocks: true },
       ],
     },
     {
@@ -99,8 +108,8 @@ export const landsettlement: SurveyTable = {
         pick('目前稳定状态', 'CURSTABLESTATUS', dict('CURRENTSTABLESTATUS')),
         pick('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
         pick('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL'), star),
-        many('威胁对象', 'THREATENOBJECT', lists.objects),
-        many('危害对象', 'DESTROYEDOBJECT', lists.objects),
+        many('威胁对象', 'THREATENOBJECT', lists.threatenedObjects),
+        many('危害对象', 'DESTROYEDOBJECT', lists.threatenedObjects),
         long('野外记录信息', 'OUTDOORRECORD'),
       ],
     },

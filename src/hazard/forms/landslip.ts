@@ -1,4 +1,4 @@
-import { digits, letters } from '@/core/options'
+import { digitOptions, letterOptions } from '@/core/options'
 import {
   attitude,
   counts,
@@ -17,8 +17,16 @@ import {
 } from '@/record/form/table'
 import { kindOf } from '../kinds'
 import * as lists from '../lists'
-import { otherReason, reason, type SurveyTable } from '../survey/table'
-import { beside, levelCheck, measures, placeChecks, positionByDigits, region, threatChecks } from './parts/rows'
+import { otherReasonRow, reasonRow, type SurveyTable } from '../survey/table'
+import {
+  withoutColumn,
+  levelCheck,
+  measureRows,
+  placeChecks,
+  positionRowsByDigits,
+  regionRows,
+  threatChecks,
+} from './parts/rows'
 
 const surfaces = group('控滑结构面', 4, (n) => [
   pick(`类型${n}`, `SURFACETYPE${n}`, dict('CONTROLSURFACETYPE')),
@@ -41,7 +49,7 @@ const signs = group(
 export const landslip: SurveyTable = {
   kind: kindOf('滑坡')!,
   browse: 'all',
-  beside: [...beside, 'YJPX', 'ISWARNING', 'WHXMS'],
+  beside: [...withoutColumn, 'YJPX', 'ISWARNING', 'WHXMS'],
   hears: {
     setName: 'DISASTERUNITNAME',
     setHOME: 'THREATENHOUSEHOLD',
@@ -58,12 +66,12 @@ export const landslip: SurveyTable = {
         text('图幅名称', 'MAPNAME'),
         long('项目名称', 'F_PROJECTNAME'),
         text('图幅编号', 'MAPID'),
-        ...region,
+        ...regionRows,
         long('地理位置', 'LOCATION', star),
         text('野外编号', 'OUTDOORCODE'),
         radio('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         date('滑坡时间', 'LANDSLIPTIME'),
-        ...positionByDigits,
+        ...positionRowsByDigits,
         radio('滑体性质', 'LANDSLIPKIND', dict('LANDSLIPKIND')),
         decimal('坡顶标高(米)', 'ALTTOP'),
         decimal('坡底标高(米)', 'ALTBOTOM'),
@@ -77,8 +85,8 @@ export const landslip: SurveyTable = {
         text('审批人', 'VERIFYPEOPLE'),
         date('调查时间', 'FILLTABLEDATE'),
         text('调查单位', 'SURVEYDEPT'),
-        reason,
-        otherReason,
+        reasonRow,
+        otherReasonRow,
       ],
     },
     {
@@ -106,11 +114,11 @@ export const landslip: SurveyTable = {
         decimal('坡度(m)', 'ORIGINALSLOPEANGLE'),
         pick('坡形', 'ORIGINALSLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('结构特征'),
-        many('斜坡结构类型1', 'SLOPEARCHTYPE', digits('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡')),
+        many('斜坡结构类型1', 'SLOPEARCHTYPE', digitOptions('土质斜坡 碎屑岩斜坡 碳酸盐斜坡 结晶岩斜坡 变质岩斜坡')),
         many(
           '斜坡结构类型2',
           'SLOPEASPECTARCHTYPE',
-          digits('特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡'),
+          digitOptions('特殊结构斜坡 顺向斜坡 斜向斜坡 平缓层状斜坡 横向斜坡 斜顺向斜坡 斜逆向斜坡 逆向斜坡 反向斜坡'),
         ),
         surfaces,
       ],
@@ -131,7 +139,7 @@ export const landslip: SurveyTable = {
         pick('剖面形态', 'LANDSLIPSECTIONSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('滑体特征'),
         text('岩性', 'LANDSLIPLITHOLOGY'),
-        pick('结构', 'LANDSLIPARCH', letters('可辨层次 凌乱')),
+        pick('结构', 'LANDSLIPARCH', letterOptions('可辨层次 凌乱')),
         decimal('碎石含量(%)', 'GRAVELCONTENT'),
         pick('块度(cm)', 'LANDSLIPBLOCKDEGREE', dict('LANDSLIPBLOCKDEGREE')),
         heading('滑床特征'),
@@ -148,7 +156,7 @@ export const landslip: SurveyTable = {
         text('滑带土性状', 'LANDSLIPSOILCHARACTERS'),
         heading('地下水'),
         decimal('埋深(m)', 'GROUNDWATERDEPTH'),
-        many('露头', 'GROUNDWATEROUTCROP', letters('上升泉 下降泉 溢水点 湿地')),
+        many('露头', 'GROUNDWATEROUTCROP', letterOptions('上升泉 下降泉 溢水点 湿地')),
         many('补给类型', 'GROUNDWATERSUPPLYTYPE', lists.waterSupply),
         many('土地使用', 'LANDUSAGE', lists.landUse),
       ],
@@ -168,18 +176,18 @@ export const landslip: SurveyTable = {
     {
       title: '影响因素',
       rows: [
-        many('主导因素', 'MAINFACTOR', letters('暴雨 地震 工程活动 其他')),
-        many('自然诱因', 'NATURALFACTOR', letters('降雨 洪水 崩塌加载 地震 其他')),
-        many('地貌因素', 'GEOMORPHICFACTOR', letters('斜坡陡峭 坡脚遭侵蚀 超载堆积 其他')),
+        many('主导因素', 'MAINFACTOR', letterOptions('暴雨 地震 工程活动 其他')),
+        many('自然诱因', 'NATURALFACTOR', letterOptions('降雨 洪水 崩塌加载 地震 其他')),
+        many('地貌因素', 'GEOMORPHICFACTOR', letterOptions('斜坡陡峭 坡脚遭侵蚀 超载堆积 其他')),
         many(
           '物理因素',
           'PHYSICALFACTORS',
-          letters('风化 融冻 胀缩 累进性破坏造成的抗剪强度降低 孔隙水压力高 洪水冲蚀 水位陡降陡落 地震 其他'),
+          letterOptions('风化 融冻 胀缩 累进性破坏造成的抗剪强度降低 孔隙水压力高 洪水冲蚀 水位陡降陡落 地震 其他'),
         ),
         many(
           '地质因素',
           'GEOLOGICFACTOR',
-          letters(
+          letterOptions(
             '节理极度发育 结构面走向与坡面平行 结构面倾角小于坡角 软弱基座 透水层下伏隔水层 土体/基岩接触 ' +
               '破碎风化岩/基岩接触 强/弱风化层界面 其他',
           ),
@@ -187,7 +195,7 @@ export const landslip: SurveyTable = {
         many(
           '人为因素',
           'HUMANFACTOR',
-          letters('削坡过陡 坡脚开挖 坡后过载 蓄水位降落 植被破坏 爆破振动 渠塘渗漏 灌溉渗漏'),
+          letterOptions('削坡过陡 坡脚开挖 坡后过载 蓄水位降落 植被破坏 爆破振动 渠塘渗漏 灌溉渗漏'),
         ),
       ],
     },
@@ -203,7 +211,7 @@ export const landslip: SurveyTable = {
         decimal('直接损失(万元)', 'DIRECTLOSSES'),
         decimal('间接损失(万元)', 'INDIRECTLOSS'),
         pick('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
-        many('危害对象', 'DESTROYEDOBJECT', lists.objects),
+        many('危害对象', 'DESTROYEDOBJECT', lists.threatenedObjects),
         heading('诱发灾害'),
         text('灾害类型', 'INDUCEDDAMAGETYPE'),
         text('波及范围', 'INDUCEDDAMAGERANGE'),
@@ -214,7 +222,7 @@ export const landslip: SurveyTable = {
         decimal('威胁资产(万元)', 'THREATENASSETS', star),
         radio('隐患点', 'HIDDENDANGER', dict('HIDDENDANGER')),
         pick('险情等级', 'DANGERLEVEL', dict('DANGERLEVEL')),
-        many('威胁对象', 'THREATENOBJECT', lists.objects),
+        many('威胁对象', 'THREATENOBJECT', lists.threatenedObjects),
         long('危害性描述', 'WHXMS'),
       ],
     },
@@ -224,9 +232,9 @@ export const landslip: SurveyTable = {
         many(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          digitOptions('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
         ),
-        ...measures,
+        ...measureRows,
         text('应急排险', 'YJPX'),
         text('立警示牌', 'ISWARNING'),
         long('野外记录信息', 'OUTDOORRECORD'),

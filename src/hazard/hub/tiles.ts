@@ -62,7 +62,7 @@ export const hubRows: HubRow[] = [
   { title: '信息公开', route: 'pages/application/infoDisclosure/infoDisclosure' },
   { title: '离线数据', route: 'pages/user/offlineData/offlineData', offline: true, counts: 'waiting' },
 ]
-export const rowsFor = (tiles: Tile[], online: boolean): HubRow[] =>
+export const visibleRows = (tiles: Tile[], online: boolean): HubRow[] =>
   hubRows.filter(
     ({ needs, offline }) => (online || offline) && (!needs || tiles.some(({ title }) => needs.includes(title))),
   )

@@ -1,14 +1,14 @@
 /* The number of pending uploads, for the pages that show it. */
 import { ref } from 'vue'
 
-export const waiting = ref(0)
+export const pendingCount = ref(0)
 
 let lastCount = 0
 /** Counts the pending uploads. The first call loads much code. */
-export async function countAgain(): Promise<number> {
+export async function countPendingUploads(): Promise<number> {
   const thisCount = ++lastCount
   const uploads = await import('@/hazard/offline/waiting').catch(() => undefined)
-  const counted = (await uploads?.countWaiting()) ?? waiting.value
-  if (thisCount === lastCount) waiting.value = counted
+  const counted = (await uploads?.countUploadItems()) ?? pendingCount.value
+  if (thisCount === lastCount) pendingCount.value = counted
   return counted
 }

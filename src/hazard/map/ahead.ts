@@ -24,7 +24,7 @@ const loadHidden = (name: string) =>
 
 let isStarted = false
 /** Preloads the maps, once. If that fails, the next call tries again. */
-export async function fetchMapsAhead(): Promise<void> {
+export async function preloadMaps(): Promise<void> {
   if (isStarted) return
   isStarted = true
   // Load one page after the other, so that requests of the user don't have to wait.

@@ -5,7 +5,7 @@ import type { Webview } from '@/platform/types'
  * Opens a local web page and shows it as soon as its code is loaded. Until then, and after a failure, the host page
  * shows `state` with `<LoadState>`. `isWanted`: whether the page is still to be shown when its code is loaded.
  */
-export function arrival(open: () => Webview, isWanted = () => true) {
+export function webPageLoader(open: () => Webview, isWanted = () => true) {
   const state = ref<'loading' | 'ready' | 'failed'>('loading')
   let failed: Webview | undefined
   return {

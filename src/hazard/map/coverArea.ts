@@ -5,7 +5,7 @@ import type { Webview } from '@/platform/types'
  * Keeps a web-view exactly over an element of its page, also when that is resized or the phone is turned. Returns a
  * function that updates the position at once.
  */
-export function coverArea(area: Readonly<ShallowRef<HTMLElement | null>>, view: () => Webview | undefined) {
+export function keepViewOverElement(area: Readonly<ShallowRef<HTMLElement | null>>, view: () => Webview | undefined) {
   function updatePosition() {
     const page = area.value?.closest('.page')?.getBoundingClientRect()
     // A page that is covered by another one has no size.

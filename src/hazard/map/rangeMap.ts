@@ -3,11 +3,11 @@ import type { PageRef } from '@/platform/types'
 import { webviews } from '@/platform/webview'
 
 /** Id of the web-view with the range map. The whole app has only one. */
-export const RANGE_MAP = 'mapDrawId'
+export const RANGE_MAP_ID = 'mapDrawId'
 
 /** Returns the range map if this page has it open. */
 export function rangeMapOf(page: PageRef) {
-  const view = webviews.byId(RANGE_MAP)
+  const view = webviews.byId(RANGE_MAP_ID)
   return view?.extras.host === page.id ? view : undefined
 }
 
@@ -16,7 +16,7 @@ export function rangeMapOf(page: PageRef) {
  * saved. `false`: the user wants to go on drawing. Otherwise returns a function for after the save: it discards those
  * ranges and closes the map.
  */
-export async function leaveRanges(page: PageRef): Promise<false | (() => Promise<void>)> {
+export async function confirmLeavingRangeMap(page: PageRef): Promise<false | (() => Promise<void>)> {
   const view = rangeMapOf(page)
   const discard = await (view?.options.drawing as RangeDrawing | undefined)?.leave()
   if (discard === false) return false

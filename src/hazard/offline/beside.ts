@@ -1,43 +1,43 @@
 /*
  * Reads and writes the phone database for the upload, and what it keeps about each row in `local_extra`. A failed
- * statement ends the upload with a `Trouble`.
+ * statement ends the upload with a `UploadError`.
  */
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { Trouble } from './uploadTable'
+import { UploadError } from './uploadTable'
 
 export async function readRows(sql: string, values: unknown[] = []): Promise<Row[]> {
   const found = await database.run({ sql, values })
-  if (!found.ok) throw new Trouble('本地数据读取失败')
+  if (!found.ok) throw new UploadError('本地数据读取失败')
   return found.rows
 }
-export async function note(...statements: Statement[]): Promise<void> {
-  if (!(await database.batch(statements)).ok) throw new Trouble('本地数据写入失败')
+export async function runStatements(...statements: Statement[]): Promise<void> {
+  if (!(await database.batch(statements)).ok) throw new UploadError('本地数据写入失败')
 }
 
 /** SQL condition on a table named `t`: the row has changes that were not uploaded. */
-export const notInStep = "coalesce(t.ISUPLOAD, '') <> '2'"
+export const isNotUploaded = "coalesce(t.ISUPLOAD, '') <> '2'"
 
-/** Stores information about a row as JSON in `local_extra`. `what`: the kind of information, such as `CAME`. */
-export const keepBeside = (what: string, guid: string, about: unknown): Statement => ({
+/** Stores information about a row as JSON in `local_extra`. `what`: the kind of information, such as `BASE_VERSION`. */
+export const saveMetadata = (what: string, guid: string, about: unknown): Statement => ({
   sql: 'insert or replace into local_extra (tbl, guid, json) values (?, ?, ?)',
   values: [what, guid, JSON.stringify(about)],
 })
 /** Base version: the record as the phone last read it from the server, or last sent it. */
-export const CAME = 'came'
+export const BASE_VERSION = 'came'
 /** The changed fields of each save that got no response. */
-export const TRIED = 'tried'
+export const UNCONFIRMED_SAVES = 'tried'
 
 /** Whether the record has been on the server: it was downloaded or uploaded. */
-export const isKnown = async (table: string, guid: string): Promise<boolean> =>
+export const isServerRecord = async (table: string, guid: string): Promise<boolean> =>
   (await readRows('select 1 from local_downloads where tbl = ? and guid = ?', [table, guid])).length > 0
 
-export async function readBeside<T>(what: string, guid: string): Promise<T | undefined> {
+export async function readMetadata<T>(what: string, guid: string): Promise<T | undefined> {
   const [kept] = await readRows('select json from local_extra where tbl = ? and guid = ?', [what, guid])
   return kept && JSON.parse(kept.json)
 }
 /** Deletes information about a row; all of it if `what` is empty. */
-export const dropBeside = (guid: string, ...what: string[]): Statement => ({
+export const deleteMetadata = (guid: string, ...what: string[]): Statement => ({
   sql: `delete from local_extra where guid = ? ${what.length ? `and tbl in (${what.map(() => '?').join()})` : ''}`,
   values: [guid, ...what],
 })

@@ -11,14 +11,14 @@ import { afterAll, expect, test, vi } from 'vitest'
 import { downloadApi } from '@/common/hazard/downloadApi'
 import { hazardFormApi } from '@/common/hazard/hazardFormApi'
 import { moveRanges } from '@/common/hazard/newCode'
-import { EXTRA } from '@/common/script/db/localRecords'
-import { creationOf, tableDefinitions } from '@/common/script/db/tableDefinitions'
+import { CREATE_LOCAL_EXTRA } from '@/common/script/db/localRecords'
+import { createStatement, tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { apiRequest } from '@/common/script/request'
-import { bindWaiting } from '@/components/m-video/attachments'
-import { CATEGORIES, mediaRow, mediaTable, SURVEY } from '@/components/m-video/localMedia'
+import { bindPendingAttachments } from '@/components/m-video/attachments'
+import { MEDIA_CATEGORIES, mediaInsert, ensureMediaTable, SURVEY_MEDIA_TYPE } from '@/components/m-video/localMedia'
 import { patrolAnswers } from '@/core/review'
 import { rangeLayers } from '@/core/ranges'
-import { asRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
+import { toPhoneRows, localStore, onlineStore, type RangeHandover, type StoredRange } from '@/map/pages/ranges'
 import { mapSettings } from '@/map/web/settings'
 import { database } from '@/platform/db'
 import { kept } from '@/platform/kept'
@@ -29,16 +29,16 @@ import { hazardKinds } from '../kinds'
 import { checkForm, checkStore } from '../review/checkForm'
 import { patrolForm } from '../review/patrolForm'
 import { patrolStore } from '../review/patrolStore'
-import { surveyTableOf } from '../survey/ofKind'
-import { openedByPage } from '../survey/opening'
+import { loadSurveyTable } from '../survey/ofKind'
+import { recordsForPage } from '../survey/opening'
 import { surveyStore } from '../survey/store'
 import type { SurveyTable } from '../survey/table'
-import { plan } from './dataSet'
-import { renewRanges } from './phoneCopy'
+import { planRows } from './dataSet'
+import { updateLocalRanges } from './phoneCopy'
 import { storeRow } from './storeRow'
 import { createUpload } from './upload'
 import type { UploadTable } from './uploadTable'
-import { findItems } from './waiting'
+import { findUploadItems } from './waiting'
 
 const { server, user } = await vi.hoisted(async () => {
   const server = await (await import('../../../backend/server')).createServer()
@@ -73,11 +73,11 @@ async function reset() {
   server.store.clear()
   for (const [table, rows] of Object.entries(structuredClone(seed))) server.store.rows(table).push(...rows)
   for (const { name, DTO } of Object.values(tableDefinitions))
-    await database.batch([{ sql: `drop table if exists ${name}` }, { sql: creationOf(name, DTO, true) }])
+    await database.batch([{ sql: `drop table if exists ${name}` }, { sql: createStatement(name, DTO, true) }])
   for (const name of ['local_extra', 'local_downloads', 'mediaTable'])
     await database.run({ sql: `drop table if exists ${name}` })
-  await database.run({ sql: EXTRA })
-  await mediaTable()
+  await database.run({ sql: CREATE_LOCAL_EXTRA })
+  await ensureMediaTable()
   await kept.clear('')
 }
 
@@ -95,11 +95,11 @@ const compared = new Set<string>()
 async function resultOf({ there, takes, does, isElsewhere }: Edit, online: boolean): Promise<Tables> {
   await reset()
   there?.(server.store)
-  for (const row of plan((await takes())?.Result ?? {})) await storeRow(async () => true)(row)
+  for (const row of planRows((await takes())?.Result ?? {})) await storeRow(async () => true)(row)
   session.mode = online ? 'online' : 'offline'
   await does(online)
   session.mode = 'online'
-  const waiting = await findItems()
+  const waiting = await findUploadItems()
   for (const { from } of waiting) compared.add(from.table)
   expect(waiting.length > 0, 'only an offline edit has a pending upload').toBe(!online)
   const { now, run } = createUpload()
@@ -151,8 +151,11 @@ async function fillIn(typed: Row, ...[table, store]: Parameters<typeof createFor
   const { key = outcome.record?.GUID } = form.opened.value
   if (!store.onPhone)
     for (const owner of outcome.keys)
-      await bindWaiting([{ ...photo, node: '', group: CATEGORIES[1]!.name }], owner, says)
-  else await database.run(mediaRow(CATEGORIES[1]!, key, SURVEY, { ...photo, path: '', fileName: photo.name }))
+      await bindPendingAttachments([{ ...photo, node: '', group: MEDIA_CATEGORIES[1]!.name }], owner, says)
+  else
+    await database.run(
+      mediaInsert(MEDIA_CATEGORIES[1]!, key, SURVEY_MEDIA_TYPE, { ...photo, path: '', fileName: photo.name }),
+    )
 }
 
 const edits: { [title: string]: Edit } = {}
@@ -190,7 +193,7 @@ for (const before of ['0', ...answers])
         },
       }
 
-const forms = await Promise.all(hazardKinds.map(surveyTableOf))
+const forms = await Promise.all(hazardKinds.map(loadSurveyTable))
 /** A point that is not under approval. */
 const pointOf = ({ kind }: SurveyTable) =>
   seed.HAZARDBASICINFO!.find((row) => row.DISASTERTYPE === kind.name && !/[13]/.test(row.AUDITSTATUS))!
@@ -200,7 +203,7 @@ function survey(form: SurveyTable, typed: Row, query?: Query): Edit {
   return {
     isElsewhere: !!query,
     takes: () => downloadApi.getZXDataSet(user.token, UNIFIEDCODE),
-    does: (online) => fillIn(typed, form, surveyStore(form, openedByPage(opened, online), online)),
+    does: (online) => fillIn(typed, form, surveyStore(form, recordsForPage(opened, online), online)),
   }
 }
 for (const form of forms) {
@@ -243,7 +246,7 @@ async function draw(online: boolean, BOUNDARY: string, UNIFIEDCODE = pointOf(lan
   const [there] = (await store.load(layer!))!
   const saved = (await store.save(layer!, BOUNDARY, there)) as StoredRange
   expect(saved).toMatchObject({ BOUNDARY })
-  if (online) await renewRanges(asRows(of, layer!, [saved]))
+  if (online) await updateLocalRanges(toPhoneRows(of, layer!, [saved]))
 }
 const hasRange: Edit['there'] = (store) => {
   const { UNIFIEDCODE: code, DISASTERNAME: DESCRIBE, DISASTERTYPE: SUBTYPE } = pointOf(landslip)

@@ -11,7 +11,7 @@ import { beforeAll, expect, test, vi } from 'vitest'
 import { createRenderer, h, watch, type App } from 'vue'
 import type { LocalFile, Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
-import type { Typed } from '@/record/form/laidOver'
+import type { DraftInput } from '@/record/form/laidOver'
 import type { FormStore, OpenedForm } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
 import type { Question } from './upload'
@@ -218,7 +218,7 @@ vi.mock('@/platform/kept', () => {
     }
     return { changed: () => void setImmediate(now), now, drop: () => kept.remove(key), isRefused: () => refused }
   }
-  return { kept, keepWriting }
+  return { kept, createAutosave: keepWriting }
 })
 const says = vi.hoisted(() => ({
   toast: (text: string) => void world.told.push(text),
@@ -231,31 +231,40 @@ vi.mock('@/platform/pages', async (original) => ({
   ...(await original<object>()),
   usePage: () => ({ ...says, ref: { route: 'x' }, dialog: async () => 'ok' }),
 }))
-vi.mock('@/common/script/typed', () => ({ whenHidden: (hears: () => void) => void world.hidden.add(hears) }))
+vi.mock('@/common/script/typed', () => ({ onAppHidden: (hears: () => void) => void world.hidden.add(hears) }))
 vi.mock('@/common/script/cutOff', () => ({
-  isCutOff: () => false,
+  isSessionExpired: () => false,
   // The dialog of a closed app is never answered.
-  tellsAnywhere: () => async (text: string) => !world.isClosed && !!world.told.push(text),
+  createNotifier: () => async (text: string) => !world.isClosed && !!world.told.push(text),
 }))
 
 const { database } = await import('@/platform/db')
-const { authored, EXTRA, localRecords } = await import('@/common/script/db/localRecords')
-const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { bindLeft, useAttachments } = await import('@/components/m-video/attachments')
-const { CATEGORIES, localMedia, mediaRow, SURVEY } = await import('@/components/m-video/localMedia')
+const {
+  noteAuthor: authored,
+  CREATE_LOCAL_EXTRA: EXTRA,
+  localRecords,
+} = await import('@/common/script/db/localRecords')
+const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { resumeUploads: bindLeft, useAttachments } = await import('@/components/m-video/attachments')
+const {
+  MEDIA_CATEGORIES: CATEGORIES,
+  readLocalMedia: localMedia,
+  mediaInsert: mediaRow,
+  SURVEY_MEDIA_TYPE: SURVEY,
+} = await import('@/components/m-video/localMedia')
 const { files } = await import('@/platform/files')
 const { messages } = await import('@/platform/messages')
 const { createForm } = await import('@/record/form/engine')
 const { text } = await import('@/record/form/table')
 const { useForm, useRecordForm } = await import('@/record/form/useForm')
-const { plan } = await import('@/hazard/offline/dataSet')
+const { planRows: plan } = await import('@/hazard/offline/dataSet')
 const { storeRow } = await import('@/hazard/offline/storeRow')
-const { takeAlong } = await import('@/hazard/offline/takeAlong')
+const { copySurveyToPhone: takeAlong } = await import('@/hazard/offline/takeAlong')
 const { createUpload } = await import('@/hazard/offline/upload')
-const { countWaiting, isUnsent } = await import('@/hazard/offline/waiting')
+const { countUploadItems: countWaiting, hasPendingUpload: isUnsent } = await import('@/hazard/offline/waiting')
 const { kindOf } = await import('@/hazard/kinds')
 const { patrolStore } = await import('@/hazard/review/patrolStore')
-const { openedByPage } = await import('@/hazard/survey/opening')
+const { recordsForPage: openedByPage } = await import('@/hazard/survey/opening')
 const { surveyStore } = await import('@/hazard/survey/store')
 
 // ---- The record
@@ -430,7 +439,7 @@ async function play(kind: Kind, ownKeys: boolean, isKnown: boolean, steps: reado
       if (place === 'phone' && local && theirs === undefined && !tried.length)
         expect(valueOf(shown, field), `${field} on the phone`).toBe(pendingValue ?? base)
     if (draft)
-      await made.restore(JSON.parse(draft.typed) as Typed, async (clashes, mine) => {
+      await made.restore(JSON.parse(draft.typed) as DraftInput, async (clashes, mine) => {
         for (const field of clashes.flat()) expect(words[field]!.shared, nobody(field)).toBe(true)
         return Object.fromEntries(clashes.flat().map((field) => [field, mine[field]]))
       })

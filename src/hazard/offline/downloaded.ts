@@ -2,7 +2,7 @@
  * Records which local rows were downloaded and not changed since. The status columns can't say that: a downloaded row
  * has the same status as one that was added on the phone.
  */
-import { nameOf } from '@/common/script/db/db'
+import { checkedName } from '@/common/script/db/db'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
@@ -13,12 +13,12 @@ const { name: LISTED, DTO } = tableDefinitions.tbl_hazardbasicinfo_history
 const userColumns = `of ${Object.keys(DTO).filter((column) => column !== 'AUDITSTATUS')}`
 
 /** Statements that make the database itself record every change of a downloaded row, whichever code makes it. */
-export const watchChanges = (table: string): Statement[] => [
+export const changeTracking = (table: string): Statement[] => [
   {
     sql: `create table if not exists local_downloads (tbl text, guid text, changed integer, primary key (tbl, guid))`,
   },
   {
-    sql: `create trigger if not exists ${nameOf(table)}_changed after update ${table === LISTED ? userColumns : ''} on ${table} begin
+    sql: `create trigger if not exists ${checkedName(table)}_changed after update ${table === LISTED ? userColumns : ''} on ${table} begin
       update local_downloads set changed = 1 where tbl = '${table}' and guid = old.GUID; end`,
   },
 ]
@@ -33,23 +33,23 @@ export const markDownloaded = (table: string, guid: string): Statement => ({
 })
 
 /** SQL condition on a table named `t`: the row was downloaded and not changed since. */
-export const isUntouched = (table: string): string =>
-  `exists (select 1 from local_downloads d where d.tbl = '${nameOf(table)}' and d.guid = t.GUID and d.changed = 0)`
+export const isUnchanged = (table: string): string =>
+  `exists (select 1 from local_downloads d where d.tbl = '${checkedName(table)}' and d.guid = t.GUID and d.changed = 0)`
 
 /** Whether a row has changes that are not on the server. */
-export async function hasNews(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
+export async function hasPendingChanges(table: string, { GUID, ISUPLOAD }: Row): Promise<boolean> {
   if (String(ISUPLOAD) === '2') return false
-  const sql = `select 1 from ${nameOf(table)} t where t.GUID = ? and ${isUntouched(table)}`
+  const sql = `select 1 from ${checkedName(table)} t where t.GUID = ? and ${isUnchanged(table)}`
   const unchanged = await database.run({ sql, values: [GUID] })
   return !unchanged.ok || !unchanged.rows.length
 }
 
-export type Place = Pick<UploadTable, 'table' | 'listed' | 'of'>
+export type TableLinks = Pick<UploadTable, 'table' | 'listed' | 'of'>
 /**
  * Sets the upload status of a row, and of the point or task that lists it. '2': same as on the server; '3': changed
  * since.
  */
-export const markRow = ({ table, listed, of }: Place, row: Row, state: '2' | '3'): Statement[] => [
+export const setUploadStatus = ({ table, listed, of }: TableLinks, row: Row, state: '2' | '3'): Statement[] => [
   { sql: `update ${table} set ISUPLOAD = ? where GUID = ?`, values: [state, row.GUID] },
   ...(listed && row[of]
     ? [{ sql: `update ${listed.table} set ISUPLOAD = ? where ${listed.by} = ?`, values: [state, row[of]] }]

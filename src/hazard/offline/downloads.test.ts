@@ -7,10 +7,10 @@ vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '12', user: () => ({ RealName: '何敏' }) } }))
 
 const { database } = await import('@/platform/db')
-const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
-const { EXTRA, localRecords } = await import('@/common/script/db/localRecords')
-const { createDownloads, itemOf, percentOf } = await import('./downloads')
-const { isUntouched } = await import('./downloaded')
+const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { CREATE_LOCAL_EXTRA: EXTRA, localRecords } = await import('@/common/script/db/localRecords')
+const { createDownloads, newDownload: itemOf, percentOf } = await import('./downloads')
+const { isUnchanged: isUntouched } = await import('./downloaded')
 const { storeRow } = await import('./storeRow')
 
 const rows = async (sql: string): Promise<Row[]> => {

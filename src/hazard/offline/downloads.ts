@@ -3,7 +3,7 @@ import { computed, reactive } from 'vue'
 import type { HazardResult } from '@/common/types'
 import type { DataSet } from '@/common/hazard/downloadApi'
 import { makeQueue } from '@/platform/queue'
-import { plan, type PlannedRow } from './dataSet'
+import { planRows, type PlannedRow } from './dataSet'
 
 export interface DownloadItem {
   /** Key of the task, or code of the point. */
@@ -22,16 +22,16 @@ export interface DownloadItem {
   /** Number of rows that are stored on the phone. */
   stored: number
 }
-export const itemOf = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>): DownloadItem => ({
+export const newDownload = (given: Pick<DownloadItem, 'id' | 'title' | 'DISASTRETYPE' | 'category'>): DownloadItem => ({
   ...given,
   status: '2',
   check: false,
   stored: 0,
 })
 
-export type Stored = 'stored' | 'refused' | 'failed'
+export type StoreResult = 'stored' | 'refused' | 'failed'
 /** Writes a row. If it would overwrite another one, the user is asked, and `answer` resolves later. */
-export type Store = (row: PlannedRow) => Promise<Stored | { answer: Promise<Stored> }>
+export type StoreRow = (row: PlannedRow) => Promise<StoreResult | { answer: Promise<StoreResult> }>
 
 /** 100 only if every row is stored. */
 export const percentOf = ({ status, stored, size }: DownloadItem): number =>
@@ -39,7 +39,7 @@ export const percentOf = ({ status, stored, size }: DownloadItem): number =>
 
 export function createDownloads(
   fetch: (item: DownloadItem) => Promise<HazardResult<DataSet> | undefined>,
-  store: Store,
+  store: StoreRow,
 ) {
   const list = reactive<DownloadItem[]>([])
   let current: DownloadItem | undefined
@@ -67,7 +67,7 @@ export function createDownloads(
   async function storeRows(item: DownloadItem, rows: PlannedRow[]) {
     Object.assign(item, { size: rows.length, stored: 0 })
     const stopsBefore = stopCount
-    const countRow = (outcome: Stored) => {
+    const countRow = (outcome: StoreResult) => {
       if (stopsBefore !== stopCount) return
       if (outcome === 'stored') item.stored++
       else if (outcome === 'refused') item.size!--
@@ -98,7 +98,7 @@ export function createDownloads(
       const stopsBefore = stopCount
       const reply = await fetch(item)
       if (stopsBefore !== stopCount) continue
-      if (reply?.Success) void storeRows(item, plan(reply.Result ?? {}))
+      if (reply?.Success) void storeRows(item, planRows(reply.Result ?? {}))
       else Object.assign(item, { status: '1', failed: true })
     }
     current = undefined

@@ -1,14 +1,14 @@
 /* Ranges that were drawn on this phone and are not uploaded yet. */
-import { rangesFollow } from '@/common/script/db/localRecords'
+import { rangeMoves } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { notInStep } from './beside'
-import { isUntouched, watchChanges } from './downloaded'
+import { isNotUploaded } from './beside'
+import { isUnchanged, changeTracking } from './downloaded'
 
 const RANGES = 'tbl_spatialinfo_history'
 /** SQL condition on the ranges table, named `t`: the range is not uploaded yet. */
-const isPending = `${notInStep} and not ${isUntouched(RANGES)}`
+const isPending = `${isNotUploaded} and not ${isUnchanged(RANGES)}`
 
 export interface DrawnRange {
   SPATIALNAME: string
@@ -27,8 +27,8 @@ export interface DrawnRange {
 }
 
 /** Pending ranges of one point, or of all points if `code` is empty. */
-export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
-  await database.batch(watchChanges(RANGES))
+export async function findDrawnRanges(code = ''): Promise<DrawnRange[]> {
+  await database.batch(changeTracking(RANGES))
   const found = await database.run({
     sql: `select t.*, (select json from local_extra where tbl = 'place' and guid = t.GUID) as place,
         exists (select 1 from tbl_hazardbasicinfo_history p where p.UNIFIEDCODE = t.SUBCODE) as listed
@@ -47,15 +47,15 @@ export async function drawnRanges(code = ''): Promise<DrawnRange[]> {
  * Moves the local ranges of a point to the new code that it has on the server. Ranges that were drawn on the phone stay
  * pending.
  */
-export const rangesMoved = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
+export const moveLocalRanges = ({ UNIFIEDCODE: from }: Row, { UNIFIEDCODE: to }: Row): Statement[] =>
   !from || !to || from === to
     ? []
     : [
-        ...watchChanges(RANGES),
+        ...changeTracking(RANGES),
         // The server has moved the other ranges itself.
         {
           sql: `update ${RANGES} as t set ISUPLOAD = '2' where ? in (t.SUBCODE, t.SJLYID) and not (${isPending})`,
           values: [from],
         },
-        ...rangesFollow(from, to),
+        ...rangeMoves(from, to),
       ]

@@ -1,4 +1,4 @@
-import { typedOn } from '@/common/script/typed'
+import { unfinishedInputOn } from '@/common/script/typed'
 import { kept } from '@/platform/kept'
 import { openPages } from '@/platform/pages'
 import type { Messages, Route } from '@/platform/types'
@@ -11,8 +11,8 @@ let isOffered = false
  * Offers to continue a download that the end of the app has interrupted. Otherwise the user would notice only offline
  * that data is missing.
  */
-export async function offerDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
-  const [interrupted] = await typedOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
+export async function offerToResumeDownloads(messages: Messages, open: (route: Route) => unknown): Promise<void> {
+  const [interrupted] = await unfinishedInputOn<{ rest?: DownloadItem[] }>(DOWNLOADS)
   const count = interrupted?.typed.rest?.length
   // The download page, if it is open, continues by itself.
   if (!count || isOffered || openPages().some(({ route }) => route === DOWNLOADS)) return

@@ -5,9 +5,9 @@
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { keepBeside, readBeside, TRIED } from './beside'
+import { saveMetadata, readMetadata, UNCONFIRMED_SAVES } from './beside'
 
-export const SAVED_HERE = '已保存在手机上，有网络后请上传！'
+export const SAVED_ON_PHONE_MESSAGE = '已保存在手机上，有网络后请上传！'
 
 /**
  * Returns the row as it is stored. `undefined`: it could not be written. `loaded`: the existing row that is changed.
@@ -22,8 +22,8 @@ export async function saveOnPhone(
   const { ok, guid } = await localRecords.save(table, record, loaded)
   if (!ok) return undefined
   if (tried.length) {
-    const earlier = await readBeside<Row[]>(TRIED, guid).catch(() => undefined)
-    await database.batch([keepBeside(TRIED, guid, [...(earlier ?? []), ...tried])])
+    const earlier = await readMetadata<Row[]>(UNCONFIRMED_SAVES, guid).catch(() => undefined)
+    await database.batch([saveMetadata(UNCONFIRMED_SAVES, guid, [...(earlier ?? []), ...tried])])
   }
   return (await localRecords.find(table, 'GUID', guid)) ?? { ...record, GUID: guid }
 }

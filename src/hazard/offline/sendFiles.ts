@@ -1,20 +1,20 @@
 import { constructionentry } from '@/common/script/constructionentry'
-import { isLost } from '@/common/script/lostFiles'
+import { isFileMissing } from '@/common/script/lostFiles'
 import { fileKindOf } from '@/components/m-video/kinds'
-import { bindingOf, credentials, groupFor, uploadFile } from '@/components/m-video/mediaServer'
+import { bindingOf, credentials, findGroup, uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { Row, Statement } from '@/platform/types'
 import { systemConfig } from '@/static/config/systemConfig'
-import { note, readRows } from './beside'
-import { shrinkSent } from './smallCopies'
-import { Incomplete, noAnswer } from './uploadTable'
+import { runStatements, readRows } from './beside'
+import { shrinkUploadedPhotos } from './smallCopies'
+import { IncompleteUpload, noResponseError } from './uploadTable'
 
 /** Returns a function that finds the server's media group for a category of the phone. */
 async function readNodes(): Promise<(category: string) => string> {
   const query = { nodeMark: systemConfig.nisjbrhc, belongID: '' }
   const nodes = (await constructionentry.getMediaNodelist(credentials(), query))?.fileNodeDTOs
-  if (!nodes?.length) throw noAnswer()
-  return (category) => groupFor(category, nodes)!.nodeID
+  if (!nodes?.length) throw noResponseError()
+  return (category) => findGroup(category, nodes)!.nodeID
 }
 
 /**
@@ -38,7 +38,7 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
     let mediaKey: string | undefined = fileKey
     if (!mediaKey) {
       if (!(await files.read(path))) {
-        if (await isLost(path)) markRefused(id)
+        if (await isFileMissing(path)) markRefused(id)
         else canRetry = true
         failures.push(`文件已不在手机上：${fileName}`)
         continue
@@ -54,16 +54,16 @@ export async function sendFiles(guid: string, owners: string[]): Promise<void> {
         failures.push(`服务器没有接收文件：${fileName}`)
         continue
       }
-      if (!result.key) throw noAnswer()
+      if (!result.key) throw noResponseError()
       mediaKey = result.key
-      await note({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
+      await runStatements({ sql: 'update mediaTable set fileKey = ? where id = ?', values: [mediaKey, id] })
     }
     const bindings = owners.map((owner) => bindingOf(mediaKey, node, owner))
-    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noAnswer()
-    await note({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
-    void shrinkSent()
+    if (!(await constructionentry.getAddBusinessInfoAll(credentials(), bindings)).success) throw noResponseError()
+    await runStatements({ sql: `update mediaTable set sent = '1' where id = ?`, values: [id] })
+    void shrinkUploadedPhotos()
   }
   // Marked files are no longer pending: their patrol could not be submitted otherwise.
-  await note(...markings)
-  if (failures.length) throw new Incomplete(failures.join('；'), canRetry)
+  await runStatements(...markings)
+  if (failures.length) throw new IncompleteUpload(failures.join('；'), canRetry)
 }

@@ -6,7 +6,7 @@ import { fileKindOf } from '@/components/m-video/kinds'
 import { files } from '@/platform/files'
 import { makeQueue } from '@/platform/queue'
 import type { Row } from '@/platform/types'
-import { note, readRows } from './beside'
+import { runStatements, readRows } from './beside'
 
 async function shrink({ id, path, ext }: Row): Promise<void> {
   const original = { path, name: path, ext, type: '', size: 0 }
@@ -25,11 +25,11 @@ const inTurn = makeQueue()
  * Runs in the background after each uploaded photo. It also shrinks one older photo that was left over by an earlier
  * version of the app, a full phone or a closed app. All of them at once would slow down the phone.
  */
-export const shrinkSent = () =>
+export const shrinkUploadedPhotos = () =>
   inTurn(async () => {
     const sent = await readRows(`select id, path, ext from mediaTable where sent = '1' order by id desc limit 2`)
     for (const row of sent) {
       if (fileKindOf(row.ext) === 'picture') await shrink(row)
-      await note({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
+      await runStatements({ sql: `update mediaTable set sent = 'small' where id = ?`, values: [row.id] })
     }
   }).catch(() => undefined)

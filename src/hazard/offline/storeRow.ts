@@ -1,16 +1,16 @@
-import { change, insertion } from '@/common/script/db/db'
+import { updateStatement, insertStatement } from '@/common/script/db/db'
 import { localRecords } from '@/common/script/db/localRecords'
 import { NewGuid } from '@/core/ids'
-import { changedStatus } from '@/core/uploadStatus'
+import { statusAfterEdit } from '@/core/uploadStatus'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { same } from '@/record/merge'
+import { isSameValue } from '@/record/merge'
 import type { PlannedRow } from './dataSet'
-import { CAME, dropBeside, keepBeside } from './beside'
-import { hasNews, markDownloaded, watchChanges } from './downloaded'
-import { rangesMoved } from './drawnRanges'
-import type { Store, Stored } from './downloads'
+import { BASE_VERSION, deleteMetadata, saveMetadata } from './beside'
+import { hasPendingChanges, markDownloaded, changeTracking } from './downloaded'
+import { moveLocalRanges } from './drawnRanges'
+import type { StoreRow, StoreResult } from './downloads'
 
 /**
  * Fields that no user types: rows that differ only in these count as equal. A record that was saved online has the
@@ -45,33 +45,33 @@ async function findLocal({ table, row }: PlannedRow): Promise<Row | undefined | 
  * changes that were not uploaded.
  */
 export const storeRow =
-  (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): Store =>
+  (mayOverwrite: (planned: PlannedRow, loses: boolean) => Promise<boolean>): StoreRow =>
   async (planned) => {
     const local = await findLocal(planned)
     if (local === null) return 'failed'
     if (!local) return write(planned)
     const differs = Object.entries({ ...planned.extra, ...planned.row }).some(
-      ([key, value]) => !STAMPS.test(key) && !same(value, local[key]),
+      ([key, value]) => !STAMPS.test(key) && !isSameValue(value, local[key]),
     )
     if (!differs) return 'stored'
-    const loses = await hasNews(planned.table, local)
+    const loses = await hasPendingChanges(planned.table, local)
     return { answer: mayOverwrite(planned, loses).then((isAllowed) => (isAllowed ? write(planned, local) : 'refused')) }
   }
 
-async function write({ table, row, extra, came }: PlannedRow, local?: Row): Promise<Stored> {
+async function write({ table, row, extra, came }: PlannedRow, local?: Row): Promise<StoreResult> {
   const GUID = row.GUID || local?.GUID || NewGuid()
   const isListTable = table === LISTED
   const done = await database.batch([
-    ...watchChanges(table),
+    ...changeTracking(table),
     local
-      ? change(table, { ...row, ...changedStatus(row), GUID }, 'GUID', local.GUID)
-      : insertion(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
+      ? updateStatement(table, { ...row, ...statusAfterEdit(row), GUID }, 'GUID', local.GUID)
+      : insertStatement(table, { ...row, GUID, ISUPLOAD: '1', DATASTATUS: '1' }),
     ...(!local && table === TASKS ? [toFront] : []),
-    ...(local ? rangesMoved(local, row) : []),
+    ...(local ? moveLocalRanges(local, row) : []),
     // What was stored about the overwritten changes is deleted with them.
-    ...(local ? [dropBeside(local.GUID, ...(isListTable ? [table] : []))] : []),
-    keepBeside(table.toLowerCase(), GUID, extra),
-    ...(isListTable ? [] : [keepBeside(CAME, GUID, came)]),
+    ...(local ? [deleteMetadata(local.GUID, ...(isListTable ? [table] : []))] : []),
+    saveMetadata(table.toLowerCase(), GUID, extra),
+    ...(isListTable ? [] : [saveMetadata(BASE_VERSION, GUID, came)]),
     markDownloaded(table, GUID),
   ])
   if (!done.ok) return 'failed'

@@ -1,13 +1,13 @@
 import { expect, it, vi } from 'vitest'
 import { choicesOf } from '@/record/choices'
 import { kindOf } from '../kinds'
-import { surveyWords } from './surveyWords'
+import { surveyFieldNames } from './surveyWords'
 
 vi.mock('@/common/script/dictionary', () => ({
   dictionary: { options: (list: string) => (list === 'DISASTERLEVEL' ? [{ key: 'B', value: '大型' }] : []) },
 }))
 
-const words = await surveyWords(kindOf('滑坡')!)
+const words = await surveyFieldNames(kindOf('滑坡')!)
 const { name, show, ifNew } = words
 
 it('survey fields have the names and values that their form shows', () => {

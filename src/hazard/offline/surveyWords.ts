@@ -1,9 +1,9 @@
-import type { FieldWords } from '@/record/choices'
-import { wordsOf } from '@/record/form/words'
+import type { FieldLabels } from '@/record/choices'
+import { fieldLabelsOf } from '@/record/form/words'
 import type { HazardKind } from '../kinds'
-import { surveyTableOf } from '../survey/ofKind'
-import { PLACES } from '../survey/place'
+import { loadSurveyTable } from '../survey/ofKind'
+import { PLACE_GROUPS } from '../survey/place'
 
 /** Names and displayed values of the survey fields, as the survey form shows them. */
-export const surveyWords = async (kind: HazardKind): Promise<FieldWords> =>
-  wordsOf({ ...(await surveyTableOf(kind)), together: PLACES })
+export const surveyFieldNames = async (kind: HazardKind): Promise<FieldLabels> =>
+  fieldLabelsOf({ ...(await loadSurveyTable(kind)), together: PLACE_GROUPS })

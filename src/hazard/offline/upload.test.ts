@@ -3,7 +3,7 @@ import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 import type { Stays } from '@/record/choices'
-import type { Saving } from '@/record/form/store'
+import type { SaveContext } from '@/record/form/store'
 
 const currentUser = vi.hoisted(() => ({ id: '12', name: '何敏' }))
 /** State of the simulated server. `lost`: it stores what is saved, but its responses don't arrive. */
@@ -32,7 +32,7 @@ vi.mock('@/platform/files', () => ({
 }))
 vi.mock('@/components/m-video/mediaServer', () => ({
   credentials: () => ({}),
-  groupFor: () => ({ nodeID: 'n' }),
+  findGroup: () => ({ nodeID: 'n' }),
   bindingOf: (file: string, _: string, owner: string) => `${file} of ${owner}`,
   uploadFile: async ({ name }: Row) => {
     if (name === 'film') return { tooLarge: true }
@@ -96,21 +96,30 @@ vi.mock('@/common/hazard/rangeApi', () => ({
 const { hazardBasicInfoApi } = await import('@/common/hazard/hazardBasicInfoApi')
 const { hazardFormApi } = await import('@/common/hazard/hazardFormApi')
 const { database } = await import('@/platform/db')
-const { insertion } = await import('@/common/script/db/db')
-const { CATEGORIES, localMedia, mediaRow, SURVEY } = await import('@/components/m-video/localMedia')
-const { localRecords, EXTRA } = await import('@/common/script/db/localRecords')
-const { creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
+const { insertStatement: insertion } = await import('@/common/script/db/db')
+const {
+  MEDIA_CATEGORIES: CATEGORIES,
+  readLocalMedia: localMedia,
+  mediaInsert: mediaRow,
+  SURVEY_MEDIA_TYPE: SURVEY,
+} = await import('@/components/m-video/localMedia')
+const { localRecords, CREATE_LOCAL_EXTRA: EXTRA } = await import('@/common/script/db/localRecords')
+const { createStatement: creationOf, tableDefinitions } = await import('@/common/script/db/tableDefinitions')
 const { createUpload } = await import('./upload')
-const { countWaiting, findWaiting } = await import('./waiting')
+const { countUploadItems: countWaiting, findPendingUploads: findWaiting } = await import('./waiting')
 const { markDownloaded } = await import('./downloaded')
-const { renewPatrol, renewSurvey } = await import('./phoneCopy')
-const { plan } = await import('./dataSet')
+const { updateLocalPatrol: renewPatrol, updateLocalSurvey: renewSurvey } = await import('./phoneCopy')
+const { planRows: plan } = await import('./dataSet')
 const { storeRow } = await import('./storeRow')
 const { kindOf } = await import('../kinds')
-const { rangesMoved } = await import('./drawnRanges')
+const { moveLocalRanges: rangesMoved } = await import('./drawnRanges')
 const { checkForm, checkStore } = await import('../review/checkForm')
 const { patrolStore } = await import('../review/patrolStore')
-const { deleteWork, forgetPoint, unsentPoint } = await import('../localPoints')
+const {
+  deleteTask: deleteWork,
+  deleteLocalCopy: forgetPoint,
+  findPendingSurvey: unsentPoint,
+} = await import('../localPoints')
 const { createForm } = await import('@/record/form/engine')
 type Question = NonNullable<ReturnType<typeof createUpload>['now']['question']>
 
@@ -343,7 +352,7 @@ it('a change that a form sent online without a response, and then saved offline,
   Object.assign(server.patrol!, { XCINFO: '有裂缝', NOTE: '雨后再看' })
   const form = patrolStore({ XCRECORDID: 'x', TASKGUID: 't', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open(''))!
-  const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as Saving
+  const saving = { opened, tried: [{ XCINFO: '有裂缝' }] } as unknown as SaveContext
   expect(await form.save({ ...opened.record, XCINFO: '裂缝加宽' }, saving)).toMatchObject({ ok: true })
   expect(await upload()).toMatchObject({ asked: [], sent: 1 })
   expect(server.patrol).toMatchObject({ XCINFO: '裂缝加宽', NOTE: '雨后再看' })
@@ -469,7 +478,7 @@ it('a patrol and its task count as one pending upload and are uploaded together'
   const form = patrolStore({ TASKGUID: 't', XCRECORDID: '', patrol: '', answer: '', declareGuid: () => '' }, false)
   const opened = (await form.open('x'))!
   const record = { ...opened.record, ISYHDCHANGE: '1' }
-  expect(await form.save(record, { opened, tried: [] } as unknown as Saving)).toMatchObject({ ok: true })
+  expect(await form.save(record, { opened, tried: [] } as unknown as SaveContext)).toMatchObject({ ok: true })
   expect(await countWaiting()).toBe(1)
   expect(await upload()).toMatchObject({ sent: 1, troubles: [] })
   expect(await localRecords.find('tbl_task_assignment', 'GUID', 't')).toMatchObject({ STATUS: '已巡查', ISUPLOAD: '2' })

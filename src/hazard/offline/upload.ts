@@ -7,21 +7,45 @@
  */
 import { reactive } from 'vue'
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR, authored, inTurn, localRecords, planTaken, readable, REASON } from '@/common/script/db/localRecords'
+import {
+  AUTHOR_MARK,
+  noteAuthor,
+  inWriteQueue,
+  localRecords,
+  planOverwrite,
+  withoutNulls,
+  FAILURE_MARK,
+} from '@/common/script/db/localRecords'
 import { tableDefinitions } from '@/common/script/db/tableDefinitions'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { localMedia, mediaTable } from '@/components/m-video/localMedia'
+import { readLocalMedia, ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
 import type { Row, Statement } from '@/platform/types'
-import { CAME, dropBeside, isKnown, keepBeside, note, notInStep, readBeside, TRIED } from './beside'
-import { isUntouched, markDownloaded, markRow, watchChanges } from './downloaded'
-import { choicesOf, type Choice, type Chosen, type FieldWords, type Stays } from '@/record/choices'
-import { changesIn, merge, overTheirs, withUnits, type Together } from '@/record/merge'
-import { rangesMoved } from './drawnRanges'
+import {
+  BASE_VERSION,
+  deleteMetadata,
+  isServerRecord,
+  saveMetadata,
+  runStatements,
+  isNotUploaded,
+  readMetadata,
+  UNCONFIRMED_SAVES,
+} from './beside'
+import { isUnchanged, markDownloaded, setUploadStatus, changeTracking } from './downloaded'
+import { choicesOf, type Choice, type Chosen, type FieldLabels, type Stays } from '@/record/choices'
+import { changesIn, merge, mergeForSave, withFieldGroups, type FieldGroups } from '@/record/merge'
+import { moveLocalRanges } from './drawnRanges'
 import { sendFiles } from './sendFiles'
-import { Incomplete, Trouble, UNCHOSEN, type Ask, type Sending, type UploadTable } from './uploadTable'
-import { findItems, type Item } from './waiting'
+import {
+  IncompleteUpload,
+  UploadError,
+  UNDECIDED_MESSAGE,
+  type AskUser,
+  type PendingRow,
+  type UploadTable,
+} from './uploadTable'
+import { findUploadItems, type UploadItem } from './waiting'
 
 /** Keys of all records that the last save of a row created or changed. The files of the row belong to each of them. */
 const SAVED_KEYS = 'sent'
@@ -42,12 +66,12 @@ const moveFilesToNewKey: Statement = {
 
 /** Gives downloaded rows without changes the status “uploaded”: a download stores them with the status of new rows. */
 async function markUnchangedRows(): Promise<void> {
-  await mediaTable()
-  await note(moveFilesToNewKey)
+  await ensureMediaTable()
+  await runStatements(moveFilesToNewKey)
   for (const { name, DTO } of Object.values(tableDefinitions)) {
     if (!('ISUPLOAD' in DTO)) continue
-    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${notInStep} and ${isUntouched(name)}`
-    await note(...watchChanges(name), { sql: untouched })
+    const untouched = `update ${name} as t set ISUPLOAD = '2' where ${isNotUploaded} and ${isUnchanged(name)}`
+    await runStatements(...changeTracking(name), { sql: untouched })
   }
 }
 
@@ -65,12 +89,12 @@ export type Question =
       answer(stays: Stays[] | undefined): void
     }
 
-const NO_FIELD_NAMES: FieldWords = { name: () => undefined, show: (_, value) => textOf(value) }
+const NO_FIELD_NAMES: FieldLabels = { name: () => undefined, show: (_, value) => textOf(value) }
 
 async function readRow(table: string, guid: string): Promise<Row> {
   const row = await localRecords.find(table, 'GUID', guid)
-  if (row === null) throw new Trouble('本地数据读取失败')
-  if (!row) throw new Trouble('已从手机上删除')
+  if (row === null) throw new UploadError('本地数据读取失败')
+  if (!row) throw new UploadError('已从手机上删除')
   return row
 }
 /**
@@ -81,14 +105,14 @@ const overwriteRow = (
   table: string,
   record: Row,
   read: Row,
-  together: Together,
+  together: FieldGroups,
   moreStatements: (isChanged: boolean) => Statement[],
 ) =>
-  inTurn(async () => {
+  inWriteQueue(async () => {
     const now = await readRow(table, read.GUID)
-    const isChanged = changesIn(now, readable(read)).length > 0
-    const merged = isChanged ? { ...overTheirs(now, read, record, together), GUID: record.GUID } : record
-    await note(...planTaken(table, merged, now), ...moreStatements(isChanged))
+    const isChanged = changesIn(now, withoutNulls(read)).length > 0
+    const merged = isChanged ? { ...mergeForSave(now, read, record, together), GUID: record.GUID } : record
+    await runStatements(...planOverwrite(table, merged, now), ...moreStatements(isChanged))
   })
 
 // ---- Upload
@@ -97,7 +121,7 @@ const overwriteRow = (
  */
 const doesServerRespond = async () => Boolean(await user.WorkProgressCount(hazardToken()))
 
-export interface Upload {
+export interface UploadState {
   state: 'idle' | 'running' | 'stopping' | 'done' | 'stopped' | 'lost'
   total: number
   sent: number
@@ -113,11 +137,11 @@ export interface Upload {
  * The upload that was started last. It waits until the previous one has finished its current row, and takes over an
  * open question of it: the user may have left the page that showed it.
  */
-let latestUpload: { now: Upload; ended: Promise<void> }
+let latestUpload: { now: UploadState; ended: Promise<void> }
 
 /** Creates an upload for one page. `now` is its state for display. */
 export function createUpload() {
-  const now = reactive<Upload>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [], news: [] })
+  const now = reactive<UploadState>({ state: 'idle', total: 0, sent: 0, title: '', troubles: [], news: [] })
 
   const askQuestion = <T>(make: (answer: (answer: T) => void) => Question, postponed: T): Promise<T> =>
     new Promise((resolve) => {
@@ -129,7 +153,7 @@ export function createUpload() {
     })
   /** Kinds of questions that the user has answered with “all” during this upload. */
   const confirmedKinds = new Set<string | undefined>()
-  const askYes: Ask = async (text, yes, all) => {
+  const askYes: AskUser = async (text, yes, all) => {
     if (confirmedKinds.has(all)) return true
     const answer = await askQuestion<boolean | 'all'>((answer) => ({ text, yes, all, answer }), false)
     if (answer === 'all') confirmedKinds.add(all)
@@ -142,27 +166,27 @@ export function createUpload() {
    */
   async function mergeWithServer(
     from: UploadTable,
-    row: Sending,
+    row: PendingRow,
     theirs: Row,
     refusal: string | undefined,
-    words: FieldWords,
+    words: FieldLabels,
   ): Promise<{ record: Row; differs: boolean }> {
     const { own, came = {} } = row
-    const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, own.GUID)) ?? []
     const merged = merge(own, came, theirs, words, tried)
     const { record, base } = merged
     // The user can't choose between values that no screen shows: the server keeps its own.
     const clashes = merged.clashes.filter((fields) => fields.some(words.name))
     // A read-only record is no error if there is nothing left to send: an earlier upload may have arrived without a
     // response.
-    if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new Trouble(refusal)
+    if (refusal && (clashes.length || changesIn(record, theirs).length)) throw new UploadError(refusal)
     if (clashes.length) {
       const choices = choicesOf(clashes, own, theirs, came, words)
-      const chosen = (await readBeside<Chosen>(ANSWERS, own.GUID)) ?? {}
-      const keep = (answers: Chosen) => void database.batch([keepBeside(ANSWERS, own.GUID, answers)])
+      const chosen = (await readMetadata<Chosen>(ANSWERS, own.GUID)) ?? {}
+      const keep = (answers: Chosen) => void database.batch([saveMetadata(ANSWERS, own.GUID, answers)])
       const question = { title: now.title, choices, chosen, keep }
       const stays = await askQuestion<Stays[] | undefined>((answer) => ({ ...question, answer }), undefined)
-      if (!stays) throw new Trouble(UNCHOSEN)
+      if (!stays) throw new UploadError(UNDECIDED_MESSAGE)
       choices.forEach(({ fields, both = own }, at) => {
         const from = { mine: own, theirs, both }[stays[at]!]
         for (const field of fields) record[field] = from[field]
@@ -171,32 +195,35 @@ export function createUpload() {
     // Store the answers before the save, so that the user is not asked again if it fails.
     const guid = own.GUID
     await overwriteRow(from.table, { ...record, GUID: guid }, own, words, () => [
-      ...rangesMoved(own, record),
-      keepBeside(CAME, guid, base),
-      keepBeside(TRIED, guid, [...tried, withUnits(changesIn(record, theirs), record, theirs, words)]),
-      dropBeside(guid, ANSWERS),
+      ...moveLocalRanges(own, record),
+      saveMetadata(BASE_VERSION, guid, base),
+      saveMetadata(UNCONFIRMED_SAVES, guid, [
+        ...tried,
+        withFieldGroups(changesIn(record, theirs), record, theirs, words),
+      ]),
+      deleteMetadata(guid, ANSWERS),
     ])
     return { record, differs: changesIn(record, base).length > 0 }
   }
 
-  async function sendRow(item: Item): Promise<void> {
+  async function sendRow(item: UploadItem): Promise<void> {
     const { from, guid, changed, author } = item
     const { table } = from
     const own = await readRow(table, guid)
-    const came = await readBeside<Row>(CAME, guid)
+    const came = await readMetadata<Row>(BASE_VERSION, guid)
     const tell = (text: string) => void now.news.push({ title: now.title, text })
-    const row: Sending = { own, came, known: await isKnown(table, guid), author, ask: askYes, tell }
-    const hadPendingFiles = await readBeside(FILES_PENDING, guid)
+    const row: PendingRow = { own, came, known: await isServerRecord(table, guid), author, ask: askYes, tell }
+    const hadPendingFiles = await readMetadata(FILES_PENDING, guid)
     const refusal = hadPendingFiles && !changed ? undefined : await from.refuses?.(row)
-    if (refusal && !changed) throw new Trouble(refusal)
+    if (refusal && !changed) throw new UploadError(refusal)
 
     let key = guid
-    let keys = await readBeside<string[]>(SAVED_KEYS, guid)
+    let keys = await readMetadata<string[]>(SAVED_KEYS, guid)
     if (changed) {
       const words = (await from.words?.()) ?? NO_FIELD_NAMES
       const onServer = await from.find(row)
       const localRecord = recordOf(own)
-      if (!onServer.record) await note(keepBeside(CAME, guid, localRecord))
+      if (!onServer.record) await runStatements(saveMetadata(BASE_VERSION, guid, localRecord))
       const { record, differs } = onServer.record
         ? await mergeWithServer(from, row, onServer.record, refusal, words).catch(async (error) => {
             // The earlier part of the record is on the server: its files are still uploaded, without the new changes.
@@ -206,7 +233,7 @@ export function createUpload() {
         : { record: localRecord, differs: true }
       // Save the record again although the server has it: only the response names the records that the files belong to.
       const needsKeys = async () =>
-        !row.known || (!keys && !!from.filesOf && (await localMedia(guid)).some(({ sent }) => !sent))
+        !row.known || (!keys && !!from.filesOf && (await readLocalMedia(guid)).some(({ sent }) => !sent))
       const needsSave = !onServer.record || (!refusal && (differs || (await needsKeys())))
       const rowBefore = { ...record, GUID: guid }
       const sent = needsSave ? await from.sends(onServer.key, record, row, onServer.record) : undefined
@@ -214,32 +241,32 @@ export function createUpload() {
       const saved = sent?.row ?? rowBefore
       key = saved.GUID
       await overwriteRow(table, saved, rowBefore, words, (isChanged) => [
-        dropBeside(guid, CAME, TRIED, SAVED_KEYS, AUTHOR, REASON),
-        ...(key === guid ? [] : [keepBeside(NEW_KEY, guid, key), moveFilesToNewKey]),
-        keepBeside(CAME, key, recordOf(saved)),
-        ...(keys ? [keepBeside(SAVED_KEYS, key, keys)] : []),
-        ...(from.filesOf ? [keepBeside(FILES_PENDING, key, true)] : []),
+        deleteMetadata(guid, BASE_VERSION, UNCONFIRMED_SAVES, SAVED_KEYS, AUTHOR_MARK, FAILURE_MARK),
+        ...(key === guid ? [] : [saveMetadata(NEW_KEY, guid, key), moveFilesToNewKey]),
+        saveMetadata(BASE_VERSION, key, recordOf(saved)),
+        ...(keys ? [saveMetadata(SAVED_KEYS, key, keys)] : []),
+        ...(from.filesOf ? [saveMetadata(FILES_PENDING, key, true)] : []),
         markDownloaded(table, key),
-        ...(isChanged ? [authored(key)] : []),
-        ...markRow(from, saved, isChanged ? '3' : '2'),
+        ...(isChanged ? [noteAuthor(key)] : []),
+        ...setUploadStatus(from, saved, isChanged ? '3' : '2'),
       ])
     }
     let hasPendingFiles = false
     if (from.filesOf)
       await sendFiles(key, keys ?? [from.filesOf(own)].filter(Boolean)).catch((error) => {
-        if (!(error instanceof Incomplete)) throw error
+        if (!(error instanceof IncompleteUpload)) throw error
         now.troubles.push({ title: now.title, reason: error.reason })
         hasPendingFiles = error.lost
       })
-    await note(dropBeside(key, REASON, ...(hasPendingFiles ? [] : [FILES_PENDING])))
+    await runStatements(deleteMetadata(key, FAILURE_MARK, ...(hasPendingFiles ? [] : [FILES_PENDING])))
   }
 
   /**
    * Asks the user whether to upload what colleagues have saved on this phone. Returns the rows that stay on the phone.
    */
-  async function findRowsToSkip(items: Item[]): Promise<Item[]> {
+  async function findRowsToSkip(items: UploadItem[]): Promise<UploadItem[]> {
     const authors = new Map(items.flatMap(({ author }) => (author ? [[author.id, author.name] as const] : [])))
-    const skipped: Item[] = []
+    const skipped: UploadItem[] = []
     for (const [id, name] of authors) {
       const rows = items.filter(({ author }) => author?.id === id)
       const text = `${name}在这部手机上还有 ${rows.length} 项数据没有上传。现在替他上传吗？上传后仍记在他的名下。`
@@ -250,11 +277,11 @@ export function createUpload() {
     return skipped
   }
 
-  async function sendAll(all: Item[]): Promise<Upload['state']> {
+  async function sendAll(all: UploadItem[]): Promise<UploadState['state']> {
     const skipped = await findRowsToSkip(all)
     const items = all.filter((item) => !skipped.includes(item))
     now.total = items.length
-    const groupOf = ({ from, of }: Item) => `${from.table} ${of}`
+    const groupOf = ({ from, of }: UploadItem) => `${from.table} ${of}`
     const failedGroups = new Set(skipped.map(groupOf))
     for (const item of items) {
       if (now.state === 'stopping' || latestUpload.now !== now) return 'stopped'
@@ -262,15 +289,15 @@ export function createUpload() {
       now.title = title
       try {
         if (from.after?.some((table) => failedGroups.has(`${table} ${of}`)))
-          throw new Trouble('等它的调查表上传后才能上传')
+          throw new UploadError('等它的调查表上传后才能上传')
         await sendRow(item)
         now.sent++
       } catch (error) {
-        if (!(error instanceof Trouble)) throw error
+        if (!(error instanceof UploadError)) throw error
         const { reason, lost } = error
         failedGroups.add(groupOf(item))
         now.troubles.push({ title, reason })
-        if (!lost) await note(keepBeside(REASON, guid, reason))
+        if (!lost) await runStatements(saveMetadata(FAILURE_MARK, guid, reason))
         else if (!(await doesServerRespond())) return 'lost'
       }
     }
@@ -281,13 +308,13 @@ export function createUpload() {
     await previous
     try {
       await markUnchangedRows()
-      now.state = await sendAll(await findItems())
+      now.state = await sendAll(await findUploadItems())
     } catch (error) {
       // An unexpected error in one record must not hide the result of the upload.
-      if (!(error instanceof Trouble)) reportError(error)
+      if (!(error instanceof UploadError)) reportError(error)
       now.troubles.push({
         title: now.title || '本地数据',
-        reason: error instanceof Trouble ? error.reason : '数据处理出错',
+        reason: error instanceof UploadError ? error.reason : '数据处理出错',
       })
       now.state = 'stopped'
     }

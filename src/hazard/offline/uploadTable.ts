@@ -3,11 +3,11 @@
  * descriptions; `upload.ts` runs them without knowing any table.
  */
 import type { Row } from '@/platform/types'
-import type { FieldWords } from '@/record/choices'
-import { isTyped } from '@/record/form/draft'
+import type { FieldLabels } from '@/record/choices'
+import { hasUnsavedInput } from '@/record/form/draft'
 
 /** Why something was not uploaded. `lost`: the server gave no usable response, and a retry may succeed. */
-export class Trouble extends Error {
+export class UploadError extends Error {
   constructor(
     readonly reason: string,
     readonly lost = false,
@@ -16,29 +16,29 @@ export class Trouble extends Error {
   }
 }
 /** The record was uploaded, but not all of its files. `lost`: the next upload tries them again. */
-export class Incomplete extends Trouble {}
-export const noAnswer = () => new Trouble('服务器没有应答', true)
-export const REFUSED = '服务器没有保存这条记录'
-export const UNCHOSEN = '服务器上也改过，还没有选择保留哪一个'
+export class IncompleteUpload extends UploadError {}
+export const noResponseError = () => new UploadError('服务器没有应答', true)
+export const NOT_SAVED_MESSAGE = '服务器没有保存这条记录'
+export const UNDECIDED_MESSAGE = '服务器上也改过，还没有选择保留哪一个'
 /**
  * Hint for records that can perhaps never be uploaded: the user may delete them. `list`: which list of the page “离线数据”
  * has the record; '' for the first one.
  */
-export const mayGo = (list = '') => `不再需要时可以在离线数据${list}中删除。`
-export const DELETED_THERE = '服务器上已经没有这条记录，可以在离线数据中删除'
+export const deletionHint = (list = '') => `不再需要时可以在离线数据${list}中删除。`
+export const DELETED_ON_SERVER_MESSAGE = '服务器上已经没有这条记录，可以在离线数据中删除'
 
 /**
  * Asks the user a yes/no question. Returns `false` also when the user puts it off. `all`: label of the button that says
  * yes to all questions of this kind.
  */
-export type Ask = (text: string, yes: string, all?: string) => Promise<boolean>
+export type AskUser = (text: string, yes: string, all?: string) => Promise<boolean>
 
-export interface Person {
+export interface Author {
   id: string
   name: string
 }
 
-export interface Sending {
+export interface PendingRow {
   /** The local row, with the fields that have no column. */
   own: Row
   /** Base version: the record as the phone last read it from the server, or last tried to send it. */
@@ -46,8 +46,8 @@ export interface Sending {
   /** The record has been on the server: it was downloaded or uploaded. */
   known: boolean
   /** Author of the row, if that is not the current user. */
-  author?: Person
-  ask: Ask
+  author?: Author
+  ask: AskUser
   /** Shows a message about this record when the upload has ended. */
   tell(text: string): void
 }
@@ -56,13 +56,18 @@ export interface Sending {
  * Stops the upload of a row while its author has unsaved input for it: after the upload no form would restore that
  * draft. `list`: the page on which the author can open the form.
  */
-export async function waitForSave({ author }: Sending, form: string, record: string, list: string): Promise<void> {
-  if (await isTyped(form, record, author?.id))
-    throw new Trouble(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
+export async function refuseIfUnsaved(
+  { author }: PendingRow,
+  form: string,
+  record: string,
+  list: string,
+): Promise<void> {
+  if (await hasUnsavedInput(form, record, author?.id))
+    throw new UploadError(`还有填写的内容没有保存，请${author?.name ?? ''}先在“${list}”中打开并保存，再上传`)
 }
 
 /** The record that a row belongs to on the server. */
-export interface There {
+export interface ServerRecord {
   /** Key of the record on the server; '' if the server does not have it yet. */
   key: string
   /** Server version of the record. `undefined`: the row is sent as a whole. */
@@ -90,18 +95,18 @@ export interface UploadTable {
   /** Column with the user id of the author, for tables that are not written through `localRecords`. */
   writtenBy?: string
   /** Why the record is read-only on the server. `undefined`: it can be changed. */
-  refuses?(row: Sending): Promise<string | undefined>
+  refuses?(row: PendingRow): Promise<string | undefined>
   /**
    * Looks for the record on the server before anything is sent. New rows are looked up too: an earlier save may have
    * arrived without a response.
    */
-  find(row: Sending): Promise<There>
+  find(row: PendingRow): Promise<ServerRecord>
   /**
    * Saves the record on the server. `theirs`: the server version until now. Returns the row as the phone has to store
    * it, and the `keys` of all records that the save created or changed.
    */
-  sends(key: string, record: Row, row: Sending, theirs?: Row): Promise<{ row: Row; keys: string[] }>
+  sends(key: string, record: Row, row: PendingRow, theirs?: Row): Promise<{ row: Row; keys: string[] }>
   /** For tables with files: key of the record that the files belong to, if no save has returned other keys. */
   filesOf?(row: Row): string
-  words?(): Promise<FieldWords>
+  words?(): Promise<FieldLabels>
 }

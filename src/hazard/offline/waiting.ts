@@ -1,12 +1,12 @@
 /* Finds pending uploads: rows and files that were saved on the phone and are not on the server yet. */
 import { textOf } from '@/common/script/db/db'
-import { AUTHOR, REASON } from '@/common/script/db/localRecords'
+import { AUTHOR_MARK, FAILURE_MARK } from '@/common/script/db/localRecords'
 import { session } from '@/common/script/session'
-import { mediaTable } from '@/components/m-video/localMedia'
+import { ensureMediaTable } from '@/components/m-video/localMedia'
 import { database } from '@/platform/db'
-import { notInStep, readRows } from './beside'
-import { isUntouched, watchChanges } from './downloaded'
-import type { Person, UploadTable } from './uploadTable'
+import { isNotUploaded, readRows } from './beside'
+import { isUnchanged, changeTracking } from './downloaded'
+import type { Author, UploadTable } from './uploadTable'
 
 const modules = import.meta.glob<UploadTable | UploadTable[]>('./tables/*.ts', { eager: true, import: 'default' })
 
@@ -21,7 +21,7 @@ for (let remaining = Object.values(modules).flat(); remaining.length;) {
 }
 
 /** Tables that have a list of their own on the page “离线数据”. */
-export const shownTables = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
+export const tablesWithList = tables.flatMap(({ table, shown }) => (shown ? [{ table, ...shown }] : []))
 
 /**
  * SQL condition: the row has pending files. Not correlated, so that the media table is read once and not once for each
@@ -30,8 +30,8 @@ export const shownTables = tables.flatMap(({ table, shown }) => (shown ? [{ tabl
 const hasPendingFiles = 't.GUID in (select unifiedcode from mediaTable where sent is null)'
 /** SQL condition for pending rows. Rows that were downloaded and not changed are not pending. */
 const pendingCondition = ({ table, filesOf }: UploadTable) =>
-  `((${notInStep} and not ${isUntouched(table)}) ${filesOf ? `or ${hasPendingFiles}` : ''})`
-const watchStatements = () => tables.flatMap(({ table }) => watchChanges(table))
+  `((${isNotUploaded} and not ${isUnchanged(table)}) ${filesOf ? `or ${hasPendingFiles}` : ''})`
+const watchStatements = () => tables.flatMap(({ table }) => changeTracking(table))
 const metadataOf = (what: string) => `(select json from local_extra where tbl = '${what}' and guid = t.GUID)`
 const authorColumn = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy}` : 'null')
 
@@ -39,14 +39,14 @@ const authorColumn = ({ writtenBy }: UploadTable) => (writtenBy ? `t.${writtenBy
 async function makeAuthorLookup() {
   // The table `user` exists only after somebody with offline access has signed in.
   const ran = await database.run({ sql: 'select userID as id, username as name from user' })
-  const users = ran.ok ? (ran.rows as Person[]) : []
-  return (author: string | null, writer: string | null): Person | undefined => {
-    const person: Person | undefined = author ? JSON.parse(author) : users.find(({ id }) => id === writer)
+  const users = ran.ok ? (ran.rows as Author[]) : []
+  return (author: string | null, writer: string | null): Author | undefined => {
+    const person: Author | undefined = author ? JSON.parse(author) : users.find(({ id }) => id === writer)
     return person && person.id !== session.userId() ? person : undefined
   }
 }
 
-export interface Item {
+export interface UploadItem {
   from: UploadTable
   guid: string
   title: string
@@ -55,15 +55,15 @@ export interface Item {
   /** The row itself is pending, not only its files. */
   changed: boolean
   /** Author of the row, if that is not the current user. */
-  author?: Person
+  author?: Author
 }
-export async function findItems(): Promise<Item[]> {
-  await mediaTable()
+export async function findUploadItems(): Promise<UploadItem[]> {
+  await ensureMediaTable()
   const colleagueOf = await makeAuthorLookup()
-  const items: Item[] = []
+  const items: UploadItem[] = []
   for (const from of tables) {
     const rows = await readRows(
-      `select t.*, ${notInStep} as changed, ${metadataOf(AUTHOR)} as author, ${authorColumn(from)} as writer
+      `select t.*, ${isNotUploaded} as changed, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer
       from ${from.table} t where ${pendingCondition(from)} order by t.id`,
     )
     for (const row of rows)
@@ -80,8 +80,8 @@ export async function findItems(): Promise<Item[]> {
 }
 
 /** Number of pending rows. */
-export async function countWaiting(): Promise<number> {
-  await mediaTable()
+export async function countUploadItems(): Promise<number> {
+  await ensureMediaTable()
   const count = (from: UploadTable) => `(select count(*) from ${from.table} t where ${pendingCondition(from)})`
   const ran = await database.batch([...watchStatements(), { sql: `select ${tables.map(count).join(' + ')} as number` }])
   return ran.ok ? ran.rows[0]!.number : 0
@@ -92,35 +92,35 @@ export async function countWaiting(): Promise<number> {
  * the upload the record has to be edited on the phone, also online: a second save on the server would conflict with the
  * first.
  */
-export async function isUnsent(table: string, owner = ''): Promise<boolean> {
+export async function hasPendingUpload(table: string, owner = ''): Promise<boolean> {
   if (!owner) return false
-  await database.batch(watchChanges(table))
+  await database.batch(changeTracking(table))
   const found = await database.run({
-    sql: `select ${metadataOf(AUTHOR)} as author from ${table} t
-      where t.${tables.find((one) => one.table === table)!.of} = ? and ${notInStep} and not ${isUntouched(table)}`,
+    sql: `select ${metadataOf(AUTHOR_MARK)} as author from ${table} t
+      where t.${tables.find((one) => one.table === table)!.of} = ? and ${isNotUploaded} and not ${isUnchanged(table)}`,
     values: [owner],
   })
   return found.ok && found.rows.some(({ author }) => !author || JSON.parse(author).id === session.userId())
 }
 
 /** Whether the user is online and still has to edit the record on the phone because it has a pending upload. */
-export const goesOnHere = async (...args: Parameters<typeof isUnsent>): Promise<boolean> =>
-  session.mode === 'online' && isUnsent(...args)
+export const mustEditOnPhone = async (...args: Parameters<typeof hasPendingUpload>): Promise<boolean> =>
+  session.mode === 'online' && hasPendingUpload(...args)
 
-export interface Waiting {
+export interface PendingUpload {
   /** Name of the author, if that is not the current user. */
   author?: string
   reason?: string
 }
 /** Pending uploads for lists, by the point code, task key or check key that they belong to. */
-export async function findWaiting(): Promise<Map<string, Waiting>> {
-  await mediaTable()
+export async function findPendingUploads(): Promise<Map<string, PendingUpload>> {
+  await ensureMediaTable()
   await database.batch(watchStatements())
   const colleagueOf = await makeAuthorLookup()
-  const pending = new Map<string, Waiting>()
+  const pending = new Map<string, PendingUpload>()
   for (const from of tables) {
     const ran = await database.run({
-      sql: `select t.${from.of} as of, ${metadataOf(AUTHOR)} as author, ${authorColumn(from)} as writer, ${metadataOf(REASON)} as reason
+      sql: `select t.${from.of} as of, ${metadataOf(AUTHOR_MARK)} as author, ${authorColumn(from)} as writer, ${metadataOf(FAILURE_MARK)} as reason
         from ${from.table} t where ${pendingCondition(from)}`,
     })
     for (const { of, author, writer, reason } of ran.ok ? ran.rows : []) {

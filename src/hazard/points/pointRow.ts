@@ -1,5 +1,5 @@
 import type { Row } from '@/platform/types'
-import { opens, type OpensRow } from '@/record/form/table'
+import { opensPage, type OpensRow } from '@/record/form/table'
 
 /**
  * A form row for a hazard point, which the user chooses on a page of its own. `take` returns the fields that the record
@@ -11,7 +11,7 @@ export const pointRow = (
   take: (point: Row) => Row,
   more: Partial<Pick<OpensRow, 'star' | 'placeholder'>> = {},
 ): OpensRow =>
-  opens(label, field, {
+  opensPage(label, field, {
     route: 'pages/application/disasterreport/xzdisaster/selectdisaster',
     answer: { event: 'update' },
     take,

@@ -7,15 +7,22 @@ import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
 import { timeText } from '@/core/dates'
-import { names } from '@/core/options'
+import { namedOptions } from '@/core/options'
 import type { CheckRecord } from '@/core/records'
-import { decided } from '@/core/review'
+import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { answered, refused, type FormStore, type Outcome, type Saving, type Sent } from '@/record/form/store'
-import { multiline, radio, star, type FormTable, type SaveWords } from '@/record/form/table'
-import { accepted } from '@/common/script/request'
-import { renewCheck } from '../offline/phoneCopy'
-import { SAVED_HERE, saveOnPhone } from '../offline/saveOnPhone'
+import {
+  outcomeOf,
+  refused,
+  type FormStore,
+  type Outcome,
+  type SaveContext,
+  type UnconfirmedRequest,
+} from '@/record/form/store'
+import { multiline, radio, star, type FormTable, type SaveMessages } from '@/record/form/table'
+import { isAccepted } from '@/common/script/request'
+import { updateLocalCheck } from '../offline/phoneCopy'
+import { SAVED_ON_PHONE_MESSAGE, saveOnPhone } from '../offline/saveOnPhone'
 
 const PASSED = '通过'
 const REFUSED = '不通过'
@@ -28,7 +35,7 @@ export const checkForm: FormTable = {
     {
       title: '',
       rows: [
-        radio('核查结果', 'ISTG', names(`${PASSED} ${REFUSED}`), star),
+        radio('核查结果', 'ISTG', namedOptions(`${PASSED} ${REFUSED}`), star),
         multiline('核查意见', 'OPTION', { ...star, placeholder: '请输入' }),
       ],
     },
@@ -38,9 +45,9 @@ export const checkForm: FormTable = {
     { field: 'OPTION', message: '请输入核查意见！' },
   ],
 }
-const checkWords = (online: boolean): SaveWords => ({
+const checkWords = (online: boolean): SaveMessages => ({
   busy: online ? '提交中...' : '保存中...',
-  done: online ? '提交成功！' : SAVED_HERE,
+  done: online ? '提交成功！' : SAVED_ON_PHONE_MESSAGE,
   doneAt: 'bottom',
   marked: true,
   failed: '提交失败！',
@@ -72,24 +79,24 @@ export function checkStore(
    * Updates the local copy in the background, after the result has reached the server. Returns the key of the check.
    */
   function updateLocalCopy(record: Row): string {
-    void renewCheck({ GUID, ...toColumns(record), HCDATE: timeText() })
+    void updateLocalCheck({ GUID, ...toColumns(record), HCDATE: timeText() })
     return GUID
   }
   async function saveOnline(record: Row): Promise<Outcome> {
     const reply = await hcApi.checkComit(hazardToken(), resultOf(record), { GUID })
-    return answered(reply, () => ({ keys: [updateLocalCopy(record)] }), accepted(reply))
+    return outcomeOf(reply, () => ({ keys: [updateLocalCopy(record)] }), isAccepted(reply))
   }
   /**
    * Looks for a result that got no response. The server lists only open checks: one that is missing there has its
    * result.
    */
-  async function find({ data }: Sent): Promise<string | false | undefined> {
+  async function find({ data }: UnconfirmedRequest): Promise<string | false | undefined> {
     const reply = await user.getHCDataSet(hazardToken(), GUID)
     if (!reply?.Success) return undefined
     const openChecks = Object.values(reply.Result ?? {}).flat()
     return !openChecks.some((row) => [row.GUID, row.guid].includes(GUID)) && updateLocalCopy(data)
   }
-  async function saveOffline(record: Row, { tried }: Saving): Promise<Outcome> {
+  async function saveOffline(record: Row, { tried }: SaveContext): Promise<Outcome> {
     const row = await localRecords.find('tbl_hc', 'GUID', GUID)
     if (row === null) return refused()
     const result: Partial<CheckRecord> = { ...toColumns(record), HCDATE: timeText() }
@@ -107,7 +114,7 @@ export function checkStore(
     // Refuse a result without the key of its check: it would belong to nothing.
     save: async (record, saving) => (!GUID ? refused() : online ? saveOnline(record) : saveOffline(record, saving)),
     words: () => checkWords(online),
-    called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
+    called: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
     ...(online ? { find, onlyAdds: 'one' } : { onPhone: true }),
   }
 }

@@ -1,23 +1,23 @@
 /* The form for the decision of one approval level, and the view that shows the result of an approval. */
 import { auditInfoApi, type Decision } from '@/common/hazard/auditInfoApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { accepted } from '@/common/script/request'
-import { digits, names } from '@/core/options'
-import { decided } from '@/core/review'
+import { isAccepted } from '@/common/script/request'
+import { digitOptions, namedOptions } from '@/core/options'
+import { decisionText } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
-import { multiline, opens, radio, star, ticks, type FormTable } from '@/record/form/table'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
+import { multiline, opensPage, radio, star, ticks, type FormTable } from '@/record/form/table'
 import { named, plain, type ViewTable } from '@/record/view/table'
 
 /** Shows the result of an approval and the name of its point. */
-export const opinion: ViewTable = {
+export const approvalResultView: ViewTable = {
   sections: [
     {
       title: '',
       rows: [
         plain('灾害点', 'DISASTERNAME', { when: { fields: ['DISASTERNAME'], is: Boolean } }),
-        named('审核结果', 'auditstatus', digits('待审核 审核中 审核通过 审核不通过')),
+        named('审核结果', 'auditstatus', digitOptions('待审核 审核中 审核通过 审核不通过')),
         plain('理由', 'auditReason'),
         plain('审核意见', 'auditOpinion', { or: { text: '无' } }),
       ],
@@ -45,11 +45,11 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
     {
       title: '',
       rows: [
-        radio('审批结果', 'ISTG', names(`${PASSED} 不通过`), star),
+        radio('审批结果', 'ISTG', namedOptions(`${PASSED} 不通过`), star),
         multiline('审批意见', 'OPTION', { ...star, placeholder: '请输入' }),
         ticks('现场核查', [['需要核查', 'ISHC']], ['1', '0'], { when: ({ record }) => passes(record) }),
         {
-          ...opens('核查人', 'HCRREALNAME', {
+          ...opensPage('核查人', 'HCRREALNAME', {
             route: 'pages/user/ShenPi/userSelect/userSelect',
             query: () => ({ SJLY, UNIFIEDCODE }),
             answer: { event: 'userData' },
@@ -82,7 +82,7 @@ export const decisionForm = ({ type: SJLY, UNIFIEDCODE, DISASTERNAME }: ReviewKe
 /**
  * Converts the form's record to the request. Sends the person who checks on site only if the decision asks for a check.
  */
-export function decisionOf(record: Row): Decision {
+export function decisionToSend(record: Row): Decision {
   const { OPTION } = record
   if (!wantsCheck(record)) return { ISTG: passes(record) ? '1' : '0', ISHC: '0', HCR: '', HCRREALNAME: '', OPTION }
   return { ISTG: '1', ISHC: '1', HCR: record.HCR, HCRREALNAME: record.HCRREALNAME, OPTION }
@@ -92,16 +92,16 @@ export const decisionStore = (item: ReviewKeys): FormStore => ({
   keptAs: item.GUID,
   open: async () => ({ record: { ISTG: '', OPTION: '', ISHC: '0', HCR: '', HCRREALNAME: '' }, isNew: true }),
   async save(record) {
-    const reply = await auditInfoApi.AuditComit(hazardToken(), decisionOf(record), item)
-    return answered(reply, undefined, accepted(reply))
+    const reply = await auditInfoApi.AuditComit(hazardToken(), decisionToSend(record), item)
+    return outcomeOf(reply, undefined, isAccepted(reply))
   },
   /** Looks for a decision that got no response: the list of items shows the user's own opinion of each. */
   find: ({ data }) =>
-    keyInPages(
+    findKeyInPages(
       (page, size) =>
         auditInfoApi.GetPageListJsonNew(page, size, hazardToken(), { sidx: 'GUID', UNIFIEDCODE: item.UNIFIEDCODE }),
-      (row) => holds(row, { GUID: item.GUID, SHYJ: data.OPTION }),
+      (row) => matchesSent(row, { GUID: item.GUID, SHYJ: data.OPTION }),
     ),
   onlyAdds: 'one',
-  called: ({ ISTG, OPTION }) => decided(ISTG, OPTION),
+  called: ({ ISTG, OPTION }) => decisionText(ISTG, OPTION),
 })

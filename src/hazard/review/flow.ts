@@ -1,11 +1,11 @@
 /* The progress of an approval: its levels, with the decision of each. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { tellNoAnswer } from '@/common/script/submit'
+import { showNetworkError } from '@/common/script/submit'
 import { approvalLevel } from '@/core/review'
 import type { Page, Row } from '@/platform/types'
 
-export interface FlowStep {
+export interface ApprovalStep {
   title: string
   time: string
   who: string
@@ -22,8 +22,8 @@ const text = (value: unknown) => String(value ?? '')
 /**
  * Lists the start of an approval, its levels in order, and its end. A level with several decisions shows the last one.
  */
-export function buildFlow(levels: Row[], history: Row[], item: Row, reporter: string): FlowStep[] {
-  const steps = levels.map(({ SHJB, NAME }): FlowStep => {
+export function approvalSteps(levels: Row[], history: Row[], item: Row, reporter: string): ApprovalStep[] {
+  const steps = levels.map(({ SHJB, NAME }): ApprovalStep => {
     const lastDecision = history.findLast((row) => row.SHJB === SHJB)
     const opinion = text(lastDecision?.SHYJ)
     const time = UNTIMED.includes(text(lastDecision?.SHRESULT)) ? '' : text(lastDecision?.AUDITTIME)
@@ -41,10 +41,10 @@ const NONE = '暂无审批流程'
  * Opens the page with the approval steps of an item. `daily`: the item is of the daily management, which has no
  * approval.
  */
-export async function openFlow(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
+export async function openApprovalSteps(page: Page, item: Row, daily = text(item.SJLY) === '4'): Promise<void> {
   if (daily) return page.toast(NONE)
   const reply = await hazardApi.getBuzinesGuid(hazardToken(), item)
-  if (!reply) return tellNoAnswer(page)
+  if (!reply) return showNetworkError(page)
   if (!reply.Success || text(reply.Result?.type) !== '1') return page.toast(NONE)
   page.push('pages/user/ShenPiDetail/ShenPiDetail', { item })
 }

@@ -16,11 +16,11 @@ export const formNames = {
  * The name under which all forms of a patrol store their drafts, and the phone notes the patrol's progress: the key of
  * its task, else that of its record, else the code of its point.
  */
-export const patrolName = (task = '', record = '', point = ''): string => task || record || point
+export const patrolDraftKey = (task = '', record = '', point = ''): string => task || record || point
 /**
  * Begins the name of a patrol of a new point: until its first save such a patrol has no task, no record and no code.
  */
-export const NEW_POINT = 'new '
+export const NEW_POINT_PREFIX = 'new '
 
 /**
  * The form of a patrol's record. Flags: `asks` shows the question whether the point has changed, `fixed` locks its
@@ -62,15 +62,15 @@ export const patrolForm: FormTable = {
   ],
 }
 
-export const RECORD = '巡排查记录'
-export const CHANGE = '隐患点变更'
-export const WRITE_OFF = '隐患点核销'
+export const RECORD_TAB = '巡排查记录'
+export const CHANGE_TAB = '隐患点变更'
+export const WRITE_OFF_TAB = '隐患点核销'
 export const SURVEY_TAB = '调查表'
-export const RANGE = '灾害点范围'
+export const RANGE_TAB = '灾害点范围'
 
 /** Titles of the tabs that a patrol needs, by the answer to whether the point has changed. */
-export const tabsFor: Record<string, string[]> = {
-  [UNCHANGED]: [RECORD],
-  [CHANGED]: [RECORD, CHANGE, SURVEY_TAB, RANGE],
-  [WRITTEN_OFF]: [RECORD, WRITE_OFF],
+export const tabsByAnswer: Record<string, string[]> = {
+  [UNCHANGED]: [RECORD_TAB],
+  [CHANGED]: [RECORD_TAB, CHANGE_TAB, SURVEY_TAB, RANGE_TAB],
+  [WRITTEN_OFF]: [RECORD_TAB, WRITE_OFF_TAB],
 }

@@ -1,34 +1,34 @@
 /* Reads and saves the record of a patrol: online on the server, offline in the phone database until the next upload. */
-import { declaresNew, patrolHeldBy } from '@/common/hazard/approval'
+import { patrolDeclaresNewPoint, whyPatrolReadOnly } from '@/common/hazard/approval'
 import { localRecords } from '@/common/script/db/localRecords'
 import { hazardToken } from '@/common/script/hazardToken'
-import { reasonOf } from '@/common/script/request'
+import { refusalReason } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import { timeText } from '@/core/dates'
-import { CHANGED, isDeclared, patrolAnswers, UNCHANGED, UNDECLARED } from '@/core/review'
+import { CHANGED, needsDeclaration, patrolAnswers, UNCHANGED, DECLARATION_MISSING_TEXT } from '@/core/review'
 import type { PatrolRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import type { Form } from '@/record/form/engine'
-import { holds } from '@/record/form/search'
+import { matchesSent } from '@/record/form/search'
 import {
-  answered,
-  overtaken,
+  outcomeOf,
+  outdated,
   refused,
-  unsent,
-  type Find,
+  notSent,
+  type FindSent,
   type Found,
   type FormStore,
   type OpenedForm,
   type Outcome,
-  type Saving,
+  type SaveContext,
 } from '@/record/form/store'
-import { renewPatrol, statusAfter } from '../offline/phoneCopy'
+import { updateLocalPatrol, taskStatusAfter } from '../offline/phoneCopy'
 import { saveOnPhone } from '../offline/saveOnPhone'
-import { patrolName } from './patrolForm'
+import { patrolDraftKey } from './patrolForm'
 
-export interface PatrolKeys {
+export interface PatrolOptions {
   /** Whether the record is opened read-only. */
   browses?: boolean
   /** Key of the patrol's task. */
@@ -36,7 +36,7 @@ export interface PatrolKeys {
   /** Key of the record; '' for a new one. */
   XCRECORDID: string
   /**
-   * Name of the patrol as its page gives it (`patrolName`). '': the store takes the key of the task or of the record.
+   * Name of the patrol as its page gives it (`patrolDraftKey`). '': the store takes the key of the task or of the record.
    */
   patrol: string
   /** Default answer to whether the point has changed, for a record that has none. */
@@ -53,7 +53,7 @@ const isAnswer = (value: unknown) => patrolAnswers.some(({ key }) => key === tex
  * When the answer has changed, the declaration of the old answer is dropped. `baseVersion`: the record as it was
  * opened.
  */
-export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid'], baseVersion: Row = {}): Row {
+export function patrolToSave(record: Row, declareGuid: PatrolOptions['declareGuid'], baseVersion: Row = {}): Row {
   const answer = text(record.ISYHDCHANGE)
   if (!isAnswer(answer)) return record
   const declaration = text(record.DECLAREGUID)
@@ -70,26 +70,26 @@ export function patrolToSave(record: Row, declareGuid: PatrolKeys['declareGuid']
  */
 export async function patrolToSend(
   record: Row,
-  declareGuid: PatrolKeys['declareGuid'],
+  declareGuid: PatrolOptions['declareGuid'],
   previous: Row = {},
 ): Promise<Row | undefined> {
   const body = patrolToSave(record, declareGuid, previous)
   const DECLAREGUID = record.DECLAREGUID || previous.DECLAREGUID
   if (!DECLAREGUID || body.DECLAREGUID) return body
-  const isNew = await declaresNew(hazardToken(), DECLAREGUID)
+  const isNew = await patrolDeclaresNewPoint(hazardToken(), DECLAREGUID)
   return isNew === undefined ? undefined : isNew ? { ...body, DECLAREGUID } : body
 }
 const missingDeclaration = ({ ISYHDCHANGE, DECLAREGUID }: Row) =>
-  isDeclared(ISYHDCHANGE) && !DECLAREGUID ? UNDECLARED : undefined
+  needsDeclaration(ISYHDCHANGE) && !DECLAREGUID ? DECLARATION_MISSING_TEXT : undefined
 
 const NOT_READ = '巡排查记录没有取到。'
 /** Fields of a patrol that the user fills in. */
 const INPUT_FIELDS = ['XCLEVEL', 'XCUNITNAME', 'XCPEOPLE', 'XCINFO', 'STAYQUESTION', 'DEALWAY', 'NOTE', 'ISYHDCHANGE']
 /** Whether the server's record of a task is the one that this phone sent. The server may have given it another key. */
-export function isSent(serverVersion: Row, sent: Row): boolean {
+export function isSentPatrol(serverVersion: Row, sent: Row): boolean {
   if (serverVersion.GUID === sent.GUID) return true
   if (serverVersion.CREATORUSERID && text(serverVersion.CREATORUSERID) !== text(session.userId())) return false
-  return holds(serverVersion, Object.fromEntries(INPUT_FIELDS.map((field) => [field, sent[field]])))
+  return matchesSent(serverVersion, Object.fromEntries(INPUT_FIELDS.map((field) => [field, sent[field]])))
 }
 
 /**
@@ -104,28 +104,28 @@ async function findBlocker(
   const { TASKGUID, GUID } = record
   if (isNew && !TASKGUID) return undefined
   const reply = await (isNew ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID) : user.GetDetail(hazardToken(), GUID))
-  if (!reply) return unsent
-  if (!reply.Success) return refused(NOT_READ + reasonOf(reply))
+  if (!reply) return notSent
+  if (!reply.Success) return refused(NOT_READ + refusalReason(reply))
   const serverVersion: Row | null = reply.Result
   if (!serverVersion) return undefined
   if (isNew && !isOwn(serverVersion))
-    return overtaken(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
-  const readOnlyReason = await patrolHeldBy(hazardToken(), serverVersion.DECLAREGUID)
-  if (readOnlyReason === undefined) return unsent
-  return readOnlyReason ? overtaken(readOnlyReason) : undefined
+    return outdated(`${text(serverVersion.XCPEOPLE) || '同事'}已经填写了这条任务的巡查记录。`)
+  const readOnlyReason = await whyPatrolReadOnly(hazardToken(), serverVersion.DECLAREGUID)
+  if (readOnlyReason === undefined) return notSent
+  return readOnlyReason ? outdated(readOnlyReason) : undefined
 }
 
 /** Returns why the patrol of an open form can't be saved now. Call it before any form of the patrol is sent. */
-export const againstFiling = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
-  findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSent(serverVersion, data)))
+export const findSaveBlocker = ({ opened, tries }: Pick<Form, 'opened' | 'tries'>) =>
+  findBlocker(opened.value, (serverVersion) => tries().some(({ data }) => isSentPatrol(serverVersion, data)))
 
 async function updateTaskStatus(record: Row): Promise<void> {
   const task = record.TASKGUID && (await localRecords.find('tbl_task_assignment', 'GUID', record.TASKGUID))
-  const STATUS = statusAfter(record)
+  const STATUS = taskStatusAfter(record)
   if (task && task.STATUS !== STATUS) await localRecords.save('tbl_task_assignment', { STATUS }, task)
 }
 
-export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
+export function patrolStore(keys: PatrolOptions, online: boolean): FormStore {
   const { browses, TASKGUID, XCRECORDID, patrol, answer, declareGuid } = keys
 
   const newRecord = (GUID: string): OpenedForm => {
@@ -143,12 +143,12 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     }
     if (!key && !TASKGUID) return {}
     const reply = await (key ? user.GetDetail(hazardToken(), key) : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
-    return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + reasonOf(reply) })
+    return reply && (reply.Success ? { record: reply.Result } : { refused: NOT_READ + refusalReason(reply) })
   }
 
-  async function saveOnline(record: Row, { opened, made, sentAs }: Saving): Promise<Outcome> {
+  async function saveOnline(record: Row, { opened, made, sentAs }: SaveContext): Promise<Outcome> {
     const body = await patrolToSend(record, declareGuid, opened.record)
-    if (!body) return unsent
+    if (!body) return notSent
     const { DECLAREGUID } = body
     if (text(DECLAREGUID) !== text(record.DECLAREGUID)) await sentAs({ DECLAREGUID })
     const key = opened.isNew ? made : text(opened.record?.GUID)
@@ -156,21 +156,21 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const blocker = opened.isNew && (await findBlocker(opened, ({ GUID }) => GUID === made))
     if (blocker) return blocker
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...body, GUID: key } : body)
-    const outcome = answered(reply, ({ Result }) => {
+    const outcome = outcomeOf(reply, ({ Result }) => {
       const GUID = text(Result?.resultdata) || key || text(body.GUID)
       return { keys: [GUID], record: { ...body, GUID } }
     })
     if (!outcome.ok) return outcome
     // The local copy is updated in the background, so that the user doesn't wait for it.
-    void renewPatrol(outcome.record!)
+    void updateLocalPatrol(outcome.record!)
     return { ...outcome, left: missingDeclaration(body) }
   }
-  const find: Find<Row, Found> = async ({ data }) => {
+  const find: FindSent<Row, Found> = async ({ data }) => {
     const reply = await (TASKGUID
       ? user.GetEntityByTASKGUID(hazardToken(), TASKGUID)
       : user.GetDetail(hazardToken(), data.GUID))
     const record = reply?.Result
-    return reply && (record && isSent(record, data) ? { key: record.GUID, record } : false)
+    return reply && (record && isSentPatrol(record, data) ? { key: record.GUID, record } : false)
   }
 
   /**
@@ -185,7 +185,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     return rowOfTask
   }
 
-  async function saveOffline(record: Row, { opened, tried }: Saving): Promise<Outcome> {
+  async function saveOffline(record: Row, { opened, tried }: SaveContext): Promise<Outcome> {
     const [userField, timeField] = opened.isNew ? ['CREATORUSERID', 'CREATORTIME'] : ['UPDATEUSERID', 'UPDATETIME']
     const body: Row = {
       ...patrolToSave(record, declareGuid, opened.record),
@@ -209,7 +209,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
     const found = await read(key)
     if (!found || found.refused) return found && { refused: found.refused }
     const { record } = found
-    const held = online && !browses ? await patrolHeldBy(hazardToken(), record?.DECLAREGUID) : ''
+    const held = online && !browses ? await whyPatrolReadOnly(hazardToken(), record?.DECLAREGUID) : ''
     if (held === undefined) return undefined
     if (!record) return newRecord(id)
     const storedAnswer = text(record.ISYHDCHANGE)
@@ -218,7 +218,7 @@ export function patrolStore(keys: PatrolKeys, online: boolean): FormStore {
   }
 
   return {
-    keptAs: patrol || patrolName(TASKGUID, XCRECORDID),
+    keptAs: patrol || patrolDraftKey(TASKGUID, XCRECORDID),
     open: (id) => open(id),
     again: ({ record }) => open('', text(record?.GUID)),
     ...(online ? { save: saveOnline, find } : { save: saveOffline, onPhone: true }),

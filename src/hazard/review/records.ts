@@ -1,6 +1,6 @@
 /* Record types and code lists that patrols, declarations and approvals share. */
-import { parseResult } from '@/common/script/request'
-import { numbered } from '@/core/options'
+import { parseRecord } from '@/common/script/request'
+import { numberedOptions } from '@/core/options'
 import type { PatrolRecord, ReviewItem } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { dict } from '@/record/codes'
@@ -9,7 +9,7 @@ import { dict } from '@/record/codes'
 export const changeTypes = dict('XGLX')
 
 /** Options of `SJLY`: the data source of a declaration under review. */
-export const sourceOptions = numbered('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
+export const sourceOptions = numberedOptions('速报 巡排查 地灾调查项目 日常管理 搬迁避让 治理工程 风险调查')
 const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['034', 'warn'],
   ['17', 'good'],
@@ -17,7 +17,7 @@ const STATUS_COLOURS: [codes: string, colour: string][] = [
   ['5', 'ink-2'],
 ]
 /** CSS colour of an audit status; `undefined` for an unknown status. */
-export function colourOf(STATUS: unknown): string | undefined {
+export function auditStatusColour(STATUS: unknown): string | undefined {
   const colour = STATUS_COLOURS.find(([codes]) => [...codes].includes(String(STATUS)))?.[1]
   return colour && `var(--${colour})`
 }
@@ -71,17 +71,17 @@ export const emptyDeclaration = (): Row =>
  * Parses the record that a page was opened with. The query holds it as JSON text, which some openers encode a second
  * time.
  */
-export function recordFrom(data = ''): Row | undefined {
-  const record = parseResult(data)
+export function recordFromQuery(data = ''): Row | undefined {
+  const record = parseRecord(data)
   if (record) return record
   try {
-    return parseResult(decodeURIComponent(data))
+    return parseRecord(decodeURIComponent(data))
   } catch {
     // The text can't be decoded, so it holds no record.
     return undefined
   }
 }
 export function taskKeyOf(data?: string): string {
-  const task = recordFrom(data)
+  const task = recordFromQuery(data)
   return String(task?.guid || task?.GUID || '')
 }

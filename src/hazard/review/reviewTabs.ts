@@ -1,13 +1,13 @@
 /* The tabs of an item under review: the record that it came from, the survey, and the range. */
 import type { Tab } from '@/record/tabs/table'
 import { kindOrSlope } from '../kinds'
-import { recordViewOf, riskViewOf } from '../view/ofKind'
+import { surveyViewOf, riskViewOf } from '../view/ofKind'
 
 /**
  * Page query that names an item under review. `origin` is its data source, and `sjly` the key of its record in that
  * source.
  */
-export interface ReviewItem {
+export interface ReviewQuery {
   sjly?: string
   origin?: string
   /** Name of the hazard kind. */
@@ -23,33 +23,33 @@ const WRITE_OFFS: Record<string, Pick<Tab, 'title' | 'load'>> = {
   5: { title: '搬迁避让', load: () => import('../views/BQBR.vue') },
   6: { title: '治理工程', load: () => import('../views/ZLGC.vue') },
 }
-function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewItem): Tab[] {
+function sourceTab({ origin = '', UPDATETYPE, sjly: GUID, UNIFIEDCODE }: ReviewQuery): Tab[] {
   const source = origin === '1' ? REPORT : UPDATETYPE === 'D' ? WRITE_OFFS[origin] : undefined
   return source ? [{ ...source, props: { GUID, UNIFIEDCODE }, anew: true }] : []
 }
 
 const SURVEY = '调查表'
-const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewItem) => ({ sjlyid, UNIFIEDCODE, sjly })
+const surveyProps = ({ sjly: sjlyid, UNIFIEDCODE, origin: sjly }: ReviewQuery) => ({ sjlyid, UNIFIEDCODE, sjly })
 /** The tab with the survey of the point, read-only. */
-export const recordTab = (item: ReviewItem): Tab => ({
+export const surveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
-  load: recordViewOf(kindOrSlope(item.type)),
+  load: surveyViewOf(kindOrSlope(item.type)),
   props: surveyProps(item),
   // Load the survey at once: the tab with the range needs the position from it.
   early: true,
   // A colleague may have corrected the survey while the page was open.
   anew: true,
 })
-export const isRisk = ({ origin }: ReviewItem): boolean => origin === '7'
-/** The tab with the risk survey, which replaces the survey for items from risk surveys (`isRisk`). */
-export const riskTab = (item: ReviewItem): Tab => ({
+export const isRiskSurvey = ({ origin }: ReviewQuery): boolean => origin === '7'
+/** The tab with the risk survey, which replaces the survey for items from risk surveys (`isRiskSurvey`). */
+export const riskSurveyTab = (item: ReviewQuery): Tab => ({
   title: SURVEY,
   load: riskViewOf(kindOrSlope(item.type)) ?? (() => import('./NoRisk.vue')),
   props: surveyProps(item),
   anew: true,
 })
 
-export interface ReviewHow {
+export interface ReviewTabOptions {
   survey: Tab
   /** Whether the user may redraw the range. */
   isEdit?: boolean
@@ -58,7 +58,7 @@ export interface ReviewHow {
   /** The last tab, where the user enters a decision or the result of a check. */
   last?: Tab
 }
-export function reviewTabs(item: ReviewItem, { survey, isEdit, position, last }: ReviewHow): Tab[] {
+export function reviewTabs(item: ReviewQuery, { survey, isEdit, position, last }: ReviewTabOptions): Tab[] {
   const { sjly: SJLY, type: DISASTERTYPE, UNIFIEDCODE, DISASTERNAME } = item
   return [
     ...sourceTab(item),

@@ -1,11 +1,11 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
-import { unfinished } from './unfinished'
+import { whyNotSubmittable } from './unfinished'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 const pendingTasks = vi.hoisted(() => new Map<string, object>())
-vi.mock('../offline/waiting', () => ({ findWaiting: async () => pendingTasks }))
+vi.mock('../offline/waiting', () => ({ findPendingUploads: async () => pendingTasks }))
 
 beforeEach(async () => {
   await kept.clear('')
@@ -40,7 +40,7 @@ test.each([
   // blocks nothing.
   await kept.set(`filed:1:${NEW}`, { XC_RECORDGUID: 'x' })
   await kept.set('filed:1:other', { XC_RECORDGUID: 'z' })
-  expect(Boolean(await unfinished(record))).toBe(blocks)
+  expect(Boolean(await whyNotSubmittable(record))).toBe(blocks)
 })
 
 const sentPoint = { UNIFIEDCODE: 'c', DISASTERUNITNAME: '青龙嘴' }
@@ -73,11 +73,11 @@ test.each([
   const tries = [{ data: sentPoint, typed: {}, at: '' }]
   await kept.set(`draft:1:declaration:change:${name}:new:y`, { fields: { A: 'b' }, achieved: { tries } })
   await kept.set(`filed:1:${name}`, { record: { GUID: 'y', XCINFO: '新增隐患点' } })
-  expect(Boolean(await unfinished(record, declared))).toBe(blocks)
+  expect(Boolean(await whyNotSubmittable(record, declared))).toBe(blocks)
 })
 
 test('a patrol with a pending upload cannot be submitted', async () => {
-  expect(await unfinished(patrol(1))).toBeUndefined()
+  expect(await whyNotSubmittable(patrol(1))).toBeUndefined()
   pendingTasks.set('t', {})
-  expect(await unfinished(patrol(1))).toContain('上传')
+  expect(await whyNotSubmittable(patrol(1))).toContain('上传')
 })

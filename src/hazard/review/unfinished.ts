@@ -1,43 +1,43 @@
 /* Finds input of a patrol that is still only on this phone. Such a patrol can't be submitted. */
 import { session } from '@/common/script/session'
-import { endsTask, WRITTEN_OFF } from '@/core/review'
+import { completesTask, WRITTEN_OFF } from '@/core/review'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { isDrafted, leftUnder, type Shared } from '@/record/form/draft'
-import type { Sent } from '@/record/form/store'
-import { findWaiting } from '../offline/waiting'
-import { formNames, NEW_POINT, patrolName } from './patrolForm'
+import { hasDraft, draftsByPrefix, type PageDraft } from '@/record/form/draft'
+import type { UnconfirmedRequest } from '@/record/form/store'
+import { findPendingUploads } from '../offline/waiting'
+import { formNames, NEW_POINT_PREFIX, patrolDraftKey } from './patrolForm'
 
 const text = (value: unknown) => String(value ?? '')
 const HOW_TO_SAVE = '请在“巡排查”中编辑这条任务，保存后再提交'
-export const UNSAVED = `这次巡查还有填写的内容可能没有保存到服务器，${HOW_TO_SAVE}`
+export const UNSAVED_INPUT_MESSAGE = `这次巡查还有填写的内容可能没有保存到服务器，${HOW_TO_SAVE}`
 const NOT_UPLOADED = '这次巡查在手机上修改过，还没有上传，请上传后再提交'
 
 /**
  * Storage key of the progress note of a patrol: what the server already has of it. `name`: of the patrol
- * (`patrolName`).
+ * (`patrolDraftKey`).
  */
-export const filedAt = (name: string): string => `filed:${session.userId()}:${name}`
+export const patrolProgressKey = (name: string): string => `filed:${session.userId()}:${name}`
 /**
  * A new point that the phone still has input of: its name, the patrol's record as it was sent, and the drafts (`left`).
  */
 interface NewPointDrafts {
   name: string
   record?: Row
-  left: Shared[]
+  left: PageDraft[]
 }
 /**
  * Finds new points that were sent without a response and turned out to be this patrol. `point`: what the patrol
  * declares. The server may have given the patrol another key. A code alone proves nothing: if a point never arrived,
  * the next new point gets the same code.
  */
-export async function begunAsNew(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
-  const isSent = ({ data }: Sent) =>
+export async function findNewPointDrafts(patrol: Row, point?: Row | null): Promise<NewPointDrafts[]> {
+  const isSent = ({ data }: UnconfirmedRequest) =>
     !!point?.UNIFIEDCODE && ['UNIFIEDCODE', 'DISASTERUNITNAME'].every((field) => data[field] === point[field])
   const found = await Promise.all(
-    (await kept.keys(filedAt(NEW_POINT))).map(async (storageKey) => {
-      const name = storageKey.slice(filedAt('').length)
-      const left = (await leftUnder(name)).filter((offer) => offer.name === name)
+    (await kept.keys(patrolProgressKey(NEW_POINT_PREFIX))).map(async (storageKey) => {
+      const name = storageKey.slice(patrolProgressKey('').length)
+      const left = (await draftsByPrefix(name)).filter((offer) => offer.name === name)
       const { XC_RECORDGUID, record } = { ...(await kept.get<{ XC_RECORDGUID?: string; record?: Row }>(storageKey)) }
       const isThis = XC_RECORDGUID
         ? XC_RECORDGUID === patrol.GUID
@@ -54,18 +54,18 @@ export async function begunAsNew(patrol: Row, point?: Row | null): Promise<NewPo
 function neededForms(patrol: Row): string[] {
   const { record, change, writeOff, survey } = formNames
   if (text(patrol.ISYHDCHANGE) === WRITTEN_OFF) return [record, writeOff]
-  return endsTask(patrol) ? [record] : [record, change, survey]
+  return completesTask(patrol) ? [record] : [record, change, survey]
 }
 
 /**
  * Returns why the patrol can't be submitted yet; `undefined`: it can. `declared`: the declaration that goes to its
  * approval.
  */
-export async function unfinished(record: Row, declared?: Row | null): Promise<string | undefined> {
+export async function whyNotSubmittable(record: Row, declared?: Row | null): Promise<string | undefined> {
   const forms = neededForms(record).map((name) => `${name}:`)
-  const newPoints = await begunAsNew(record, declared)
-  for (const name of [patrolName(record.TASKGUID, record.GUID), ...newPoints.map(({ name }) => name)])
-    if (await isDrafted(forms, name)) return UNSAVED
+  const newPoints = await findNewPointDrafts(record, declared)
+  for (const name of [patrolDraftKey(record.TASKGUID, record.GUID), ...newPoints.map(({ name }) => name)])
+    if (await hasDraft(forms, name)) return UNSAVED_INPUT_MESSAGE
   const task = text(record.TASKGUID)
-  return task && (await findWaiting()).has(task) ? NOT_UPLOADED : undefined
+  return task && (await findPendingUploads()).has(task) ? NOT_UPLOADED : undefined
 }

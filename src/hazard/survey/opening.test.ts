@@ -1,10 +1,10 @@
 import { expect, test } from 'vitest'
-import { openedByHost, openedByPage, surveyNames, type HostSettings, type Opening } from './opening'
+import { recordsForHost, recordsForPage, surveyDraftNames, type HostSettings, type SurveyRecords } from './opening'
 
 const P = '510181010001'
 const project = { F_PROJECTID: 'p', F_PROJECTNAME: '项目' }
 
-test.each<[string, Record<string, string>, boolean, Opening]>([
+test.each<[string, Record<string, string>, boolean, SurveyRecords]>([
   [
     'a record from the list is read from its project and saved there',
     { sjly: '3', sjlyid: 's', UNIFIEDCODE: P, origin: 'st' },
@@ -54,9 +54,9 @@ test.each<[string, Record<string, string>, boolean, Opening]>([
     false,
     { read: { sjly: '3', sjlyid: 's', UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('a form that is a page: %s', (_, query, online, opening) => expect(openedByPage(query, online)).toEqual(opening))
+])('a form that is a page: %s', (_, query, online, opening) => expect(recordsForPage(query, online)).toEqual(opening))
 
-test.each<[string, HostSettings, boolean, Opening]>([
+test.each<[string, HostSettings, boolean, SurveyRecords]>([
   [
     'the survey of a declaration is opened, whatever source is given',
     { DECLAREID: 'd', SJLY: '3', SJLYID: 's', UNIFIEDCODE: P, origin: 'st' },
@@ -95,10 +95,10 @@ test.each<[string, HostSettings, boolean, Opening]>([
     false,
     { read: { UNIFIEDCODE: P }, save: { UNIFIEDCODE: P }, preset: {} },
   ],
-])('a form in a host page: %s', (_, host, online, opening) => expect(openedByHost(host, online)).toEqual(opening))
+])('a form in a host page: %s', (_, host, online, opening) => expect(recordsForHost(host, online)).toEqual(opening))
 
 test('a draft of a survey that was created on the phone is found again after the upload', () => {
   const survey = { UNIFIEDCODE: P, SJLY: '3' }
-  const [typed] = surveyNames(survey, { UNIFIEDCODE: P })
-  expect(surveyNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
+  const [typed] = surveyDraftNames(survey, { UNIFIEDCODE: P })
+  expect(surveyDraftNames({ ...survey, SJLYID: 's' }, { sjly: '3', sjlyid: 's', UNIFIEDCODE: P })).toContain(typed)
 })

@@ -12,7 +12,7 @@ export interface HostSettings {
   DECLAREID?: string
 }
 
-export interface Opening {
+export interface SurveyRecords {
   /** The record to read. `undefined`: a new record. */
   read?: RecordSource
   /** The record to save to. It can differ from the one that was read. */
@@ -28,7 +28,7 @@ const withoutUndefined = (row: Row): Row =>
  * For a form that is a page: edits a record from a list, or creates a point. A new point belongs to a project unless
  * `projectType` is empty.
  */
-export function openedByPage(q: Query, online: boolean): Opening {
+export function recordsForPage(q: Query, online: boolean): SurveyRecords {
   const { sjly = '', sjlyid, UNIFIEDCODE = '' } = q
   const isExisting = online ? !!sjly : !!UNIFIEDCODE
   const ofProject = q.projectType !== ''
@@ -44,7 +44,7 @@ export function openedByPage(q: Query, online: boolean): Opening {
  * For a form in a host page. A patrol does not change the record of the point: it saves a record of its own, which
  * needs approval.
  */
-export function openedByHost(host: HostSettings, online: boolean): Opening {
+export function recordsForHost(host: HostSettings, online: boolean): SurveyRecords {
   const { UNIFIEDCODE = '', SJLY = '', SJLYID = '', DECLAREID } = host
   if (DECLAREID) {
     const source = { sjly: '2', sjlyid: DECLAREID, UNIFIEDCODE }
@@ -61,7 +61,7 @@ export function openedByHost(host: HostSettings, online: boolean): Opening {
  * record, because a point has one record for each source. The second name is the one that the record had before its
  * upload.
  */
-export function surveyNames(record: Row, read: RecordSource): string[] {
+export function surveyDraftNames(record: Row, read: RecordSource): string[] {
   const code = record.UNIFIEDCODE || read.UNIFIEDCODE || ''
   const [source, id] = [record.SJLY || read.sjly || '', record.SJLYID || read.sjlyid || '']
   // A record that was created on the phone has no source key until it is uploaded.

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Row } from '@/platform/types'
-import { merge, overTheirs } from '@/record/merge'
-import { PLACES, withCode, withTown } from './place'
+import { merge, mergeForSave } from '@/record/merge'
+import { PLACE_GROUPS, withCode, withTown } from './place'
 
 const fields = {
   UNIFIEDCODE: '510181010009',
@@ -77,7 +77,7 @@ test.each([
 )
 
 test('code, region and address are not mixed when two users choose different counties', () => {
-  const together = { always: PLACES }
+  const together = { always: PLACE_GROUPS }
   const came: Row = {
     ...withCode({}, code),
     TOWN: '1',
@@ -87,11 +87,11 @@ test('code, region and address are not mixed when two users choose different cou
   const next = { ...fields, UNIFIEDCODE: '510182010007', COUNTY: '510182', COUNTYNAME: '彭州市' }
   const moved = { ...came, ...withCode(came, next) }
   const inTown = { ...came, ...withTown(came, { key: '2', value: '灌口街道' }) }
-  expect(overTheirs(inTown, came, moved, together)).toEqual(inTown)
-  expect(overTheirs(moved, came, inTown, together)).toEqual(moved)
+  expect(mergeForSave(inTown, came, moved, together)).toEqual(inTown)
+  expect(mergeForSave(moved, came, inTown, together)).toEqual(moved)
   expect(merge(inTown, came, moved, together).clashes).toEqual([expect.arrayContaining(['UNIFIEDCODE', 'LOCATION'])])
 
   // Two changes within the same county are both kept.
   const recoded = { ...came, UNIFIEDCODE: '510181010010' }
-  expect(overTheirs(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
+  expect(mergeForSave(inTown, came, recoded, together)).toEqual({ ...inTown, UNIFIEDCODE: '510181010010' })
 })

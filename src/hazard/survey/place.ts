@@ -2,7 +2,7 @@
 import { sameCode } from '@/common/script/sameCode'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import type { Unit } from '@/record/merge'
+import type { FieldGroup } from '@/record/merge'
 
 const text = (value: unknown) => String(value ?? '')
 export const countyOf = (record: Row): string => text(record.COUNTY || record.COUNTYCODE)
@@ -15,7 +15,7 @@ const REGION = [
  * Fields that describe one place. A conflict in them is decided as a whole: a mixture of two places would be a third
  * one.
  */
-export const PLACES: Unit[] = [
+export const PLACE_GROUPS: FieldGroup[] = [
   ['LONGITUDE', 'LATITUDE', 'YSJD', 'YSWD'],
   ['X', 'Y', 'FD', 'ZBX'],
   // The code and the address begin with the county, so they change with it. A declaration has its address in `place`.

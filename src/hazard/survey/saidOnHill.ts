@@ -6,8 +6,8 @@
  */
 import { moveLocalMedia } from '@/components/m-video/localMedia'
 import type { Page } from '@/platform/types'
-import { goesOn } from '@/record/form/draft'
-import type { Typed } from '@/record/form/laidOver'
+import { restoreWithoutAsking } from '@/record/form/draft'
+import type { DraftInput } from '@/record/form/laidOver'
 import type { FormStore, OpenedForm, Outcome } from '@/record/form/store'
 import type { RecordForm } from '@/record/form/useForm'
 
@@ -23,9 +23,9 @@ interface Settings {
   /** Asks the host page to create the form again. */
   anew: () => void
 }
-export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Settings) {
+export function useOfflineSurvey({ page, form, photos, begunHere, declared, anew }: Settings) {
   const isOfflineSurvey = () => !!photos && form.onPhone() && !form.opened.value.isNew
-  const saveDraft = async (typed: Typed = { fields: {} }, saved = false): Promise<boolean> =>
+  const saveDraft = async (typed: DraftInput = { fields: {} }, saved = false): Promise<boolean> =>
     isOfflineSurvey() && !!(await form.offerTo(declared(), typed, saved))
 
   return {
@@ -56,7 +56,7 @@ export function saidOnHill({ page, form, photos, begunHere, declared, anew }: Se
       await form.allCame()
       if (!(await saveDraft(form.typedSoFar()))) return
       await form.end()
-      goesOn(page)
+      restoreWithoutAsking(page)
       anew()
     },
     async forget(all?: boolean): Promise<void> {

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { keyToSave, recordToSave } from './saving'
+import { keyForSave, recordToSave } from './saving'
 
 vi.useFakeTimers({ now: new Date(2024, 6, 16, 3) })
 
@@ -30,8 +30,8 @@ test.each([
   const host = { ZhdGuid: 'z', MODIFYTYPE: 'U' }
   expect(recordToSave(record, save, host)).toEqual({ ...record, ...more })
   const family = ({ '2': 'history', '3': 'project', '4': 'base' } as const)[sjly]
-  expect(keyToSave(family, save, came, host)).toBe(key)
-  expect(keyToSave(family, { sjly }, undefined)).toBe('')
+  expect(keyForSave(family, save, came, host)).toBe(key)
+  expect(keyForSave(family, { sjly }, undefined)).toBe('')
 })
 
 test('a new record of a project is sent without a source id, not with an empty one', () => {

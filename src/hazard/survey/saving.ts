@@ -1,6 +1,6 @@
 import { dayText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { familyOf, keyOf, type Family, type RecordSource } from '../records'
+import { familyOf, keyFieldOf, type RecordFamily, type RecordSource } from '../records'
 
 /** Values that the host page of an embedded form provides at the moment of saving. */
 export interface HostKeys {
@@ -35,7 +35,12 @@ export function recordToSave(record: Row, save: RecordSource, host: HostKeys = {
 }
 
 /** Key of the server record that a save changes; '' creates a new record. `loaded`: the record as it was read. */
-export function keyToSave(family: Family, save: RecordSource, loaded: Row | undefined, host: HostKeys = {}): string {
+export function keyForSave(
+  family: RecordFamily,
+  save: RecordSource,
+  loaded: Row | undefined,
+  host: HostKeys = {},
+): string {
   if (family === 'base') return save.UNIFIEDCODE ?? ''
-  return (family === 'history' && host.ZhdGuid) || String(loaded?.[keyOf(family)] ?? '')
+  return (family === 'history' && host.ZhdGuid) || String(loaded?.[keyFieldOf(family)] ?? '')
 }

@@ -1,17 +1,17 @@
 import { expect, test, vi } from 'vitest'
-import { findMade, readServerRecord, saveOnServer } from '../records'
+import { findSavedRecord, readServerRecord, saveOnServer } from '../records'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
-import { answered } from '@/record/form/store'
+import { outcomeOf } from '@/record/form/store'
 import { landslip } from '../forms/landslip'
-import { openedByPage } from './opening'
-import { PLACES, withCode } from './place'
+import { recordsForPage } from './opening'
+import { PLACE_GROUPS, withCode } from './place'
 import { surveyStore } from './store'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('../records', async (original) => ({
   ...(await original<object>()),
-  findMade: vi.fn(),
+  findSavedRecord: vi.fn(),
   readServerRecord: vi.fn(),
   saveOnServer: vi.fn(),
 }))
@@ -25,10 +25,10 @@ test('a code of the wrong county that was saved without a response can be correc
   vi.mocked(readServerRecord).mockImplementation(async () => ({ record: { ...onServer } as never, mediaKey: 'k' }))
   vi.mocked(saveOnServer).mockImplementation(async (_kind, _family, _key, body) => {
     onServer = body
-    return isLost ? answered(undefined) : { ok: true, keys: ['k'] }
+    return isLost ? outcomeOf(undefined) : { ok: true, keys: ['k'] }
   })
-  const opening = openedByPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
-  const form = createForm({ ...landslip, together: PLACES }, surveyStore(landslip, opening, true))
+  const opening = recordsForPage({ sjly: '3', sjlyid: 'k', UNIFIEDCODE: right.UNIFIEDCODE }, true)
+  const form = createForm({ ...landslip, together: PLACE_GROUPS }, surveyStore(landslip, opening, true))
   await form.load('')
   Object.assign(form.record, withCode(form.record, region('510182', '彭州市')))
   await form.save()
@@ -47,8 +47,8 @@ test.each([
     there = { ...body, F_DCXMID: 'k' }
     return { ok: true, keys: [named] }
   })
-  vi.mocked(findMade).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
-  const form = createForm(landslip, surveyStore(landslip, openedByPage({ PROJECTID: 'p' }, true), true))
+  vi.mocked(findSavedRecord).mockImplementation(async () => ({ key: 'k', record: { ...there } }))
+  const form = createForm(landslip, surveyStore(landslip, recordsForPage({ PROJECTID: 'p' }, true), true))
   await form.load('g')
   Object.assign(form.record, { UNIFIEDCODE: '510181010901', VILLAGE: '一村' })
   await form.save()

@@ -3,26 +3,26 @@ import { definitionOf } from '@/common/script/db/tableDefinitions'
 import { localRecords } from '@/common/script/db/localRecords'
 import { database } from '@/platform/db'
 import type { Row } from '@/platform/types'
-import { changes } from '@/record/form/changes'
-import { overTheirs } from '@/record/merge'
+import { changedFields } from '@/record/form/changes'
+import { mergeForSave } from '@/record/merge'
 import {
   refused,
-  unsent,
-  type Find,
+  notSent,
+  type FindSent,
   type Found,
   type FormStore,
   type OpenedForm,
   type Outcome,
-  type Saving,
+  type SaveContext,
 } from '@/record/form/store'
 import { allRows, fieldsOf } from '@/record/form/table'
-import { rangesMoved } from '../offline/drawnRanges'
-import { renewSurvey } from '../offline/phoneCopy'
+import { moveLocalRanges } from '../offline/drawnRanges'
+import { updateLocalSurvey } from '../offline/phoneCopy'
 import { saveOnPhone } from '../offline/saveOnPhone'
-import { familyOf, findMade, keyOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
-import type { Opening } from './opening'
-import { PLACES } from './place'
-import { keyToSave, recordToSave, type HostKeys } from './saving'
+import { familyOf, findSavedRecord, keyFieldOf, readLocalRecord, readServerRecord, saveOnServer } from '../records'
+import type { SurveyRecords } from './opening'
+import { PLACE_GROUPS } from './place'
+import { keyForSave, recordToSave, type HostKeys } from './saving'
 import type { SurveyTable } from './table'
 
 const NOT_ON_PHONE = '这个灾害点的调查表不在手机上，请联网下载后再编辑'
@@ -39,7 +39,7 @@ function emptyRecord(form: SurveyTable): Row {
 /** Creates the store of one survey. `host`: values from the host page, read again at each save. */
 export function surveyStore(
   form: SurveyTable,
-  { read, save: target, preset }: Opening,
+  { read, save: target, preset }: SurveyRecords,
   online: boolean,
   host: () => HostKeys = () => ({}),
 ): FormStore {
@@ -52,41 +52,41 @@ export function surveyStore(
   let baseVersion: Row | undefined
   /** Unified code of the point when it was last read. */
   let code = ''
-  async function saveOnline(record: Row, { made, sentAs }: Saving): Promise<Outcome> {
+  async function saveOnline(record: Row, { made, sentAs }: SaveContext): Promise<Outcome> {
     const keys = { ...host() }
     const { DECLAREID, ZhdGuid } = keys
     if (family === 'history' && DECLAREID && !ZhdGuid && baseVersion?.SJLYID !== DECLAREID) {
       // The server creates a survey for each new declaration, but its response does not always name it.
       const surveyOfDeclaration = await readServerRecord(kind, { sjly: '2', sjlyid: DECLAREID })
-      if (!surveyOfDeclaration) return unsent
+      if (!surveyOfDeclaration) return notSent
       if (surveyOfDeclaration.refused) return refused(surveyOfDeclaration.refused)
       keys.ZhdGuid = text(surveyOfDeclaration.record?.GUID)
     }
-    const key = keyToSave(family, target, baseVersion, keys) || made
+    const key = keyForSave(family, target, baseVersion, keys) || made
     const body = recordToSave(record, target, keys)
-    await sentAs(changes(body, record))
+    await sentAs(changedFields(body, record))
     const outcome = await saveOnServer(kind, family, key, body, code)
     if (!outcome.ok) return outcome
-    const named = outcome.keys[0] ? { [keyOf(family)]: outcome.keys[0] } : {}
+    const named = outcome.keys[0] ? { [keyFieldOf(family)]: outcome.keys[0] } : {}
     // A code that was changed in a quick report or a patrol still needs approval: the ranges keep the old one until
     // then.
-    const moveRanges = family === 'history' ? [] : rangesMoved(baseVersion ?? {}, record)
+    const moveRanges = family === 'history' ? [] : moveLocalRanges(baseVersion ?? {}, record)
     if (moveRanges.length) void database.batch(moveRanges)
     // Runs in the background: the user need not wait for it.
-    void renewSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
+    void updateLocalSurvey(kind, text(baseVersion?.UNIFIEDCODE), { ...body, ...named })
     baseVersion = { ...baseVersion, UNIFIEDCODE: record.UNIFIEDCODE, ...named }
     return { ...outcome, record: named }
   }
-  const find: Find<Row, Found> = async ({ data }) => {
-    const made = await findMade(kind, data)
+  const find: FindSent<Row, Found> = async ({ data }) => {
+    const made = await findSavedRecord(kind, data)
     return made && (made.record ? { key: made.key, record: made.record } : false)
   }
 
-  async function saveLocally(record: Row, { opened, tried }: Saving): Promise<Outcome> {
+  async function saveLocally(record: Row, { opened, tried }: SaveContext): Promise<Outcome> {
     const loaded = opened.isNew ? undefined : opened.record
     // An upload may have brought changes of colleagues to the phone since the form was opened.
     const local = loaded && (await localRecords.find(kind.localTable, 'GUID', text(loaded.GUID)))
-    const merged = local ? overTheirs(record, loaded, local, { always: PLACES }) : record
+    const merged = local ? mergeForSave(record, loaded, local, { always: PLACE_GROUPS }) : record
     // The phone has one survey for each point, which keeps its source. The survey of a declaration is another record.
     const source = local ? { sjly: text(local.SJLY), sjlyid: text(local.SJLYID) } : target
     const saved = await saveOnPhone(kind.localTable, recordToSave(merged, source), local ?? loaded, tried)
@@ -128,15 +128,15 @@ export function surveyStore(
      * Returns no record if the form has read one record and saves to another: colleagues can't have changed that one.
      */
     async again({ record = {} }) {
-      const key = baseVersion && keyToSave(family, target, baseVersion, host())
+      const key = baseVersion && keyForSave(family, target, baseVersion, host())
       if (!read && online && family !== 'history') {
         // The first save of this form has created the record, and colleagues may have changed it since.
-        const created = await findMade(kind, record)
+        const created = await findSavedRecord(kind, record)
         // The first save may have returned no key.
-        if (created?.key && !key) baseVersion = { ...baseVersion, [keyOf(family)]: created.key }
+        if (created?.key && !key) baseVersion = { ...baseVersion, [keyFieldOf(family)]: created.key }
         return created && (!key || created.key === key ? { record: created.record } : {})
       }
-      const isSameRecord = read && familyOf(read.sjly) === family && key === text(baseVersion?.[keyOf(family)])
+      const isSameRecord = read && familyOf(read.sjly) === family && key === text(baseVersion?.[keyFieldOf(family)])
       return isSameRecord ? open('') : {}
     },
     ...(online ? { save: saveOnline, find } : { save: saveLocally, onPhone: true }),

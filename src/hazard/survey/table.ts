@@ -1,6 +1,6 @@
 /* Extends the form table for surveys: rows of their own, and settings in which the hazard kinds differ. */
-import { noDegrees } from '@/components/form/doubts'
-import { own, star, type FormTable } from '@/record/form/table'
+import { warnIfNoDegrees } from '@/components/form/doubts'
+import { customRow, star, type FormTable } from '@/record/form/table'
 import type { Row } from '@/platform/types'
 import type { HazardKind } from '../kinds'
 import OtherReasonRow from './rows/OtherReasonRow.vue'
@@ -21,14 +21,14 @@ export interface SurveyTable extends FormTable {
   beside?: string[]
 }
 
-export const unifiedCode = own(UnifiedCodeRow, '统一编号', 'UNIFIEDCODE', {
+export const unifiedCodeRow = customRow(UnifiedCodeRow, '统一编号', 'UNIFIEDCODE', {
   star: true,
   placeholder: '点击获取统一编号',
 })
-export const town = own(TownRow, '乡镇', 'TOWNNAME', { star: true, when: (form) => form.online })
-export const longitude = own(PositionRow, '经度', 'LONGITUDE', { ...star, doubt: noDegrees(180) })
-export const latitude = own(PositionRow, '纬度', 'LATITUDE', { ...star, doubt: noDegrees(90) })
-export const reason = own(ReasonRow, '新增原因', 'ZHDADDREASON')
-export const otherReason = own(OtherReasonRow, '其他新增原因', 'ZHDADDREASON', {
+export const townRow = customRow(TownRow, '乡镇', 'TOWNNAME', { star: true, when: (form) => form.online })
+export const longitudeRow = customRow(PositionRow, '经度', 'LONGITUDE', { ...star, doubt: warnIfNoDegrees(180) })
+export const latitudeRow = customRow(PositionRow, '纬度', 'LATITUDE', { ...star, doubt: warnIfNoDegrees(90) })
+export const reasonRow = customRow(ReasonRow, '新增原因', 'ZHDADDREASON')
+export const otherReasonRow = customRow(OtherReasonRow, '其他新增原因', 'ZHDADDREASON', {
   when: (form) => !!form.flags.otherReason,
 })

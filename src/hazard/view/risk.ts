@@ -10,5 +10,5 @@ export interface RiskView extends ViewTable {
 }
 
 /** A row that shows the name of a code from a dictionary of the server. A value with several codes shows nothing. */
-export const code = (label: string, field: string, list: string, more: Settings = {}): ViewRow =>
+export const codeRow = (label: string, field: string, list: string, more: Settings = {}): ViewRow =>
   named(label, field, dict(list), { whole: true, ...more })

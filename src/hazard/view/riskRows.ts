@@ -1,9 +1,9 @@
 /* Rows that are the same in the risk surveys of several hazard kinds. */
 import { day, heading, plain, text } from '@/record/view/table'
-import { code } from './risk'
+import { codeRow } from './risk'
 
 /** People and property at risk from debris flows, collapses and subsidences. */
-export const exposed = [
+export const exposureRows = [
   plain('居民户数', 'NUMBERHOUSEHOLDS'),
   plain('居民人', 'NUMBERRESIDENTS'),
   plain('0~14岁', 'YEAROLD14'),
@@ -30,10 +30,10 @@ export const exposed = [
 ]
 
 /** Rows for landslides and ground fissures, from their activity to the people and property at risk. */
-export const slide = [
-  code('活动状态', 'ACTIVITYSTATUS', 'DISTORTIONACTIVITIESPROGRESS'),
-  code('扩展方式', 'EXPANSIONMODE', 'KUOZHANTYPE'),
-  code('滑坡时代', 'LANDSLIPERA', 'LANDSLIPYEARHP'),
+export const slideRows = [
+  codeRow('活动状态', 'ACTIVITYSTATUS', 'DISTORTIONACTIVITIESPROGRESS'),
+  codeRow('扩展方式', 'EXPANSIONMODE', 'KUOZHANTYPE'),
+  codeRow('滑坡时代', 'LANDSLIPERA', 'LANDSLIPYEARHP'),
   plain('滑动时间', 'OCCURTIME'),
   heading('产状'),
   plain('岩层倾向（°）', 'YCCZQX1'),
@@ -45,12 +45,12 @@ export const slide = [
   plain('岩层倾角（°）', 'JLLFQJ1'),
   plain('断层倾向（°）', 'JLLFQX2'),
   plain('断层倾角（°）', 'JLLFQJ2'),
-  code('诱发因素', 'INDUCEDFACTOR', 'HUAPOFACATOR'),
-  code('滑坡形态（平面）', 'LANDSLIPFLATSHAPE', 'LANDSLIPFLATSHAPE'),
-  code('滑坡形态（剖面）', 'LANDSLIPSECTIONSHAPE', 'HPPM'),
+  codeRow('诱发因素', 'INDUCEDFACTOR', 'HUAPOFACATOR'),
+  codeRow('滑坡形态（平面）', 'LANDSLIPFLATSHAPE', 'LANDSLIPFLATSHAPE'),
+  codeRow('滑坡形态（剖面）', 'LANDSLIPSECTIONSHAPE', 'HPPM'),
   plain('滑坡坡度(°)', 'LANDSLIPANGLE'),
   plain('主滑方向(°)', 'LANDSLIPDIRECTION'),
-  code('实体勾绘', 'DRAW', 'BTCHD'),
+  codeRow('实体勾绘', 'DRAW', 'BTCHD'),
   plain('前缘高程(m)', 'FRONTELEVATION'),
   plain('后缘高程(m)', 'REARELEVATION'),
   plain('长(m)', 'LANDSLIPLENGTH'),
@@ -58,13 +58,13 @@ export const slide = [
   plain('滑体平均厚度(m)', 'LANDSLIPDEPTH'),
   plain('滑坡面积(m2)', 'LANDSLIPSIZE'),
   plain('滑体体积(m3)', 'LANDSLIPVOLUME'),
-  code('规模等级', 'SCALELEVEL', 'HUAPOLEVEL'),
+  codeRow('规模等级', 'SCALELEVEL', 'HUAPOLEVEL'),
   plain('死亡人数(人)', 'DEATHSPEOPLE'),
   plain('直接损失(万元)', 'DIRECTLOSS'),
-  code('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
+  codeRow('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
   plain('威胁人数(人)', 'THREATENPEOPLE'),
   plain('威胁财产(万元)', 'THREATENASSETS'),
-  code('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
+  codeRow('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
   heading('承灾体调查'),
   text('人员', '{NUMBERHOUSEHOLDS}户{NUMBERRESIDENTS}人'),
   heading('年龄分布'),
@@ -95,12 +95,12 @@ export const slide = [
 ]
 
 /** The last rows for landslides and ground fissures: flags, descriptions and authors. */
-export const closing = [
-  code('遥感解译点', 'ISYGJY', 'ISRSPNT'),
-  code('勘察点', 'ISSURVEY', 'ISRSPNT'),
-  code('测绘点', 'ISMAPPING', 'ISRSPNT'),
-  code('防灾预案/群测群防点', 'ISQCQF', 'ISRSPNT'),
-  code('风险定性评价', 'RISKEVALUATION', 'FXDXPG'),
+export const closingRows = [
+  codeRow('遥感解译点', 'ISYGJY', 'ISRSPNT'),
+  codeRow('勘察点', 'ISSURVEY', 'ISRSPNT'),
+  codeRow('测绘点', 'ISMAPPING', 'ISRSPNT'),
+  codeRow('防灾预案/群测群防点', 'ISQCQF', 'ISRSPNT'),
+  codeRow('风险定性评价', 'RISKEVALUATION', 'FXDXPG'),
   plain('地质环境条件', 'GEOLOGICALENVIRONMENT'),
   text('滑坡基本特征', '{BASEFEATRUE1}{BASEFEATRUE2}'),
   plain('稳定性分析', 'STABILITYANALYSIS'),

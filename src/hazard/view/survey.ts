@@ -10,23 +10,23 @@ export interface SurveyView extends ViewTable {
 }
 
 /** Where a record is read. `undefined`: the view stays empty. */
-export type Reading = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
+export type ReadFrom = { from: 'server'; source: RecordSource } | { from: 'phone'; UNIFIEDCODE: string } | undefined
 
-const fromPhone = (UNIFIEDCODE = ''): Reading => ({ from: 'phone', UNIFIEDCODE })
+const fromPhone = (UNIFIEDCODE = ''): ReadFrom => ({ from: 'phone', UNIFIEDCODE })
 
 /** For a view that is a page of its own. With `loginStatus` in its query it reads from the phone, also when online. */
-export function readByPage({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): Reading {
+export function pageReadsFrom({ sjly, sjlyid, UNIFIEDCODE, loginStatus }: Query, online: boolean): ReadFrom {
   if (!online || loginStatus) return fromPhone(UNIFIEDCODE)
   return sjly ? { from: 'server', source: { sjly, sjlyid, UNIFIEDCODE } } : undefined
 }
 
 /** For a view within another page. */
-export function readByHost(source: RecordSource, online: boolean): Reading {
+export function embeddedReadsFrom(source: RecordSource, online: boolean): ReadFrom {
   if (!online) return fromPhone(source.UNIFIEDCODE)
   return source.UNIFIEDCODE ? { from: 'server', source } : undefined
 }
 
-export const surveyViewStore = (kind: HazardKind, reading: NonNullable<Reading>): RecordStore => ({
+export const surveyViewStore = (kind: HazardKind, reading: NonNullable<ReadFrom>): RecordStore => ({
   async open() {
     const local = reading.from === 'phone'
     const found = await (local ? readLocalRecord(kind, reading.UNIFIEDCODE) : readServerRecord(kind, reading.source))

@@ -16,18 +16,21 @@ import {
 import * as lists from '../lists'
 
 /** Rows for one sign of deformation. A record has up to eight. */
-export const sign = (n: number): ViewItem[] => [
+export const deformationSign = (n: number): ViewItem[] => [
   named(`名称${n}`, `DISTORTIONSIGN${n}`, dict('DISTORTIONSIGN1BT')),
   plain(`部位${n}`, `DISTORTIONPLACE${n}`),
   plain(`特征${n}`, `DISTORTIONCHARACTER${n}`),
   plain(`初现时间${n}`, `DISTORTIONINITDATE${n}`),
 ]
-const eighth = sign(8)
+const eighth = deformationSign(8)
 /** Rows for seven signs of deformation. The eighth is shown only if the record has one. */
-export const signs: ViewItem[] = [...each(7, sign), group(ifAny(...eighth.flatMap(fieldsOf)), eighth)]
+export const deformationSigns: ViewItem[] = [
+  ...each(7, deformationSign),
+  group(ifAny(...eighth.flatMap(fieldsOf)), eighth),
+]
 
 /** Rows for the name, the project, the map sheet and the code. */
-export const titles: ViewItem[] = [
+export const titleRows: ViewItem[] = [
   plain('名称', 'DISASTERUNITNAME'),
   plain('项目名称', 'F_PROJECTNAME'),
   plain('图幅名称', 'MAPNAME'),
@@ -36,7 +39,7 @@ export const titles: ViewItem[] = [
 ]
 
 /** Rows for the administrative divisions, from the province to the group of houses. */
-export const divisions: ViewItem[] = [
+export const divisionRows: ViewItem[] = [
   plain('省', 'PROVINCENAME'),
   plain('市', 'CITYNAME'),
   plain('县', 'COUNTYNAME'),
@@ -45,7 +48,7 @@ export const divisions: ViewItem[] = [
   plain('组', 'TEAM'),
 ]
 /** Rows for the administrative divisions and the location. */
-export const region: ViewItem[] = [...divisions, plain('地理位置', 'LOCATION')]
+export const regionRows: ViewItem[] = [...divisionRows, plain('地理位置', 'LOCATION')]
 
 /** Rows for the position: degrees and grid coordinates. */
 const position = (zones: typeof lists.zones, systems: typeof lists.zones): ViewItem[] => [
@@ -61,7 +64,7 @@ export const positionByDigits = position(lists.zones, lists.coordinateSystems)
 export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
 /** Rows for the people who made the survey, its date, and the reason for a new point. */
-export const surveyed: ViewItem[] = [
+export const surveyorRows: ViewItem[] = [
   plain('调查负责人', 'SURVEYHEADER'),
   plain('填表人', 'FILLTABLEPEOPLE'),
   plain('审批人', 'VERIFYPEOPLE'),
@@ -71,7 +74,7 @@ export const surveyed: ViewItem[] = [
 ]
 
 /** Rows for the surroundings of a slope: rock, structure, rain and water levels. */
-export const surroundings: ViewItem[] = [
+export const surroundingRows: ViewItem[] = [
   plain('时代', 'STRATIGRAPHICTIME'),
   plain('岩性', 'LITHOLOGY'),
   attitude('产状', 'STRATUMDIRECTION', 'STRATUMANGLE'),
@@ -89,7 +92,7 @@ export const surroundings: ViewItem[] = [
 ]
 
 /** Rows for the structure of the rock. */
-export const rockMass: ViewItem[] = [
+export const rockRows: ViewItem[] = [
   heading('岩体结构'),
   plain('厚度', 'ROCKDEPTH'),
   plain('裂隙组数(组)', 'FRACTUREGROUPNUM'),
@@ -103,7 +106,7 @@ export const rockMass: ViewItem[] = [
 ]
 
 /** Rows for the soil and the rock beneath it. */
-export const ground: ViewItem[] = [
+export const groundRows: ViewItem[] = [
   plain('全风化带深度/m', 'WEATHEREDZONEDEPTH'),
   plain('卸荷裂缝深度/m', 'UNLOADCRACKDEPTH'),
   heading('土地名称及特征'),
@@ -120,7 +123,7 @@ export const ground: ViewItem[] = [
 export const olderMonitoring: FieldValue = { field: 'MONITORMEASURETYPE', from: dict('MONITORSUGGESTION') }
 
 /** Rows for the people and property in danger. */
-export const threatened: ViewItem[] = [
+export const threatenedRows: ViewItem[] = [
   plain('威胁人数(人)', 'THREATENPEOPLE', ifNone('THREATENPEOPLEGD', 'THREATENPEOPLELD')),
   plain('威胁人数(固定)', 'THREATENPEOPLEGD'),
   plain('威胁人数(流动)', 'THREATENPEOPLELD'),
@@ -131,7 +134,7 @@ export const threatened: ViewItem[] = [
 ]
 
 /** Rows for other disasters that this one caused. */
-export const induced: ViewItem[] = [
+export const inducedRows: ViewItem[] = [
   heading('诱发灾害'),
   plain('灾害类型', 'INDUCEDDAMAGETYPE'),
   plain('波及范围', 'INDUCEDDAMAGERANGE'),

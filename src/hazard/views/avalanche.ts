@@ -4,17 +4,17 @@ import { kindOf } from '../kinds'
 import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
 import {
-  ground,
-  induced,
+  groundRows,
+  inducedRows,
   olderMonitoring,
   positionByDigits,
-  region,
-  rockMass,
-  sign,
-  surroundings,
-  surveyed,
-  threatened,
-  titles,
+  regionRows,
+  rockRows,
+  deformationSign,
+  surroundingRows,
+  surveyorRows,
+  threatenedRows,
+  titleRows,
 } from '../view/surveyRows'
 
 export const avalanche: SurveyView = {
@@ -24,9 +24,9 @@ export const avalanche: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        ...titles,
+        ...titleRows,
         plain('室内编号', 'INDOORCODE'),
-        ...region,
+        ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         ...positionByDigits,
         named('崩塌类型', 'AVALANCHETYPE', dict('BTTYPE')),
@@ -37,14 +37,14 @@ export const avalanche: SurveyView = {
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
         plain('责任人', 'VILLAGEHEADER'),
         plain('电话', 'PHONE'),
-        ...surveyed,
+        ...surveyorRows,
       ],
     },
     {
       title: '崩塌环境',
       rows: [
         heading('地质岩性'),
-        ...surroundings,
+        ...surroundingRows,
         plain('流域', 'RIVERBASIN'),
         named('斜坡与河流相对位置', 'POSITIONTORIVER', dict('POSITIONTORIVERBT')),
         named('土地使用', 'LANDUSAGE', dict('LANDUSAGE')),
@@ -62,7 +62,7 @@ export const avalanche: SurveyView = {
         plain('坡度(°)', 'SLOPEANGLE'),
         plain('坡向(°)', 'SLOPEDIRECTION'),
         named('坡面形态', 'ACCUMULATIONBODYFLATSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
-        ...rockMass,
+        ...rockRows,
         heading('控制面结构'),
         ...each(4, (n) => {
           // The first surface is always shown. A local record has no fields for the fourth.
@@ -79,7 +79,7 @@ export const avalanche: SurveyView = {
             plain(`间距(m)${n}`, `CTRLSURFSPACE${n}`, shown('CTRLSURFSPACE')),
           ]
         }),
-        ...ground,
+        ...groundRows,
         plain('埋深', 'BEDROCKDEPTH'),
         heading('地下水'),
         plain('埋深(m)', 'GROUNDWATERDEPTH'),
@@ -115,10 +115,10 @@ export const avalanche: SurveyView = {
         plain('间接损失(万元)', 'INDIRECTLOSS'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('危害对象', 'DESTROYEDOBJECT', dict('DISASTERBEARINGTYPE')),
-        ...induced,
+        ...inducedRows,
         heading('潜在危害'),
         text('威胁房屋', '{THREATENHOME}户{THREATENHOME1}间'),
-        ...threatened,
+        ...threatenedRows,
       ],
     },
     {
@@ -140,7 +140,7 @@ export const avalanche: SurveyView = {
           ]
         }),
         heading('现今变形破坏迹象'),
-        ...each(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), sign(n))]),
+        ...each(7, (n) => [group(n === 1 ? {} : ifSet(`DISTORTIONSIGN${n}`), deformationSign(n))]),
       ],
     },
     {

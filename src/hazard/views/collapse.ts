@@ -1,9 +1,9 @@
-import { letters } from '@/core/options'
+import { letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, group, heading, ifAny, named, plain, text, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
-import { positionByDigits, region, surveyed, titles } from '../view/surveyRows'
+import { positionByDigits, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 /** Hides a group if its field was emptied, but not if the server did not send the field. */
 const notEmptied = (value: unknown) => value !== ''
@@ -19,8 +19,8 @@ export const collapse: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        ...titles,
-        ...region,
+        ...titleRows,
+        ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'BG'),
         ...positionByDigits,
@@ -34,7 +34,7 @@ export const collapse: SurveyView = {
         named('勘查点', 'ISSURVEYPNT', dict('ISQCQF')),
         named('防灾预案', 'PREVENTIONPLAN', dict('ISQCQF')),
         named('隐患点', 'HIDDENPOINT', dict('ISQCQF')),
-        ...surveyed,
+        ...surveyorRows,
       ],
     },
     {
@@ -175,7 +175,7 @@ export const collapse: SurveyView = {
         plain('断流(m³/S)', 'INTERRUPTEDRIVERWATER'),
         plain('井泉水流量减少(m³/S)', 'WELLWATERREDUCE'),
         plain('水位降低(m)', 'WATERLEVELREDUCE'),
-        named('干枯', 'GK', letters('是'), { unknown: 'itself' }),
+        named('干枯', 'GK', letterOptions('是'), { unknown: 'itself' }),
         heading('地下井巷突水'),
         plain('水量增大(m³/S)', 'WATERINCREASE'),
         plain('成灾损失(万元)', 'DISASTERLOSS'),

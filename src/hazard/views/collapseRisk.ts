@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { day, plain } from '@/record/view/table'
-import { code, type RiskView } from '../view/risk'
-import { exposed } from '../view/riskRows'
+import { codeRow, type RiskView } from '../view/risk'
+import { exposureRows } from '../view/riskRows'
 
 export const collapseRisk: RiskView = {
   read: fxdcApi.GetCollapseFromRisk,
@@ -20,14 +20,14 @@ export const collapseRisk: RiskView = {
         plain('纬度', 'YSWD'),
         plain('X', 'X'),
         plain('Y', 'Y'),
-        code('塌陷成因类型', 'COLLAPSEGENETICTYPE', 'COLLAPSEGENETICTYPETX'),
-        code('岩土体类型', 'LITHOLOGY', 'YTTTYPE'),
-        code('发展变化', 'DEVELOPMENT', 'FZBH'),
+        codeRow('塌陷成因类型', 'COLLAPSEGENETICTYPE', 'COLLAPSEGENETICTYPETX'),
+        codeRow('岩土体类型', 'LITHOLOGY', 'YTTTYPE'),
+        codeRow('发展变化', 'DEVELOPMENT', 'FZBH'),
         plain('变形面积(km2)', 'COLLAPSEAREA'),
-        code('塌陷坑扩展方式', 'EXPANSIONMODE', 'TXKGZFS'),
+        codeRow('塌陷坑扩展方式', 'EXPANSIONMODE', 'TXKGZFS'),
         plain('塌陷时间', 'OCCURTIME'),
-        code('规模等级', 'SCALELEVEL', 'HUAPOLEVEL'),
-        code('诱发因素', 'INDUCEDFACTOR', 'DTTXFACTOR'),
+        codeRow('规模等级', 'SCALELEVEL', 'HUAPOLEVEL'),
+        codeRow('诱发因素', 'INDUCEDFACTOR', 'DTTXFACTOR'),
         plain('最大塌陷坑直径(m)', 'MAXCOLLAPSECALIBER'),
         plain('塌陷坑数量(个)', 'COLLAPSENUM'),
         plain('塌陷坑群延伸长轴方向(°)', 'SHAFTDIRECTION'),
@@ -38,25 +38,25 @@ export const collapseRisk: RiskView = {
         plain('塌陷坑最大坑口面积(m2)', 'MAXCOLLAPSEAREA'),
         plain('塌陷坑最大陷落体积(m2)', 'MAXCOLLAPSEVOLUME'),
         plain('伴生裂缝最大长度(m)', 'CRACKLENGTHMAX'),
-        code('伴生群缝排列方式', 'CRACKARRFORM', 'BSLFPLFS'),
+        codeRow('伴生群缝排列方式', 'CRACKARRFORM', 'BSLFPLFS'),
         plain('伴生群缝影响范围(m2)', 'CRACKAFFECTAREA'),
         plain('死亡人数（人）', 'DEATHSPEOPLE'),
         plain('直接损失（万元）', 'DIRECTLOSS'),
         plain('威胁人口（人）', 'THREATENPEOPLE'),
         plain('威胁财产（万元）', 'THREATENASSETS'),
-        code('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
-        code('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
+        codeRow('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
+        codeRow('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
       ],
     },
     {
       title: '承灾体调查',
       rows: [
-        ...exposed,
-        code('遥感解译点', 'ISYGJY', 'BTCHD'),
-        code('勘查点', 'ISSURVEY', 'BTCHD'),
-        code('测绘点', 'ISMAPPING', 'BTCHD'),
-        code('群测群防点', 'ISQCQF', 'BTCHD'),
-        code('风险定性评价', 'RISKEVALUATION', 'FXDXPG'),
+        ...exposureRows,
+        codeRow('遥感解译点', 'ISYGJY', 'BTCHD'),
+        codeRow('勘查点', 'ISSURVEY', 'BTCHD'),
+        codeRow('测绘点', 'ISMAPPING', 'BTCHD'),
+        codeRow('群测群防点', 'ISQCQF', 'BTCHD'),
+        codeRow('风险定性评价', 'RISKEVALUATION', 'FXDXPG'),
         plain('地质环境条件', 'GEOLOGICALENVIRONMENT'),
         plain('基本特征-崩塌源区', 'BASEFEATRUEYQ'),
         plain('基本特征-崩塌堆积体', 'BASEFEATRUEDJT'),

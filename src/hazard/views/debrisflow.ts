@@ -1,17 +1,17 @@
-import { letters, type Option } from '@/core/options'
-import { dict, type Reading } from '@/record/codes'
+import { letterOptions, type Option } from '@/core/options'
+import { dict, type CodeFormat } from '@/record/codes'
 import { each, grid, heading, ifIs, ifNone, named, plain, when } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
-import { positionByDigits, region, titles } from '../view/surveyRows'
+import { positionByDigits, regionRows, titleRows } from '../view/surveyRows'
 
-const squeezing = letters('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
-const yesNo = letters('有 无')
-const measures = letters('稳拦 排导 避绕 生物工程')
-const monitoring = letters('雨情 泥位 专人值守')
+const squeezing = letterOptions('河形弯曲主流偏移 主流偏移 主流只在高水位偏移 主流不偏')
+const yesNo = letterOptions('有 无')
+const measures = letterOptions('稳拦 排导 避绕 生物工程')
+const monitoring = letterOptions('雨情 泥位 专人值守')
 
 /** Shows the selected options, or the yes/no answer if nothing is selected or the answer is no. */
-const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: Reading = {}) => [
+const selectedOrAnswer = (label: string, field: string, from: Option[], answer: string, how: CodeFormat = {}) => [
   named(label, answer, yesNo, ifIs(answer, 'B')),
   named(label, field, from, { ...how, or: { field: answer, from: yesNo }, ...when(answer, (code) => code !== 'B') }),
 ]
@@ -23,8 +23,8 @@ export const debrisflow: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        ...titles,
-        ...region,
+        ...titleRows,
+        ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),

@@ -3,7 +3,7 @@ import { attitude, each, heading, named, plain, text } from '@/record/view/table
 import { kindOf } from '../kinds'
 import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
-import { positionByLetters, region, surveyed, titles } from '../view/surveyRows'
+import { positionByLetters, regionRows, surveyorRows, titleRows } from '../view/surveyRows'
 
 export const landcrack: SurveyView = {
   kind: kindOf('地裂缝')!,
@@ -12,15 +12,15 @@ export const landcrack: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        ...titles,
-        ...region,
+        ...titleRows,
+        ...regionRows,
         ...positionByLetters,
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),
         plain('标高(米)', 'ELEVATION'),
         plain('群测群防人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
-        ...surveyed,
+        ...surveyorRows,
       ],
     },
     {

@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain, text } from '@/record/view/table'
-import { code, type RiskView } from '../view/risk'
-import { closing, slide } from '../view/riskRows'
+import { codeRow, type RiskView } from '../view/risk'
+import { closingRows, slideRows } from '../view/riskRows'
 
 export const landcrackRisk: RiskView = {
   read: fxdcApi.GetLandCrackFormRisk,
@@ -18,13 +18,13 @@ export const landcrackRisk: RiskView = {
         plain('纬度', 'YSWD'),
         plain('X', 'X'),
         plain('Y', 'Y'),
-        code('地裂缝类型', 'LANDCRACKTYPE', 'DLFLX'),
-        code('岩土体类型', 'LITHOLOGY', 'YTTLX'),
-        code('发展变化', 'DEVELOPMENT', 'FZBH'),
-        code('地裂缝扩展方式', 'EXPANSIONMODE', 'DLFKZFS'),
+        codeRow('地裂缝类型', 'LANDCRACKTYPE', 'DLFLX'),
+        codeRow('岩土体类型', 'LITHOLOGY', 'YTTLX'),
+        codeRow('发展变化', 'DEVELOPMENT', 'FZBH'),
+        codeRow('地裂缝扩展方式', 'EXPANSIONMODE', 'DLFKZFS'),
         plain('发生时间', 'OCCURTIME'),
-        ...slide,
-        ...closing,
+        ...slideRows,
+        ...closingRows,
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -2,7 +2,7 @@ import { dict } from '@/record/codes'
 import { heading, named, plain } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
-import { divisions, positionByDigits } from '../view/surveyRows'
+import { divisionRows, positionByDigits } from '../view/surveyRows'
 
 export const landsettlement: SurveyView = {
   kind: kindOf('地面沉降')!,
@@ -16,7 +16,7 @@ export const landsettlement: SurveyView = {
         plain('项目名称', 'F_PROJECTNAME'),
         plain('图幅编号', 'MAPID'),
         plain('统一编号', 'UNIFIEDCODE'),
-        ...divisions,
+        ...divisionRows,
         plain('发生时间', 'HAPPENTIME'),
         plain('室内编号', 'INDOORCODE'),
         plain('野外编号', 'OUTDOORCODE'),

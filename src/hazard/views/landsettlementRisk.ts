@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { plain } from '@/record/view/table'
-import { code, type RiskView } from '../view/risk'
-import { exposed } from '../view/riskRows'
+import { codeRow, type RiskView } from '../view/risk'
+import { exposureRows } from '../view/riskRows'
 
 export const landsettlementRisk: RiskView = {
   read: fxdcApi.GetLANDSETTLEMENTRisk,
@@ -20,7 +20,7 @@ export const landsettlementRisk: RiskView = {
         plain('纬度', 'YSWD'),
         plain('X', 'X'),
         plain('Y', 'Y'),
-        code('沉降类型', 'SETTLEMENTKIND', 'DMCJLX'),
+        codeRow('沉降类型', 'SETTLEMENTKIND', 'DMCJLX'),
         plain('发生时间', 'OCCURTIME'),
         plain('不详', 'ISRSPNT'),
         plain('引发沉降原因', 'SETTLEMENTCAUSE'),
@@ -31,8 +31,8 @@ export const landsettlementRisk: RiskView = {
         plain('威胁人数（人）', 'THREATENPEOPLE'),
         plain('直接损失（万元）', 'DIRECTLOSS'),
         plain('威胁财产（万元）', 'THREATENASSETS'),
-        code('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
-        code('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
+        codeRow('灾情等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
+        codeRow('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
       ],
     },
     {
@@ -41,7 +41,7 @@ export const landsettlementRisk: RiskView = {
         plain('沉降区面积（km2）', 'SETTLEMENTAREA'),
         plain('累计沉降量（mm）', 'CUMULATIVEHIGH'),
         plain('近3年内平均沉降量（mm）', 'AVGHIGHIN3Y'),
-        code('规模等级', 'SCALELEVEL', 'GMLEVEL'),
+        codeRow('规模等级', 'SCALELEVEL', 'GMLEVEL'),
         plain('地形地貌', 'TOPOGRAPHY'),
         plain('地质构造及活动情况', 'GEOLOGICALMOVEMENT'),
       ],
@@ -60,14 +60,14 @@ export const landsettlementRisk: RiskView = {
     {
       title: '承灾体调查',
       rows: [
-        ...exposed,
-        code('风险定性评判', 'RISKEVALUATION', 'FXDXPG'),
+        ...exposureRows,
+        codeRow('风险定性评判', 'RISKEVALUATION', 'FXDXPG'),
         plain('主要危害及造成损失', 'HAZARDLOSS'),
         plain('治理措施及效果', 'MEASURES'),
-        code('遥感解译点', 'ISYGJY', 'ISRSPNT'),
-        code('勘察点', 'ISSURVEY', 'ISRSPNT'),
-        code('测绘点', 'ISMAPPING', 'ISRSPNT'),
-        code('防灾预案/群测群防点', 'ISQCQF', 'ISRSPNT'),
+        codeRow('遥感解译点', 'ISYGJY', 'ISRSPNT'),
+        codeRow('勘察点', 'ISSURVEY', 'ISRSPNT'),
+        codeRow('测绘点', 'ISMAPPING', 'ISRSPNT'),
+        codeRow('防灾预案/群测群防点', 'ISQCQF', 'ISRSPNT'),
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -1,18 +1,18 @@
-import { digits, letters } from '@/core/options'
+import { digitOptions, letterOptions } from '@/core/options'
 import { dict } from '@/record/codes'
 import { attitude, each, heading, ifSet, named, plain, text } from '@/record/view/table'
 import { kindOf } from '../kinds'
 import type { SurveyView } from '../view/survey'
 import {
-  induced,
+  inducedRows,
   olderMonitoring,
   positionByDigits,
-  region,
-  signs,
-  surroundings,
-  surveyed,
-  threatened,
-  titles,
+  regionRows,
+  deformationSigns,
+  surroundingRows,
+  surveyorRows,
+  threatenedRows,
+  titleRows,
 } from '../view/surveyRows'
 
 export const landslip: SurveyView = {
@@ -22,9 +22,9 @@ export const landslip: SurveyView = {
     {
       title: '基本信息',
       rows: [
-        ...titles,
+        ...titleRows,
         plain('野外编号', 'OUTDOORCODE'),
-        ...region,
+        ...regionRows,
         named('滑坡年代', 'LANDSLIPYEAR', dict('LANDSLIPYEARHP')),
         plain('滑坡时间', 'LANDSLIPTIME'),
         ...positionByDigits,
@@ -38,14 +38,14 @@ export const landslip: SurveyView = {
         plain('电话', 'PHONE'),
         plain('群测人员', 'GROUPMONITORINGSTAFF'),
         plain('群测群防人员电话', 'GROUPMONITORINGSTAFFTEL'),
-        ...surveyed,
+        ...surveyorRows,
       ],
     },
     {
       title: '滑坡环境',
       rows: [
         heading('地质岩性'),
-        ...surroundings,
+        ...surroundingRows,
         named('滑坡相对河流位置', 'POSITIONTORIVER', dict('POSITIONTORIVERBT')),
         heading('斜坡'),
         plain('坡高(m)', 'ORIGINALSLOPEHEIGHT'),
@@ -78,7 +78,7 @@ export const landslip: SurveyView = {
         named('剖面形态', 'LANDSLIPSECTIONSHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
         heading('滑体特征'),
         plain('岩性', 'LANDSLIPLITHOLOGY'),
-        named('结构', 'LANDSLIPARCH', letters('可辨层次 凌乱')),
+        named('结构', 'LANDSLIPARCH', letterOptions('可辨层次 凌乱')),
         plain('碎石含量(%)', 'GRAVELCONTENT'),
         named('块度(cm)', 'LANDSLIPBLOCKDEGREE', dict('LANDSLIPBLOCKDEGREE')),
         heading('滑床特征'),
@@ -112,7 +112,7 @@ export const landslip: SurveyView = {
       title: '变形活动',
       rows: [
         heading('现今变形迹象'),
-        ...signs,
+        ...deformationSigns,
         named('变形活动阶段', 'DISTORTIONACTIVITIESPROGRESS', dict('DISTORTIONACTIVITIESPROGRESS')),
       ],
     },
@@ -141,10 +141,10 @@ export const landslip: SurveyView = {
         plain('间接损失(万元)', 'INDIRECTLOSS'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
         named('危害对象', 'DESTROYEDOBJECT', dict('DISASTERBEARINGTYPE')),
-        ...induced,
+        ...inducedRows,
         heading('潜在危害'),
         plain('威胁房屋', 'THREATENHOUSEHOLD'),
-        ...threatened,
+        ...threatenedRows,
         plain('危害性描述', 'WHXMS'),
       ],
     },
@@ -154,7 +154,7 @@ export const landslip: SurveyView = {
         named(
           '监测建议',
           'LANDSLIPMONITORSUGGESTION',
-          digits('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
+          digitOptions('定期目视巡查 安装简易监测设施 地面位移监测 深部位移监测'),
           { or: olderMonitoring },
         ),
         heading('防治建议'),

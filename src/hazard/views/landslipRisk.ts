@@ -1,7 +1,7 @@
 import { fxdcApi } from '@/common/hazard/fxdcApi'
 import { ifIs, plain, when } from '@/record/view/table'
-import { code, type RiskView } from '../view/risk'
-import { closing, slide } from '../view/riskRows'
+import { codeRow, type RiskView } from '../view/risk'
+import { closingRows, slideRows } from '../view/riskRows'
 
 export const landslipRisk: RiskView = {
   read: fxdcApi.GetLandSlipFormRisk,
@@ -18,23 +18,23 @@ export const landslipRisk: RiskView = {
         plain('纬度', 'YSWD'),
         plain('X', 'X'),
         plain('Y', 'Y'),
-        code('滑体类型', 'LANDSLIPKIND', 'AvalanHT'),
-        code('斜坡结构类型', 'SLOPEARCHTYPE', 'XPJGLX'),
-        code('土质斜坡', 'SLOPEARCHTYPEA', 'BTTZXP', ifIs('SLOPEARCHTYPE', 'A')),
-        code(
+        codeRow('滑体类型', 'LANDSLIPKIND', 'AvalanHT'),
+        codeRow('斜坡结构类型', 'SLOPEARCHTYPE', 'XPJGLX'),
+        codeRow('土质斜坡', 'SLOPEARCHTYPEA', 'BTTZXP', ifIs('SLOPEARCHTYPE', 'A')),
+        codeRow(
           '岩质斜坡',
           'SLOPEARCHTYPEB',
           'BTYZXP',
           when('SLOPEARCHTYPE', (type) => type !== 'A'),
         ),
         plain('地层岩性', 'LITHOLOGY'),
-        code('（潜在）滑面类型', 'LANDSLIPFACETYPE', 'SLIDINGSURFACETYPE'),
-        code('宏观稳定性', 'STABILITY', 'DANGERROCKSTABLESTATUSBT'),
-        ...slide,
-        code('防治措施', 'ISFZJY', 'EXPCONTSOILNEWFRAC'),
-        code('防治类型', 'TREATMENTSTYPE', 'FANGZHITYPE'),
-        code('防治措施建议', 'TREATMENTSUGGESTION', 'LANDSLIPFADVISE'),
-        ...closing,
+        codeRow('（潜在）滑面类型', 'LANDSLIPFACETYPE', 'SLIDINGSURFACETYPE'),
+        codeRow('宏观稳定性', 'STABILITY', 'DANGERROCKSTABLESTATUSBT'),
+        ...slideRows,
+        codeRow('防治措施', 'ISFZJY', 'EXPCONTSOILNEWFRAC'),
+        codeRow('防治类型', 'TREATMENTSTYPE', 'FANGZHITYPE'),
+        codeRow('防治措施建议', 'TREATMENTSUGGESTION', 'LANDSLIPFADVISE'),
+        ...closingRows,
       ],
     },
     { title: '媒体信息', rows: 'media' },

@@ -1,29 +1,29 @@
 import { plain, text, type ViewTable } from '@/record/view/table'
-import { code } from '../view/risk'
+import { codeRow } from '../view/risk'
 
 /** Shows the quick report that a record under review is based on. */
-export const quickReport: ViewTable = {
+export const quickReportView: ViewTable = {
   sections: [
     {
       title: '基本信息',
       rows: [
         plain('隐患点编号', 'UNIFIEDCODE'),
-        code('灾害等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
+        codeRow('灾害等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
         plain('填报单位', 'TBDW'),
         plain('填报时间', 'TBSJ'),
-        code('灾险情类型', 'ZXQLX', 'ZXQLX'),
+        codeRow('灾险情类型', 'ZXQLX', 'ZXQLX'),
         plain('灾险情名称', 'DISASTERNAME'),
-        code('切坡类型', 'QPLX', 'QPLX'),
-        code('地质灾害类型', 'DISASTERTYPE', 'HazardType'),
+        codeRow('切坡类型', 'QPLX', 'QPLX'),
+        codeRow('地质灾害类型', 'DISASTERTYPE', 'HazardType'),
         plain('发生时间', 'OCCURTIME'),
         plain('经度', 'YSJD'),
-        code('引发因素', 'FACTORS', 'YFYS'),
+        codeRow('引发因素', 'FACTORS', 'YFYS'),
         plain('纬度', 'YSWD'),
         plain('详细地点', 'LOCATION'),
         plain('村', 'VILLAGE'),
         plain('组', 'TEAM'),
         plain('地质灾害规模）', 'SZSCALE'),
-        code('受灾对象', 'SZDX', 'DISASTERBEARINGTYPE'),
+        codeRow('受灾对象', 'SZDX', 'DISASTERBEARINGTYPE'),
         plain('受灾对象详情', 'SZDXXQ'),
         plain('受灾人口', 'SZRS'),
         plain('直接经济损失(万元)', 'ECOLOSSES'),
@@ -32,12 +32,12 @@ export const quickReport: ViewTable = {
         plain('房屋倒塌(栋)', 'COLLAPSE_D'),
         plain('房屋倒塌(间)', 'COLLAPSE_J'),
         plain('潜在规模', 'SCALE'),
-        code('威胁对象', 'WXDX', 'DISASTERBEARINGTYPE'),
+        codeRow('威胁对象', 'WXDX', 'DISASTERBEARINGTYPE'),
         plain('潜在经济损失（万元）', 'THREATENASSETS'),
         text('威胁人数', '{WXHS}户 / {THREATENPEOPLE}人'),
         text('撤离人数', '{CLHS}户 / {CLRS}人'),
         text('涉及可能伤亡人员', '{SJSWHS}户 / {SJSWRS}人'),
-        code('成功避让', 'SFCGBR', 'SFCGBR'),
+        codeRow('成功避让', 'SFCGBR', 'SFCGBR'),
         plain('避免财产损失', 'AVOIDECOLOSSES'),
         plain('预报时间', 'YBSJ'),
         plain('预报方法和避灾措施', 'YBFF'),
@@ -45,7 +45,7 @@ export const quickReport: ViewTable = {
         plain('地质灾害发生情况', 'FSQK'),
         plain('地质灾害发生原因', 'FSYY'),
         plain('已采取的救灾防灾措施', 'CQCS'),
-        code('监测信息', 'MONITORTYPE', 'JCXX'),
+        codeRow('监测信息', 'MONITORTYPE', 'JCXX'),
         plain('群测群防员', 'QFY'),
         plain('群测群防员手机', 'QFYPHONE'),
         plain('监测责任人', 'JCR'),
@@ -55,7 +55,7 @@ export const quickReport: ViewTable = {
         plain('首报人手机', 'SBRPHONE'),
         plain('审批人', 'SHR'),
         plain('审定人', 'SDR'),
-        code('首报人身份', 'SBRTYPE', 'SBRSF'),
+        codeRow('首报人身份', 'SBRTYPE', 'SBRSF'),
         plain('填表人', 'TBR'),
       ],
     },

@@ -1,15 +1,22 @@
 import { describe, expect, test } from 'vitest'
 import { dictionaries } from '../../../backend/seed/dictionaries'
-import { keepDictionaries } from '@/common/script/dictionary'
-import { allRows, fieldsOf as writtenBy, optionsOf, withFolded, type FieldRow, type FormRow } from '@/record/form/table'
+import { storeDictionaries } from '@/common/script/dictionary'
+import {
+  allRows,
+  fieldsOf as writtenBy,
+  knownOptions,
+  withFolded,
+  type FieldRow,
+  type FormRow,
+} from '@/record/form/table'
 import type { Row } from '@/platform/types'
-import { linesOf, valueText } from '@/record/view/lines'
+import { viewLines, valueText } from '@/record/view/lines'
 import { fieldsOf as readBy, itemsOf, type ViewItem, type ViewRow } from '@/record/view/table'
 import type { SurveyTable } from '../survey/table'
 import type { SurveyView } from '../view/survey'
-import { signs } from '../view/surveyRows'
+import { deformationSigns } from '../view/surveyRows'
 
-keepDictionaries({ Result: dictionaries })
+storeDictionaries({ Result: dictionaries })
 
 const tablesOf = <T extends object>(files: Record<string, Record<string, unknown>>) =>
   Object.values(files)
@@ -64,7 +71,7 @@ describe.each(forms.map((form) => [form.kind.name, form] as const))('%s', (kind,
       writtenBy(row)
         .filter((field) => !hidden[kind]?.includes(field))
         .filter((field) => {
-          const options = 'from' in row ? optionsOf(row.from) : [{ key: '7.5', value: '7.5' }]
+          const options = 'from' in row ? knownOptions(row.from) : [{ key: '7.5', value: '7.5' }]
           const rows = shown.filter((one) => readBy(one).includes(field) && sameLabel(field, row.label, one.label))
           // A single check box has only its label, and the view shows “yes” for it.
           const says = (value: string) => (row.label ? value : '')
@@ -98,12 +105,12 @@ test.each([
   [{ MONITORMEASURETYPE: 'A,C', MONITORMEASURE: 'A' }, '雨情,专人值守'],
   [{ MONITORMEASURETYPE: '0', MONITORMEASURE: 'B' }, '无'],
 ])('the monitoring of a debris flow is shown for %j', (record, text) => {
-  const lines = linesOf(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
+  const lines = viewLines(views.find(({ kind }) => kind.name === '泥石流')!.sections.flatMap(itemsOf), record)
   expect(lines.filter((line) => 'label' in line && line.label === '监测建议')).toMatchObject([{ value: text }])
 })
 
 test('an eighth sign of deformation is shown if any of its fields is filled in', () => {
-  const labels = (record: Row) => linesOf(signs, record).map((line) => 'label' in line && line.label)
+  const labels = (record: Row) => viewLines(deformationSigns, record).map((line) => 'label' in line && line.label)
   expect(labels({ DISTORTIONPLACE7: '后缘' })).not.toContain('部位8')
   expect(labels({ DISTORTIONPLACE8: '后缘' })).toContain('部位8')
 })

@@ -3,7 +3,15 @@ import { attitude, each, heading, named, plain, text } from '@/record/view/table
 import { kindOf } from '../kinds'
 import { monitoring } from '../lists'
 import type { SurveyView } from '../view/survey'
-import { ground, induced, positionByLetters, region, rockMass, signs, surroundings } from '../view/surveyRows'
+import {
+  groundRows,
+  inducedRows,
+  positionByLetters,
+  regionRows,
+  rockRows,
+  deformationSigns,
+  surroundingRows,
+} from '../view/surveyRows'
 
 export const slope: SurveyView = {
   kind: kindOf('斜坡')!,
@@ -17,7 +25,7 @@ export const slope: SurveyView = {
         plain('项目名称', 'F_PROJECTNAME'),
         plain('图幅编号', 'MAPID'),
         plain('统一编号', 'UNIFIEDCODE'),
-        ...region,
+        ...regionRows,
         plain('野外编号', 'OUTDOORCODE'),
         named('斜坡类型', 'SLOPETYPE', dict('SLOPETYPEBT')),
         ...positionByLetters,
@@ -39,7 +47,7 @@ export const slope: SurveyView = {
       title: '斜坡环境',
       rows: [
         heading('地层岩性'),
-        ...surroundings,
+        ...surroundingRows,
         named('斜坡相对河流位置', 'POSITIONTORIVER', dict('POSITIONTORIVERBT')),
         named('土地使用', 'LANDUSAGE', dict('LANDUSAGE')),
       ],
@@ -56,7 +64,7 @@ export const slope: SurveyView = {
         plain('坡度(°)', 'SLOPEANGLE'),
         plain('坡向(°)', 'SLOPEDIRECTION'),
         named('坡面形态', 'SLOPESHAPE', dict('ACCUMULATIONBODYFLATSHAPE')),
-        ...rockMass,
+        ...rockRows,
         heading('控制面结构'),
         ...each(4, (n) => [
           named(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
@@ -64,7 +72,7 @@ export const slope: SurveyView = {
           plain(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
           plain(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
         ]),
-        ...ground,
+        ...groundRows,
         plain('埋深(m)', 'BEDROCKDEPTH'),
         heading('地下水'),
         plain('埋深(m)', 'GROUNDWATERDEPTH'),
@@ -74,7 +82,7 @@ export const slope: SurveyView = {
     },
     {
       title: '变形破坏迹象',
-      rows: [...signs],
+      rows: [...deformationSigns],
     },
     {
       title: '危险性',
@@ -96,7 +104,7 @@ export const slope: SurveyView = {
         plain('直接损失(万元)', 'DIRECTLOSSES'),
         plain('死亡人数(人)', 'DEATHSPEOPLE'),
         named('灾情等级', 'DISASTERLEVEL', dict('DISASTERLEVEL')),
-        ...induced,
+        ...inducedRows,
         heading('潜在危害'),
         text('威胁房屋', '{THREATENHOME}户{THREATENHOME1}间'),
         plain('威胁人数(人)', 'THREATENPEOPLE'),

@@ -1,10 +1,10 @@
 /* Views of points that were written off, one for each kind of justification. */
 import { dcxmBasicInfoApi } from '@/common/hazard/dcxmBasicInfoApi'
 import { zhRelationApi } from '@/common/hazard/zhRelationApi'
-import { together, type RecordStore } from '@/record/store'
+import { combineStores, type RecordStore } from '@/record/store'
 import { day, heading, plain, type ViewItem, type ViewTable } from '@/record/view/table'
 import { recordByKey } from '../recordByKey'
-import { code } from '../view/risk'
+import { codeRow } from '../view/risk'
 
 const works = (of: string): ViewItem[] => [
   heading('完成工程治理'),
@@ -40,7 +40,7 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
         plain('灾害点编号', 'point.UNIFIEDCODE'),
         plain('灾害点名称', 'point.DISASTERNAME'),
         plain('灾害类型', 'point.DISASTERTYPE'),
-        code('灾害规模', 'point.SCALELEVEL', 'PREDICTIVESCALELEVEL'),
+        codeRow('灾害规模', 'point.SCALELEVEL', 'PREDICTIVESCALELEVEL'),
         plain('威胁人数(人)', 'point.THREATENPEOPLE'),
         plain('威胁财产(万元)', 'point.THREATENASSETS'),
         plain('地理位置', 'point.LOCATION'),
@@ -51,12 +51,12 @@ const writeOff = (reason: (of: string) => ViewItem[]): ViewTable => ({
     { title: '媒体信息', rows: 'media', key: 'writeOff.GUID' },
   ],
 })
-export const byRelocation = writeOff(relocated)
-export const byWorks = writeOff(works)
+export const writeOffByRelocation = writeOff(relocated)
+export const writeOffByWorks = writeOff(works)
 
 /** `GUID`: key of the record that justifies the write-off. */
 export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
-  together({
+  combineStores({
     point: recordByKey(async (token, F_OBJECTID) => {
       const reply = await zhRelationApi.GetList(token, {
         F_OBJECTID,
@@ -70,14 +70,14 @@ export const writeOffStore = (GUID: string, UNIFIEDCODE = ''): RecordStore =>
     ),
   })
 
-export const bySurvey: ViewTable = {
+export const writeOffBySurvey: ViewTable = {
   sections: [
     {
       title: '基本信息',
       rows: [
         plain('灾害点名称', 'DISASTERNAME'),
         plain('野外编号', 'OUTDOORCODE'),
-        code('灾害类型', 'DISASTERTYPE', 'HazardType'),
+        codeRow('灾害类型', 'DISASTERTYPE', 'HazardType'),
         plain('地理位置', 'LOCATION'),
         plain('经度', 'LONGITUDE'),
         plain('纬度', 'LATITUDE'),

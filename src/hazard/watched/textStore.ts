@@ -1,6 +1,6 @@
 import type { CallOutcome } from '@/common/hazard/hazardCall'
 import { hazardToken } from '@/common/script/hazardToken'
-import { parseResult, reasonOf } from '@/common/script/request'
+import { parseRecord, refusalReason } from '@/common/script/request'
 import type { HazardResult } from '@/common/types'
 import type { RecordStore } from '@/record/store'
 
@@ -8,17 +8,17 @@ type Ask = (token: string, key: string) => Promise<CallOutcome<HazardResult<stri
 const FAILED = '详情请求失败！'
 
 /** Reads a record that the server sends as JSON text. `refused`: why it could not be read. */
-export async function askText<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
+export async function readJsonText<T>(ask: Ask, key: string): Promise<{ found?: T; refused?: string }> {
   const { success, data } = await ask(hazardToken(), key)
   return success && data.Success !== false
-    ? { found: parseResult<T>(data.Result) }
-    : { refused: FAILED + reasonOf(data) }
+    ? { found: parseRecord<T>(data.Result) }
+    : { refused: FAILED + refusalReason(data) }
 }
 
 /** A store for a record that the server sends as JSON text. */
-export const textStore = (ask: Ask, key: string): RecordStore => ({
+export const jsonTextStore = (ask: Ask, key: string): RecordStore => ({
   async open() {
-    const { found, refused } = await askText<Record<string, unknown>>(ask, key)
+    const { found, refused } = await readJsonText<Record<string, unknown>>(ask, key)
     return refused ? { refused } : { record: found, key }
   },
 })

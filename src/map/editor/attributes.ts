@@ -9,7 +9,7 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { iconOf, isDecorated, stylesOf } from './drawFeature'
-import { DASH, decorate, dot, pointIcon } from './styles'
+import { DASH, updateDecorations, dotImage, pointIcon } from './styles'
 
 export interface Attributes {
   kind: string
@@ -28,7 +28,7 @@ export interface Attributes {
   width: number | string
 }
 /** The rows that a dialog shows. */
-export type Rows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
+export type DialogRows = Partial<Record<'name' | 'point' | 'outline' | 'lineType' | 'fill', boolean>>
 
 const BLUE = 'rgba(0,0,255,1.0)'
 const YELLOW = 'rgba(255,255,0,0.8)'
@@ -59,7 +59,7 @@ export function shapeNameOf(feature: Feature): string {
   return geometry instanceof Polygon && geometry.getCoordinates()[0]?.length === 5 ? '矩形' : '多边形'
 }
 
-export function rowsFor(feature: Feature): Rows {
+export function rowsFor(feature: Feature): DialogRows {
   const geometry = feature.getGeometry()
   const point = geometry instanceof Point
   return { name: true, point, outline: !point, lineType: !point, fill: !point && !(geometry instanceof LineString) }
@@ -113,7 +113,7 @@ const widthOf = (width: Attributes['width'], oldWidth: number) =>
  * Applies the dialog's values to a shape. Arrowheads and section labels stay, after the line's new style. The dialog of
  * a single point has no fill to choose, so its dot takes `dotFill`.
  */
-export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
+export function applyAttributes(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const oldValues = readAttributes(feature)
   const width = widthOf(a.width, Number(oldValues.width))
   const color = withAlpha(a.side, a.sideAlpha)
@@ -121,7 +121,7 @@ export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
   const geometry = feature.getGeometry()
 
   if (geometry instanceof Point) {
-    const image = a.icon ? pointIcon(a.icon) : dot(3, dotFill, color, width)
+    const image = a.icon ? pointIcon(a.icon) : dotImage(3, dotFill, color, width)
     const stroke = a.icon ? 'rgba(0, 0, 0, 0.8)' : BLUE
     feature.setStyle(
       new Style({ image, fill: new Fill({ color: YELLOW }), stroke: new Stroke({ color: stroke, width: 1 }) }),
@@ -137,7 +137,7 @@ export function applyLook(feature: Feature, a: Attributes, dotFill = YELLOW) {
     fill: geometry instanceof LineString ? (oldStyle?.getFill() ?? undefined) : new Fill({ color: fill }),
   })
   feature.setStyle(isDecorated(feature) ? [style, ...decorations] : style)
-  decorate(feature)
+  updateDecorations(feature)
 }
 
 export interface Area {

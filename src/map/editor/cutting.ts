@@ -11,7 +11,7 @@ import Style from 'ol/style/Style.js'
 import { createCircle } from './drawing'
 import { removeInteraction, reSetFromBak } from './selecting'
 import { clearPointLayer, uuid, vectorSource, type EditorState } from './state'
-import { dropTips } from './tips'
+import { removeTips } from './tips'
 
 const wkt = new WKT()
 const features = (texts: string[]) => texts.map((text) => wkt.readFeature(text) as Feature)
@@ -46,7 +46,7 @@ export async function mapCut(e: EditorState): Promise<void> {
         remaining.add(piece)
       }
     }
-  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => dropTips(e, shape))
+  e.featuresBak.filter((shape) => !remaining.has(shape)).forEach((shape) => removeTips(e, shape))
   e.featuresBak = [...remaining]
   reSetFromBak(e)
 }

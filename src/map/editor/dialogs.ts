@@ -3,17 +3,17 @@ import type Feature from 'ol/Feature.js'
 import { createApp } from 'vue'
 import AttributeDialog from './AttributeDialog.vue'
 import {
-  applyLook,
+  applyAttributes,
   fillText,
   readAttributes,
   rowsFor,
   selectionAttributes,
   setLayerPosition,
   type Attributes,
-  type Rows,
+  type DialogRows,
 } from './attributes'
 import { showPoint } from './markers'
-import { editShape, remove, removeInteraction, selectFeature } from './selecting'
+import { editShape, removeShape, removeInteraction, selectFeature } from './selecting'
 import { clearPointLayer, type EditorState } from './state'
 import { writeName } from './tips'
 
@@ -25,7 +25,7 @@ interface Actions {
   showPoint?(a: Attributes): void
 }
 
-function open(e: EditorState, rows: Rows, start: Attributes, at: { x: number; y: number }, actions: Actions) {
+function open(e: EditorState, rows: DialogRows, start: Attributes, at: { x: number; y: number }, actions: Actions) {
   e.closeDialog?.()
   const host = document.createElement('div')
   e.shell.mapContainer.append(host)
@@ -63,7 +63,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
   open(e, rowsFor(shape), readAttributes(shape), at, {
     save(a) {
       if (!rowsFor(shape).point) shape.set('linetype', a.lineType)
-      applyLook(shape, a)
+      applyAttributes(shape, a)
       writeName(e, shape, a.name)
       e.selectFeatures = []
     },
@@ -74,7 +74,7 @@ export function editAttributes(e: EditorState, at: { x: number; y: number }) {
     },
     showPoint(a) {
       const id = shape.getId()
-      remove(e, shape)
+      removeShape(e, shape)
       const placed = showPoint(e, id, a.longitude, a.latitude, a.icon)
       if (placed && shape.get('featureName') !== undefined) placed.set('featureName', shape.get('featureName'))
     },
@@ -87,7 +87,7 @@ export function afterMapBoxSelect(e: EditorState, at: { x: number; y: number }) 
   if (!selection.length) return e.closeDialog?.()
   open(e, { outline: true, fill: true }, selectionAttributes(selection), at, {
     save: (a) =>
-      selection.forEach((shape) => applyLook(shape, { ...a, icon: readAttributes(shape).icon }, fillText(a))),
+      selection.forEach((shape) => applyAttributes(shape, { ...a, icon: readAttributes(shape).icon }, fillText(a))),
     editShape: () => editShape(e),
   })
 }

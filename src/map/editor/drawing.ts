@@ -9,7 +9,7 @@ import { addSnapTool, canFinishSketch, editorEnd, hideTip, removeInteraction } f
 import { clearPointLayer, uuid, type EditorState } from './state'
 import { addFeature } from './styles'
 import { AREA, createMeasureTooltip, delMeasureTooltip, hideRadius, showCirleRadius, showMeasureTooltip } from './tips'
-import { dropTransform } from './transform'
+import { deselectShape } from './transform'
 
 interface Tool {
   type: Type
@@ -33,7 +33,7 @@ const DRAWING_TOOLS: Record<Exclude<ToolType, 'PolygonB'>, Tool> = {
 export function drawShapes(e: EditorState) {
   removeInteraction(e)
   clearPointLayer(e)
-  dropTransform(e)
+  deselectShape(e)
   if (e.toolType === 'PolygonB') return
   const tool = DRAWING_TOOLS[e.toolType]
   const draw = new Draw({

@@ -19,11 +19,11 @@ import { addDrawDataFeatrues, drawCustomPolygon, getFeatrues } from './featureLi
 import { GetTree, foldTree } from './layerTree'
 import * as markers from './markers'
 import { defaluts, type EditorOptions, type ToolType } from './options'
-import { layOut } from './room'
+import { placeControls } from './room'
 import * as selecting from './selecting'
 import { buildShell } from './shell'
 import { EditorState, clearPointLayer, layersByName, removeClusterMarker } from './state'
-import { dropTransform, hideEditBox, initTransform } from './transform'
+import { deselectShape, hideEditBox, initTransform } from './transform'
 
 function initMapControl(e: EditorState) {
   const { map, shell } = e
@@ -104,9 +104,9 @@ function accordingTypeToDraw(e: EditorState, entry: Element, at: () => { x: numb
   } else if (hasClass('map_boxselect')) selecting.mapBoxSelect(e, () => afterMapBoxSelect(e, at()))
   else if (hasClass('map_borderselect')) selecting.mapBorderSelect(e)
   else if (hasClass('map_cut')) void mapCut(e)
-  else if (hasClass('map_end')) selecting.finish(e)
+  else if (hasClass('map_end')) selecting.finishEditing(e)
   else if (hasClass('map_clear')) {
-    dropTransform(e)
+    deselectShape(e)
     selecting.clearAll(e)
   }
 }
@@ -121,13 +121,13 @@ function showRunning(e: EditorState) {
     )
 }
 
-/** Cancels the running tool and clears the selection. Unlike `finish` it does not smooth new shapes. */
-export function rest(e: EditorState) {
+/** Cancels the running tool and clears the selection. Unlike `finishEditing` it does not smooth new shapes. */
+export function cancelTool(e: EditorState) {
   e.selectFeatures = []
   clearPointLayer(e)
   selecting.removeInteraction(e)
   selecting.hideTip(e)
-  dropTransform(e)
+  deselectShape(e)
   showRunning(e)
 }
 
@@ -157,22 +157,22 @@ function initControls(e: EditorState) {
   shell.smoothBox.addEventListener('change', (event) => (e.isSmooth = (event.target as HTMLInputElement).checked))
 
   shell.successTip.addEventListener('click', () => {
-    selecting.finish(e)
+    selecting.finishEditing(e)
     showRunning(e)
   })
-  shell.takeBack.addEventListener('click', () => selecting.takeBack(e))
+  shell.takeBack.addEventListener('click', () => selecting.restoreCleared(e))
   shell.editBox.querySelector('.map_delete')?.addEventListener('click', () => {
     selecting.removeInteraction(e)
     clearPointLayer(e)
     if (e.selectFeatures.length) selecting.delFeature(e)
-    else if (e.onFeatrue) selecting.remove(e, e.onFeatrue)
+    else if (e.onFeatrue) selecting.removeShape(e, e.onFeatrue)
     e.onFeatrue = undefined
     selecting.hideTip(e)
-    dropTransform(e)
+    deselectShape(e)
   })
   shell.editBox.querySelector('.map_amend')?.addEventListener('click', () => editAttributes(e, lastPress))
   document.addEventListener('keyup', (event) => {
-    if (event.key === 'Escape') rest(e)
+    if (event.key === 'Escape') cancelTool(e)
   })
   // These elements exist only in some callers' own layouts.
   shell.me.querySelector('.cannel_action')?.addEventListener('click', () => {
@@ -186,7 +186,7 @@ function initControls(e: EditorState) {
   })
   e.map.on('click', (event) => selecting.mapClick(e, event.pixel))
   followPointer(e)
-  const placeElements = () => layOut(e)
+  const placeElements = () => placeControls(e)
   new ResizeObserver(placeElements).observe(shell.mapDiv)
   placeElements()
 }
@@ -281,7 +281,7 @@ function operations(e: EditorState) {
     addMarkerCluster: (list?: ClusterMarker[]) => markers.addMarkerCluster(e, list),
     getMap: (): OlMap => map,
     getdrawInteraction: () => e.drawInteraction!,
-    resetMapBtnPosition: () => layOut(e),
+    resetMapBtnPosition: () => placeControls(e),
     loadGeoJsonFile: (files?: Parameters<typeof custom.loadGeoJsonFile>[1]) => custom.loadGeoJsonFile(e, files),
     removeGeoJsonLayers: (name?: string | string[]) => custom.removeGeoJsonLayers(e, name),
     addLineforPoint: (points: Parameters<typeof markers.addLineforPoint>[1]) => markers.addLineforPoint(e, points),

@@ -6,11 +6,11 @@ import LineString from 'ol/geom/LineString.js'
 import Polygon from 'ol/geom/Polygon.js'
 import { fromDrawFeature, toDrawFeature } from './drawFeature'
 import type { DrawFeature } from './shapes'
-import { canFinishSketch, completeSketch, forgetCleared } from './selecting'
+import { canFinishSketch, completeSketch, discardCleared } from './selecting'
 import { clearPointLayer, uuid, type EditorState } from './state'
-import { dress } from './styles'
-import { AREA, addFeatureNameLayer, createMeasureTooltip, dropTips, showMeasureTooltip, writeName } from './tips'
-import { dropTransform } from './transform'
+import { applyToolStyle } from './styles'
+import { AREA, addFeatureNameLayer, createMeasureTooltip, removeTips, showMeasureTooltip, writeName } from './tips'
+import { deselectShape } from './transform'
 
 /** The `origin` that was given when an exported shape was imported; `undefined` for a newly drawn shape. */
 const origins = new WeakMap<DrawFeature, unknown>()
@@ -25,7 +25,7 @@ function unfinishedShape(e: EditorState): Feature[] {
     geometry.setCoordinates([[...ring.slice(0, -2), ring[0]!]])
   } else return []
   const feature = new Feature({ geometry, featureName: '' })
-  dress(e, feature)
+  applyToolStyle(e, feature)
   return [feature]
 }
 
@@ -43,8 +43,8 @@ export function getFeatrues(e: EditorState): DrawFeature[] {
   completeSketch(e)
   const list = listFeatures(e)
   clearPointLayer(e)
-  dropTransform(e)
-  e.vectorDrawSource.getFeatures().forEach((feature) => dropTips(e, feature))
+  deselectShape(e)
+  e.vectorDrawSource.getFeatures().forEach((feature) => removeTips(e, feature))
   return list
 }
 
@@ -57,13 +57,13 @@ export function addDrawDataFeatrues(
 ): DrawFeature[] {
   if (isClear) {
     e.polyDraw?.abortDrawing()
-    dropTransform(e)
+    deselectShape(e)
     clearPointLayer(e)
-    e.featuresBak.splice(0).forEach((feature) => dropTips(e, feature))
+    e.featuresBak.splice(0).forEach((feature) => removeTips(e, feature))
     e.vectorDrawSource.clear()
     e.selectFeatures = []
     // Restored later, the cleared shapes would end up among those of another list.
-    forgetCleared(e)
+    discardCleared(e)
   }
   const unreadable: DrawFeature[] = []
   const drawn: Feature[] = []

@@ -1,12 +1,12 @@
 import { describe, expect, it } from 'vitest'
-import { LevelTracker, settled, type Extent4 } from './levels'
+import { LevelTracker, roundZoom, type Extent4 } from './levels'
 import { defaluts } from './options'
 
 const view: Extent4 = [110, 30, 112, 34]
 const moved = (by: number): Extent4 => [110 + by, 30, 112 + by, 34]
 const zooms = (...steps: number[]) => {
   const tracker = new LevelTracker(defaluts().dataset.mapRanges!)
-  return steps.map((zoom) => tracker.changed('zoom', settled(zoom), view)?.XZJB)
+  return steps.map((zoom) => tracker.changed('zoom', roundZoom(zoom), view)?.XZJB)
 }
 
 describe('administrative levels', () => {

@@ -3,7 +3,7 @@ import type { MapRange } from './shapes'
 
 export type Extent4 = [west: number, south: number, east: number, north: number]
 
-export interface Due {
+export interface DataRequest {
   XZJB: string
   /** Given only for a table with one band, which asks at once instead of waiting for the view to settle. */
   extent?: Extent4
@@ -22,7 +22,7 @@ const contains = (outer: Extent4, inner: Extent4) =>
   outer[0] <= inner[0] && outer[1] <= inner[1] && outer[2] >= inner[2] && outer[3] >= inner[3]
 
 /** Rounds a zoom: an animation to zoom 8 may end slightly below it. */
-export const settled = (zoom: number) => Math.round(zoom * 1e6) / 1e6
+export const roundZoom = (zoom: number) => Math.round(zoom * 1e6) / 1e6
 
 export class LevelTracker {
   oldZoom = -10
@@ -34,7 +34,7 @@ export class LevelTracker {
   private rangeOf = (zoom: number) => this.ranges.find((r) => r.RangeLow <= zoom && zoom < r.RangeHigh)
 
   /** Call this when the zoom or the centre of the view changed. Returns the data that the page has to load, if any. */
-  changed(by: 'zoom' | 'pan', zoom: number, view: Extent4): Due | undefined {
+  changed(by: 'zoom' | 'pan', zoom: number, view: Extent4): DataRequest | undefined {
     const oldRange = this.rangeOf(this.oldZoom)
     const newRange = this.rangeOf(zoom)
     this.oldZoom = zoom

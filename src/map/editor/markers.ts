@@ -17,24 +17,24 @@ import Style, { type StyleLike } from 'ol/style/Style.js'
 import Text from 'ol/style/Text.js'
 import { readPosition } from '@/core/degrees'
 import { positionOf } from '@/core/fieldMap'
-import type { Pair } from '../web/common'
+import type { LonLat } from '../web/common'
 import { pageAddress } from '../web/settings'
 import type { ClusterMarker } from './shapes'
-import { EARTH, flightTime, intersects, type Rect } from './measure'
-import { settled, type Extent4 } from './levels'
+import { EARTH_RADIUS, flightTime, intersects, type Rect } from './measure'
+import { roundZoom, type Extent4 } from './levels'
 import {
   removeClusterMarker,
   removeCustomMarker,
   removeMarker,
-  takeOff,
+  clearAndRemove,
   uuid,
   vectorSource,
   type EditorState,
 } from './state'
-import { dot, drawnStyle, pointIcon } from './styles'
+import { dotImage, drawnStyle, pointIcon } from './styles'
 
 export interface Marker {
-  location: Pair
+  location: LonLat
   url: string
   scale?: number
 }
@@ -68,7 +68,7 @@ export function changeCluster(e: EditorState, by: 'zoom' | 'pan') {
 
 /** Updates the known zoom, and the distance within which markers are clustered. */
 export function showCluster(e: EditorState) {
-  e.zoom = settled(e.map.getView().getZoom() ?? 0)
+  e.zoom = roundZoom(e.map.getView().getZoom() ?? 0)
   const { isCluster, highClusterZoom, distance } = e.options
   const source = e.markerLayer?.getSource()
   if (isCluster && highClusterZoom && source instanceof Cluster)
@@ -164,7 +164,7 @@ export function showPoint(
 /** Shows red dots, on the corners of shapes. */
 export function addPointToPointLayer(e: EditorState, positions: Coordinate[], isClear = false) {
   if (isClear) e.vectorPointSource.clear()
-  const style = new Style({ image: dot(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
+  const style = new Style({ image: dotImage(4, 'rgba(255, 0, 0, 1.0)', 'rgba(0, 0, 0, 0.8)') })
   const marks = positions.map((position) => pointAt(position.slice(0, 2)))
   marks.forEach((mark) => mark.setStyle(style))
   e.vectorPointSource.addFeatures(marks)
@@ -184,9 +184,9 @@ export function flashCss(e: EditorState, location: Coordinate) {
   e.map.addOverlay(e.locationLayer)
 }
 
-export function flyTo(e: EditorState, location: Pair, zoom?: number) {
+export function flyTo(e: EditorState, location: LonLat, zoom?: number) {
   const view = e.map.getView()
-  const distance = getDistance(view.getCenter() ?? location, location, EARTH)
+  const distance = getDistance(view.getCenter() ?? location, location, EARTH_RADIUS)
   view.animate({ center: location, duration: flightTime(distance), ...(zoom !== undefined && { zoom }) })
 }
 
@@ -217,16 +217,16 @@ export function flickerLayer(layer: BaseLayer) {
 
 export function addAreaGeometry(e: EditorState, geometry: Feature[] | undefined, lineWidth = 4, lineColor = '#32CD32') {
   if (!geometry?.length) return
-  takeOff(e, e.xzqhVectorLayer)
+  clearAndRemove(e, e.xzqhVectorLayer)
   const style = new Style({ stroke: new Stroke({ color: lineColor, width: lineWidth }) })
   geometry.forEach((feature) => feature.setStyle(style))
   e.xzqhVectorLayer = addVectorLayer(e, 30, geometry)
 }
 
-export const TRACK = 'guijilineLayer'
-export function addLineforPoint(e: EditorState, points: Pair[]) {
+export const TRACK_LAYER = 'guijilineLayer'
+export function addLineforPoint(e: EditorState, points: LonLat[]) {
   const line = new Feature({ geometry: new LineString(points), type: 'route' })
-  addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK)
+  addVectorLayer(e, 9999, [line], new Style({ stroke: new Stroke({ color: '#ff0000', width: 3 }) }), TRACK_LAYER)
 }
 
 export const IsBIntersectRect = intersects

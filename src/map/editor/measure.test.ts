@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { areaText, cornersOf, flightTime, intersects, lengthText, radiusText, smooth } from './measure'
+import { areaText, cornersOf, flightTime, intersects, lengthText, radiusText, smoothCorners } from './measure'
 
 it.each([
   [areaText(10000), '10000 m²'],
@@ -31,12 +31,12 @@ describe('smooth outlines', () => {
     [0, 0],
   ]
   it('a smooth outline runs through every corner', () => {
-    const curve = smooth(corners)
+    const curve = smoothCorners(corners)
     corners.forEach((corner) => expect(curve).toContainEqual(corner))
     expect(curve.length).toBe(81)
   })
   it('the corners are found again after a smooth shape was rotated and moved', () => {
-    const turned = smooth(corners).map(([x, y]) => [5 - y!, 7 + x!])
+    const turned = smoothCorners(corners).map(([x, y]) => [5 - y!, 7 + x!])
     expect(cornersOf(turned)).toEqual(corners.map(([x, y]) => [5 - y!, 7 + x!]))
   })
   it('a shape that was drawn with as many corners as a smooth one stays unchanged', () => {

@@ -1,7 +1,7 @@
 /* Texts for measured sizes, and smooth outlines. This module must not import the map library. */
 
 /** Radius in metres of the sphere that distances are measured on. */
-export const EARTH = 6378137
+export const EARTH_RADIUS = 6378137
 
 /** At most two decimals. */
 const rounded = (n: number) => String(Math.round(n * 100) / 100)
@@ -34,7 +34,7 @@ const STEPS = 20
 const TENSION = 0.5
 
 /** Returns a cardinal spline through the corners. */
-export function smooth(corners: Position[]): Position[] {
+export function smoothCorners(corners: Position[]): Position[] {
   if (corners.length < 3) return corners
   const curve: Position[] = []
   for (let i = 0; i < corners.length - 1; i++) {
@@ -62,7 +62,7 @@ export function smooth(corners: Position[]): Position[] {
 }
 
 /**
- * Returns the corners of a curve that `smooth` made, and any other positions unchanged. The curve is known by its
+ * Returns the corners of a curve that `smoothCorners` made, and any other positions unchanged. The curve is known by its
  * shape, even if it was moved, rotated or stored. Smoothing only the corners keeps a shape from growing with every
  * edit.
  */
@@ -71,7 +71,7 @@ export function cornersOf(positions: Position[]): Position[] {
   const corners = positions.filter((_, i) => i % STEPS === 0)
   const xs = corners.map(([x]) => x!)
   const tolerance = (Math.max(...xs) - Math.min(...xs)) * 1e-6 + 1e-12
-  const same = smooth(corners).every(([x, y], i) =>
+  const same = smoothCorners(corners).every(([x, y], i) =>
     [x! - positions[i]![0]!, y! - positions[i]![1]!].every((off) => Math.abs(off) <= tolerance),
   )
   return same ? corners : positions

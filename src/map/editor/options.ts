@@ -2,7 +2,7 @@
 import type { Extent } from 'ol/extent.js'
 import type Feature from 'ol/Feature.js'
 import type { StyleLike } from 'ol/style/Style.js'
-import type { Pair } from '../web/common'
+import type { LonLat } from '../web/common'
 import type { ClusterMarker, DrawFeature, MapRange } from './shapes'
 
 export interface TileSpec {
@@ -68,7 +68,7 @@ export interface EditorOptions {
   boundWKT?: string[]
   /** WKT shape outside which the map is invisible. */
   mapBoundCutWKT?: string
-  center?: Pair
+  center?: LonLat
   zoom: number
   extent?: Extent
   featureChanged?: (features: Feature[], toolType: ToolType, change: Change) => void

@@ -10,21 +10,22 @@ export interface Margins {
 }
 
 /** Width of the toolbar in pixels. */
-export const TOOLBAR = 80
+export const TOOLBAR_WIDTH = 80
 
-const toolbarWidth = ({ shell: { toolbar } }: EditorState) => (toolbar && !toolbar.hidden ? TOOLBAR : 0)
+const toolbarWidth = ({ shell: { toolbar } }: EditorState) => (toolbar && !toolbar.hidden ? TOOLBAR_WIDTH : 0)
 
-export function roomOf(e: EditorState): Margins {
+export function coveredMargins(e: EditorState): Margins {
   const { top = 0, right = 0, bottom = 0, left = 0 } = e.margins ?? {}
   return { top, right: Math.max(right, toolbarWidth(e)), bottom, left }
 }
 
 /** Places the elements over the map. Call this again whenever the map changes its size. */
-export function layOut(e: EditorState) {
+export function placeControls(e: EditorState) {
   const { toolbar, mapDiv, mapContainer } = e.shell
-  for (const [edge, width] of Object.entries(roomOf(e))) mapContainer.style.setProperty(`--room-${edge}`, `${width}px`)
+  for (const [edge, width] of Object.entries(coveredMargins(e)))
+    mapContainer.style.setProperty(`--room-${edge}`, `${width}px`)
   if (!toolbar) return
-  toolbar.style.left = `${mapDiv.offsetLeft + mapDiv.clientWidth - TOOLBAR}px`
+  toolbar.style.left = `${mapDiv.offsetLeft + mapDiv.clientWidth - TOOLBAR_WIDTH}px`
   toolbar.classList.remove('low')
   toolbar.classList.toggle('low', toolbar.scrollHeight > toolbar.clientHeight)
 }
@@ -32,8 +33,8 @@ export function layOut(e: EditorState) {
 /** The position in the middle of the view moves to the middle of the uncovered part. */
 export function setMargins(e: EditorState, margins: Margins) {
   e.margins = margins
-  layOut(e)
-  const { top, right, bottom, left } = roomOf(e)
+  placeControls(e)
+  const { top, right, bottom, left } = coveredMargins(e)
   const view = e.map.getView()
   const center = view.getCenter()
   view.padding = [top, right, bottom, left]

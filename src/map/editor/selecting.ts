@@ -15,11 +15,11 @@ import Modify from 'ol/interaction/Modify.js'
 import Select from 'ol/interaction/Select.js'
 import Snap from 'ol/interaction/Snap.js'
 import { addPointToPointLayer } from './markers'
-import { cornersOf, smooth } from './measure'
+import { cornersOf, smoothCorners } from './measure'
 import { clearPointLayer, currentFeature, removeEx, uuid, type EditorState } from './state'
-import { addFeature, decorate } from './styles'
-import { addFeatureNameLayer, dropTips, editFeatureName, hideRadius } from './tips'
-import { dropTransform, hideEditBox } from './transform'
+import { addFeature, updateDecorations } from './styles'
+import { addFeatureNameLayer, removeTips, editFeatureName, hideRadius } from './tips'
+import { deselectShape, hideEditBox } from './transform'
 
 // ---- smooth corners
 
@@ -33,7 +33,7 @@ function reshape(feature: Feature, change: (positions: Coordinate[]) => Coordina
   if (geometry instanceof Polygon) geometry.setCoordinates([change(geometry.getCoordinates()[0]!)])
   else if (geometry instanceof LineString) geometry.setCoordinates(change(geometry.getCoordinates()))
 }
-const smoothen = (feature: Feature) => reshape(feature, (positions) => smooth(cornersOf(positions)))
+const smoothen = (feature: Feature) => reshape(feature, (positions) => smoothCorners(cornersOf(positions)))
 
 // ---- tools in general
 
@@ -130,7 +130,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   removeInteraction(e)
   if (!e.selectFeatures.length) return
   // The transform handles would cover the corners.
-  dropTransform(e)
+  deselectShape(e)
   e.opened = e.selectFeatures.filter(isSmoothable)
   e.opened.forEach((one) => reshape(one, cornersOf))
   selectFeature(e)
@@ -141,7 +141,7 @@ export function editShape(e: EditorState, feature?: Feature) {
   addSnapTool(e)
   e.polyModify.on('modifyend', () => {
     hideRadius(e)
-    features.forEach(decorate)
+    features.forEach(updateDecorations)
     markCorners(e, features.getArray())
     e.shell.successTip.hidden = false
     editorEnd(e, feature)
@@ -173,7 +173,7 @@ export function completeSketch(e: EditorState) {
 }
 
 /** Runs for "结束绘画": completes the unfinished shape, ends the tool, smooths shapes and asks for names. */
-export function finish(e: EditorState) {
+export function finishEditing(e: EditorState) {
   completeSketch(e)
   removeInteraction(e)
   clearPointLayer(e)
@@ -197,10 +197,10 @@ export function finish(e: EditorState) {
 
 // ---- removing
 
-export function remove(e: EditorState, feature: Feature) {
+export function removeShape(e: EditorState, feature: Feature) {
   if (e.vectorDrawSource.hasFeature(feature)) e.vectorDrawSource.removeFeature(feature)
   removeEx(e.featuresBak, feature)
-  dropTips(e, feature)
+  removeTips(e, feature)
 }
 
 export function delFeature(e: EditorState) {
@@ -208,7 +208,7 @@ export function delFeature(e: EditorState) {
   clearPointLayer(e)
   const deleted = e.selectFeatures
   if (!deleted.length) return
-  deleted.forEach((feature) => remove(e, feature))
+  deleted.forEach((feature) => removeShape(e, feature))
   e.options.featureChanged?.(deleted, e.toolType, 'Remove')
   e.selectFeatures = []
 }
@@ -222,23 +222,23 @@ export function clearAll(e: EditorState) {
   e.polyDraw?.abortDrawing()
   hideTip(e)
   e.vectorDrawSource.clear()
-  e.featuresBak.splice(0).forEach((feature) => e.cleared.set(feature, dropTips(e, feature)))
+  e.featuresBak.splice(0).forEach((feature) => e.cleared.set(feature, removeTips(e, feature)))
   if (!e.cleared.size) return
   const { takeBack } = e.shell
   takeBack.querySelector('span')!.textContent = `已清除 ${e.cleared.size} 个图形，`
   takeBack.hidden = false
   clearTimeout(e.clearedTimeout)
-  e.clearedTimeout = setTimeout(() => forgetCleared(e), RESTORE_TIME_MS)
+  e.clearedTimeout = setTimeout(() => discardCleared(e), RESTORE_TIME_MS)
 }
 
-export function takeBack(e: EditorState) {
+export function restoreCleared(e: EditorState) {
   e.featuresBak.push(...e.cleared.keys())
   e.vectorDrawSource.addFeatures([...e.cleared.keys()])
   for (const tips of e.cleared.values()) tips.forEach((tip) => e.map.addOverlay(tip))
-  forgetCleared(e)
+  discardCleared(e)
 }
 
-export function forgetCleared(e: EditorState) {
+export function discardCleared(e: EditorState) {
   e.cleared.clear()
   e.shell.takeBack.hidden = true
 }

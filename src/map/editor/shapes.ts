@@ -1,5 +1,5 @@
 /* Plain records that the editor exchanges with its callers. */
-import type { Pair } from '../web/common'
+import type { LonLat } from '../web/common'
 
 export interface DrawFeature {
   FeatureName?: string
@@ -16,7 +16,7 @@ export interface DrawFeature {
 
 /** A bubble that stands for `dataCount` points. */
 export interface ClusterMarker {
-  location: Pair
+  location: LonLat
   dataCount: string | number
   url?: string
 }

@@ -21,7 +21,7 @@ import type { EditorOptions, ToolType } from './options'
 export const vectorSource = () => new VectorSource({ wrapX: false })
 
 /** Style of rectangles and other one-off shapes. */
-export const markedStyle = () =>
+export const oneOffStyle = () =>
   new Style({
     fill: new Fill({ color: 'rgba(252, 216, 107, 0.35)' }),
     stroke: new Stroke({ color: '#ffcc33', width: 2 }),
@@ -109,7 +109,7 @@ export class EditorState {
     // An empty layer would still draw a large blank image in every frame.
     this.vectorDrawSource.on('change', () => this.vectorDrawLayer.setVisible(!this.vectorDrawSource.isEmpty()))
     this.vectorPonintLayer = layer(this.vectorPointSource, 101, 'pointLayer')
-    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', markedStyle())
+    this.rectLayer = layer(this.rectSource, 500, 'rectLayer', oneOffStyle())
   }
 }
 
@@ -156,10 +156,10 @@ export function removeMarker(e: EditorState) {
   e.locationLayer = undefined
 }
 
-export function takeOff(e: EditorState, layer: VectorLayer | undefined) {
+export function clearAndRemove(e: EditorState, layer: VectorLayer | undefined) {
   if (!layer) return
   layer.getSource()?.clear()
   e.map.removeLayer(layer)
 }
-export const removeCustomMarker = (e: EditorState) => takeOff(e, e.markerLayer)
-export const removeClusterMarker = (e: EditorState) => takeOff(e, e.markerLayerCluster)
+export const removeCustomMarker = (e: EditorState) => clearAndRemove(e, e.markerLayer)
+export const removeClusterMarker = (e: EditorState) => clearAndRemove(e, e.markerLayerCluster)

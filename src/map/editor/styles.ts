@@ -16,22 +16,22 @@ export const DASH = [10, 10]
 const DOT_RIM = 'rgba(0, 0, 0, 0.8)'
 const DOT_FILL = 'rgba(255, 255, 0, 0.8)'
 
-export const dot = (radius: number, fill: string, rim: string, width = 1) =>
+export const dotImage = (radius: number, fill: string, rim: string, width = 1) =>
   new CircleStyle({ radius, fill: new Fill({ color: fill }), stroke: new Stroke({ color: rim, width }) })
 
 type Look = Pick<DrawFeature, 'FillColor' | 'LineColor' | 'LineWidth' | 'lineType'>
 
-export const outline = ({ LineColor, LineWidth, lineType }: Look) =>
+export const strokeFor = ({ LineColor, LineWidth, lineType }: Look) =>
   new Stroke({ color: LineColor, width: LineWidth, lineDash: lineType === 'dash' ? DASH : undefined })
 
 /** The line's own style, without arrowheads and section labels. */
-export const outlineStyle = (look: Look) => new Style({ stroke: outline(look) })
+export const outlineStyle = (look: Look) => new Style({ stroke: strokeFor(look) })
 
 export const drawnStyle = (look: Look & Pick<DrawFeature, 'GeoType'>) =>
   new Style({
     fill: look.FillColor === undefined ? undefined : new Fill({ color: look.FillColor }),
-    stroke: outline(look),
-    image: look.GeoType === 'Point' ? dot(3, DOT_FILL, DOT_RIM) : undefined,
+    stroke: strokeFor(look),
+    image: look.GeoType === 'Point' ? dotImage(3, DOT_FILL, DOT_RIM) : undefined,
   })
 
 /** Icon of a point that was set by coordinates or in the attribute dialog: the top left 30 × 30 pixels of the image. */
@@ -72,7 +72,7 @@ export function setLineStringAStyle(feature: Feature, line: Style) {
 }
 
 /** Moves the arrowheads or section labels of a line after the line has changed. */
-export function decorate(feature: Feature) {
+export function updateDecorations(feature: Feature) {
   const style = feature.getStyle()
   if (!Array.isArray(style)) return
   const [line, ...decorations] = style as Style[]
@@ -81,7 +81,7 @@ export function decorate(feature: Feature) {
 }
 
 /** Gives a new shape the style of the running tool. */
-export function dress(e: EditorState, feature: Feature) {
+export function applyToolStyle(e: EditorState, feature: Feature) {
   feature.set('linetype', 'solid')
   // The shape itself is smoothed later, by the finish button.
   if (!e.isSmooth || e.toolType === 'PolygonB') feature.set('borderNoSmooth', true)
@@ -94,13 +94,13 @@ export function dress(e: EditorState, feature: Feature) {
   else {
     const look = e.toolType === 'LineString' ? LINE : { LineColor, LineWidth: 2 }
     const style = drawnStyle({ GeoType: e.toolType, FillColor, ...look })
-    if (e.toolType === 'Point') style.setImage(dot(3, FillColor, DOT_RIM))
+    if (e.toolType === 'Point') style.setImage(dotImage(3, FillColor, DOT_RIM))
     feature.setStyle(style)
   }
 }
 
 /** Styles a finished shape and adds it to the drawn shapes. */
 export function addFeature(e: EditorState, feature: Feature) {
-  dress(e, feature)
+  applyToolStyle(e, feature)
   e.featuresBak.push(feature)
 }

@@ -12,7 +12,7 @@ import Polygon from 'ol/geom/Polygon.js'
 import type { Pixel } from 'ol/pixel.js'
 import type { Size } from 'ol/size.js'
 import { getDistance } from 'ol/sphere.js'
-import { EARTH, areaText, radiusText } from './measure'
+import { EARTH_RADIUS, areaText, radiusText } from './measure'
 import type { EditorState } from './state'
 
 export const AREA = 'drawCV-'
@@ -72,7 +72,7 @@ export function showMeasureTooltip(e: EditorState, geometry: Geometry | undefine
 
 export function showCirleRadius(e: EditorState, circle: Circle) {
   const [x, y] = circle.getCenter() as [number, number]
-  e.shell.popupContent.textContent = radiusText(getDistance([x, y], [x + circle.getRadius(), y], EARTH))
+  e.shell.popupContent.textContent = radiusText(getDistance([x, y], [x + circle.getRadius(), y], EARTH_RADIUS))
   e.shell.popup.hidden = false
   if (!e.tipLayer) {
     e.tipLayer = new Overlay({
@@ -150,7 +150,7 @@ export function clearMeasureTooltipLayer(e: EditorState, id: string | number | u
 export const delMeasureTooltip = (e: EditorState, feature: Feature, prefix: string) =>
   clearMeasureTooltipLayer(e, feature.getId(), prefix)
 /** Removes the texts of a shape from the map and returns them. */
-export function dropTips(e: EditorState, feature: Feature): Overlay[] {
+export function removeTips(e: EditorState, feature: Feature): Overlay[] {
   const tips = [AREA, NAME].flatMap((prefix) => getTipLayerById(e, prefix + feature.getId()) ?? [])
   tips.forEach((tip) => e.map.removeOverlay(tip))
   return tips

@@ -8,10 +8,10 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import Transform, { type TransformEvent } from 'ol-ext/interaction/Transform.js'
-import { handle } from './icons'
-import { roomOf } from './room'
+import { handleIcon } from './icons'
+import { coveredMargins } from './room'
 import { isToolRunning, type EditorState } from './state'
-import { decorate } from './styles'
+import { updateDecorations } from './styles'
 import { followShape, hideRadius, showCirleRadius } from './tips'
 
 const isTouch = () => matchMedia('(pointer: coarse)').matches
@@ -19,7 +19,7 @@ const isTouch = () => matchMedia('(pointer: coarse)').matches
 /** Writes to the `style` table directly: the setter measures images that are not loaded yet. */
 function setHandleStyle({ style }: Transform) {
   const handleStyle = (name: string, displacement: [number, number] = [0, 0]) => [
-    new Style({ image: new Icon({ src: handle(name), displacement }) }),
+    new Style({ image: new Icon({ src: handleIcon(name), displacement }) }),
   ]
   const corner = handleStyle('scale')
   Object.assign(style, {
@@ -52,7 +52,7 @@ function setEditLayerPosition(e: EditorState, feature: Feature) {
   // Show the box first: a hidden box has no size.
   showEditBox(e, [east, south])
   const { offsetWidth, offsetHeight } = e.shell.editBox
-  const { top, right, bottom, left } = roomOf(e)
+  const { top, right, bottom, left } = coveredMargins(e)
   const reachable = [
     clamp(x, left + offsetWidth, width - right - 4),
     clamp(y, top, height - bottom - offsetHeight - EDIT_BOX_GAP - 4),
@@ -69,7 +69,7 @@ export const hideEditBox = (e: EditorState) => {
 }
 
 /** Deselects the shape and hides its handles. The transform mode itself stays as it was. */
-export function dropTransform(e: EditorState) {
+export function deselectShape(e: EditorState) {
   e.drawInteraction?.select(null)
   hideEditBox(e)
 }
@@ -115,7 +115,7 @@ export function initTransform(e: EditorState) {
       followShape(e, feature)
       const geometry = feature.getGeometry()
       if (geometry instanceof Circle) showCirleRadius(e, geometry)
-      decorate(feature)
+      updateDecorations(feature)
     }),
   )
   on(['rotateend', 'translateend', 'scaleend'], ({ feature }) => {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { regionCounts } from './clusters'
-import { START, layerKinds } from './layers'
+import { INITIAL_FILTERS, layerKinds } from './layers'
 
 test('another level shows the counts that are stored already, and the same level again loads new ones', async () => {
   const stored = new Map<string, string>()
@@ -17,7 +17,7 @@ test('another level shows the counts that are stored already, and the same level
       return !isOffline && { type: 1, resultdata: { CityData: countsWith(calls), CountryData: countsWith(calls) } }
     }) as never,
   })
-  const loadCounts = (level: string, filter = {}) => countsOf(layerKinds[1], { ...START, ...filter }, level)
+  const loadCounts = (level: string, filter = {}) => countsOf(layerKinds[1], { ...INITIAL_FILTERS, ...filter }, level)
   expect(await loadCounts('市')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(1))
   expect(await loadCounts('区')).toEqual(countsWith(2))

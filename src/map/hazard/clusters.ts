@@ -3,7 +3,7 @@ import type { ClusterMarker } from '../editor/shapes'
 import { getStorage, setStorage } from '../web/common'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
-import type { LayerKind, State } from './layers'
+import type { LayerKind, FilterValues } from './layers'
 
 type Counts = Record<string, ClusterMarker[] | undefined>
 interface Reply {
@@ -20,7 +20,11 @@ export function regionCounts({ getPostData }: Pick<ReturnType<typeof webRequests
   const storedCounts = new Map<string, { question: string; level: string }>()
 
   /** `undefined`: the counts could not be loaded. */
-  return async function countsOf(kind: LayerKind, state: State, level: string): Promise<ClusterMarker[] | undefined> {
+  return async function countsOf(
+    kind: LayerKind,
+    state: FilterValues,
+    level: string,
+  ): Promise<ClusterMarker[] | undefined> {
     const { cache, call } = kind.counts!
     const { path, body } = call(state)
     const question = JSON.stringify(body)

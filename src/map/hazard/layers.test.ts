@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { START, isInRange, layerKinds } from './layers'
+import { INITIAL_FILTERS, isInRange, layerKinds } from './layers'
 
 test.each([
   ['', '', 5, true],
@@ -24,6 +24,6 @@ test.each([
     { id: 'b', COUNTY: '510181', SURVEYTIME: '2024-03-01' },
     { id: 'c', COUNTY: '510182', TOWN: '2', SURVEYTIME: '2024-01-01' },
   ]
-  const sifted = layerKinds[1].sift!(rows, { ...START, ...filter })
+  const sifted = layerKinds[1].sift!(rows, { ...INITIAL_FILTERS, ...filter })
   expect(sifted.map(({ id }) => id).join('')).toBe(wanted)
 })

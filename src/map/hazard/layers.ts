@@ -6,18 +6,18 @@ import {
   caseIcon,
   levelName,
   listIcon,
-  typeIcon,
+  hazardMarker,
   warnColour,
   warnName,
-  type Choice,
+  type MapOption,
 } from '@/core/fieldMap'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
 import type { Select } from '../list/SelectRow.vue'
 
-export const PAGE = 30
-export type State = Record<string, string>
-export const START: State = {
+export const PAGE_SIZE = 30
+export type FilterValues = Record<string, string>
+export const INITIAL_FILTERS: FilterValues = {
   IDOrName: '',
   HazardType: '',
   DISASTER: '',
@@ -34,7 +34,7 @@ export const START: State = {
   timeStartSelected: '',
 }
 
-export interface Call {
+export interface RequestSpec {
   path: string
   /** A text is sent as JSON, a record as form fields. */
   body: Row | string
@@ -47,11 +47,15 @@ export interface LayerKind {
   /** `selects` are in the header of the sheet, `filters` in the drawer. */
   selects: Select[]
   filters: Select[]
-  list: (state: State, page: number) => Call
+  list: (state: FilterValues, page: number) => RequestSpec
   /** `call` requests the counts of each region, for a zoomed-out map; `view` the records of the visible area. */
-  counts?: { cache: string; call: (state: State) => Call; view: (state: State, extent: Extent) => Call }
+  counts?: {
+    cache: string
+    call: (state: FilterValues) => RequestSpec
+    view: (state: FilterValues, extent: Extent) => RequestSpec
+  }
   /** Sorts the records of the visible area, and applies the filters that the server ignores. */
-  sift?: (rows: Row[], state: State) => Row[]
+  sift?: (rows: Row[], state: FilterValues) => Row[]
   /** Names of the fields that hold a row's position, key and title. */
   fields: { longitude: string; latitude: string; key: string; name: string }
   look: (row: Row) => RowLook
@@ -64,12 +68,12 @@ const listRequest = (page: number, sidx: string, query: Row): Row => ({
   page,
   queryJson: JSON.stringify(query),
   records: 0,
-  rows: PAGE,
+  rows: PAGE_SIZE,
   sidx,
   sord: 'desc',
   total: 0,
 })
-const types: Choice[] = [{ name: '全部', value: '全部' }, ...HAZARD_TYPES]
+const types: MapOption[] = [{ name: '全部', value: '全部' }, ...HAZARD_TYPES]
 const hazardType: Select = { title: '灾害点类型', field: 'HazardType', options: types }
 const disaster: Select = { title: '灾情等级', field: 'DISASTER', options: DISASTER_LEVELS }
 const danger: Select = { title: '险情等级', field: 'DANGER', options: DISASTER_LEVELS }
@@ -85,7 +89,7 @@ const ICONS = '../../img/map-icons/'
 
 // ---- hazard points
 
-const pointFilter = (s: State) => ({
+const pointFilter = (s: FilterValues) => ({
   txt_Key: s.IDOrName,
   DISASTERTYPE: s.HazardType,
   DISASTERLEVEL: s.DISASTER,
@@ -103,7 +107,7 @@ export function isInRange({ THREATENPEOPLE }: Row, from = '', to = ''): boolean 
 }
 
 /** Filters points and sorts them like the paged list: the newest first, or by county. */
-function siftPoints(rows: Row[], s: State): Row[] {
+function siftPoints(rows: Row[], s: FilterValues): Row[] {
   const sortValue = (row: Row) => String((s.SORD === 'XZQH' ? row.COUNTY : (row.SURVEYTIME ?? row.FILLTABLEDATE)) ?? '')
   return rows
     .filter((row) => isInRange(row, s.THREATENPEOPLEBEGINSelected, s.THREATENPEOPLEENDSelected))
@@ -139,7 +143,7 @@ const points: LayerKind = {
   sift: siftPoints,
   fields: { longitude: 'LONGITUDE', latitude: 'LATITUDE', key: 'UNIFIEDCODE', name: 'DISASTERNAME' },
   look: (r) => ({ icon: listIcon(r.DISASTERTYPE), title: r.DISASTERNAME, lines: [['地理位置：', r.LOCATION]] }),
-  markerIcon: (r) => `${ICONS}disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+  markerIcon: (r) => `${ICONS}disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
   detail: (r) => ({
     route: 'pages/application/qcqf/qcqfDetail',
     query: { name: r.DISASTERNAME, UNIFIEDCODE: r.UNIFIEDCODE, type: r.DISASTERTYPE },
@@ -195,7 +199,7 @@ const warnings: Omit<LayerKind, 'list'> = {
 // ---- monitoring points
 
 const MONITORS = '/api/V3.0/Management_MonitorPoint/GetMonitorPointPageList'
-const monitorQuery = (s: State) => ({
+const monitorQuery = (s: FilterValues) => ({
   AreaCode: s.county || s.city || s.province || '',
   MonitorPointName: s.IDOrName,
   MonitorType: s.HazardType,
@@ -216,7 +220,7 @@ const monitors: LayerKind = {
   filters: [],
   list: (s, page) => ({
     path: MONITORS,
-    body: JSON.stringify({ ...monitorQuery(s), PageIndex: page, PageSize: PAGE }),
+    body: JSON.stringify({ ...monitorQuery(s), PageIndex: page, PageSize: PAGE_SIZE }),
   }),
   counts: {
     cache: '监测点cluster',
@@ -255,7 +259,7 @@ const monitors: LayerKind = {
 
 /** The layers by number; `isActive` is the number of the current layer. */
 export const layerKinds = { 1: points, 2: cases, 3: { ...warnings, list: undefined }, 4: monitors } as const
-export type Active = keyof typeof layerKinds
+export type LayerNumber = keyof typeof layerKinds
 
 // ---- surroundings of a case
 
@@ -299,10 +303,10 @@ export const aroundKinds: Record<number, AroundKind> = {
     ['存放地址：', r.CFDZ],
   ]),
 }
-export const RADII = [100, 50, 10]
+export const RADII_KM = [100, 50, 10]
 
 /** `radius` is in kilometres; the server counts each kilometre as a hundredth of a degree. */
-export function aroundCall(kind: AroundKind, radius: number, at: [number, number], page: number): Call {
+export function aroundRequest(kind: AroundKind, radius: number, at: [number, number], page: number): RequestSpec {
   const [x, y] = at
   if (kind.whole) {
     const condition = encodeURIComponent(JSON.stringify({ radius, x, y }))

@@ -2,11 +2,11 @@
 import type { Ref, ShallowRef } from 'vue'
 import type { Messages, Row } from '@/platform/types'
 import type MapList from '../list/MapList.vue'
-import type { Answer } from '../list/rows'
+import type { RowsPage } from '../list/rows'
 import type MapView from '../view/MapView.vue'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
-import type { Call } from './layers'
+import type { RequestSpec } from './layers'
 
 export interface MapPage {
   map: () => InstanceType<typeof MapView>
@@ -25,9 +25,9 @@ export interface MapPage {
 }
 
 /** `undefined`: refused, or no response. */
-export const rowsFrom =
+export const rowLoader =
   (requests: MapPage['requests']) =>
-  async ({ path, body }: Call, whole = false): Promise<Answer | undefined> => {
+  async ({ path, body }: RequestSpec, whole = false): Promise<RowsPage | undefined> => {
     const reply = await requests.getPostData<Row>(serverUrl(path), body)
     if (!reply || ('type' in reply && Number(reply.type) !== 1)) return undefined
     const found = 'resultdata' in reply ? (reply.resultdata ?? []) : reply

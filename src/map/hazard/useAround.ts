@@ -3,22 +3,22 @@ import { computed, ref } from 'vue'
 import { positionOf } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import type { MapMarker } from '../kit/aboutFeature'
-import { mapRows, type Answer } from '../list/rows'
-import { PAGE, aroundCall, aroundKinds, layerKinds } from './layers'
-import { rowsFrom, type MapPage } from './shown'
+import { mapRows, type RowsPage } from '../list/rows'
+import { PAGE_SIZE, aroundRequest, aroundKinds, layerKinds } from './layers'
+import { rowLoader, type MapPage } from './shown'
 
 export function useAround({ map, rowList, reveal, mode, selected, around, requests }: MapPage) {
-  const rowsOf = rowsFrom(requests)
+  const rowsOf = rowLoader(requests)
   const isAround = ref(1)
   const radius = ref(10)
   const aroundKind = computed(() => aroundKinds[isAround.value]!)
   const aroundList = mapRows(
-    PAGE,
-    (page) => rowsOf(aroundCall(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.whole),
+    PAGE_SIZE,
+    (page) => rowsOf(aroundRequest(aroundKind.value, radius.value, around.value!.at, page), aroundKind.value.whole),
     showAround,
   )
 
-  function showAround(_: Answer, from: number) {
+  function showAround(_: RowsPage, from: number) {
     const { removeMarkLayer, addMark } = map()
     if (!from) removeMarkLayer()
     const { name, icon } = aroundKind.value

@@ -6,20 +6,23 @@ import { stateOf } from '../editor/editor'
 import { viewExtent } from '../editor/markers'
 import type { ZoomEvent } from '../editor/options'
 import type { MapMarker } from '../kit/aboutFeature'
-import { mapRows, type Answer } from '../list/rows'
+import { mapRows, type RowsPage } from '../list/rows'
 import type { MapOperations } from '../view/operations'
 import { regionCounts } from './clusters'
-import { PAGE, layerKinds, type Active, type Extent, type LayerKind, type State } from './layers'
-import { rowsFrom, type MapPage } from './shown'
+import { PAGE_SIZE, layerKinds, type LayerNumber, type Extent, type LayerKind, type FilterValues } from './layers'
+import { rowLoader, type MapPage } from './shown'
 import { weatherForecast, type Forecast, type Tab } from './weather'
 
 /** `first`: number of the layer at the start. `state`: values of the filters. */
-export function useLayer(page: MapPage, { first, state, user }: { first: Active; state: State; user: Row }) {
+export function useLayer(
+  page: MapPage,
+  { first, state, user }: { first: LayerNumber; state: FilterValues; user: Row },
+) {
   const { map, rowList, reveal, mode, selected, around, messages, requests } = page
-  const rowsOf = rowsFrom(requests)
+  const rowsOf = rowLoader(requests)
 
   /** Number of the layer on the map: 1 points, 2 cases, 3 weather warnings, 4 devices. */
-  const isActive = ref<Active>(first in layerKinds ? first : 1)
+  const isActive = ref<LayerNumber>(first in layerKinds ? first : 1)
   const layer = computed((): Omit<LayerKind, 'list'> => layerKinds[isActive.value])
   const notLoaded = (label: string) => messages.toast(`${label}没有加载出来，请再点一次图层`)
   const editor = () => map().mapCtlExt
@@ -38,20 +41,20 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   let centreOnFirst: MapOperations['centerTo']
   /** The row that was selected when the list was requested. */
   let selectedAtRequest: Row | undefined
-  function loadPage(page: number): Promise<Answer | Forecast | undefined> {
+  function loadPage(page: number): Promise<RowsPage | Forecast | undefined> {
     if (page === 1) [centreOnFirst, selectedAtRequest] = [map().centerLater(), selected.value]
     if (isActive.value === 3) return forecast(currentTab.value, state, page)
     const { list, counts } = layerKinds[isActive.value]
     return extent.value && counts ? loadVisibleArea() : rowsOf(list(state, page))
   }
-  async function loadVisibleArea(): Promise<Answer | undefined> {
+  async function loadVisibleArea(): Promise<RowsPage | undefined> {
     const { counts, sift } = layerKinds[isActive.value] as LayerKind
     // After a failed request the map may have moved: determine the area again.
     extent.value = levels().area(viewExtent(stateOf(editor())))
     const found = await rowsOf(counts!.view(state, extent.value), true)
     return found && sift ? { ...found, rows: sift(found.rows, state) } : found
   }
-  const list = mapRows(PAGE, loadPage, show)
+  const list = mapRows(PAGE_SIZE, loadPage, show)
   // A visible list shows its failure itself, so the message is only for the map.
   watch(
     () => list.state,
@@ -69,7 +72,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
   /** Markers of the rows in the list. They are drawn again after the map has shown something else. */
   const args = shallowRef<MapMarker[]>([])
 
-  function show(answer: Answer & Partial<Forecast>, from: number) {
+  function show(answer: RowsPage & Partial<Forecast>, from: number) {
     const { removeMarkers, addMark } = map()
     const rows = list.rows.slice(from)
     if (isActive.value === 3) {
@@ -180,7 +183,7 @@ export function useLayer(page: MapPage, { first, state, user }: { first: Active;
     if (layer.value.counts && !extent.value) void drawCounts()
   }
 
-  function choose(kind: Active) {
+  function choose(kind: LayerNumber) {
     isActive.value = kind
     selected.value = undefined
     xzqhWord.value = ''

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { START } from './layers'
+import { INITIAL_FILTERS } from './layers'
 import { weatherForecast } from './weather'
 
 test('a day that the forecast filled in itself is not requested again on the next day', async () => {
@@ -16,7 +16,7 @@ test('a day that the forecast filled in itself is not requested again on the nex
     } as never,
     {},
   )
-  const state = { ...START }
+  const state = { ...INITIAL_FILTERS }
   const load = async (page = 1) => {
     await forecast('a', state, page)
     return [asked, state.timeStartSelected]

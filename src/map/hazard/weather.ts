@@ -4,10 +4,10 @@ import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import type { Row } from '@/platform/types'
-import type { Answer } from '../list/rows'
+import type { RowsPage } from '../list/rows'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
-import { PAGE, type State } from './layers'
+import { PAGE_SIZE, type FilterValues } from './layers'
 
 export type Tab = 'a' | 'b'
 export const TABS: [Tab, string][] = [
@@ -19,7 +19,7 @@ interface Latest {
   jsonPath?: string
   dto?: Row
 }
-export interface Forecast extends Answer {
+export interface Forecast extends RowsPage {
   /** The areas for the map, if the forecast has any. */
   areas?: { url: string; style: StyleFunction }
   summary?: string
@@ -80,7 +80,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
   let latest = ''
 
   /** `undefined`: no forecast was ever loaded, or its rows could not be loaded. */
-  return async function forecast(tab: Tab, state: State, page: number): Promise<Forecast | undefined> {
+  return async function forecast(tab: Tab, state: FilterValues, page: number): Promise<Forecast | undefined> {
     const shownDay = state.timeStartSelected ?? ''
     const requestedDay = page === 1 && shownDay === latest ? '' : shownDay
     const query = new URLSearchParams({ distinct: user.xzqhcode ?? '', recordtime: requestedDay })
@@ -102,7 +102,7 @@ export function weatherForecast({ getData, getPostData }: ReturnType<typeof webR
       page,
       queryJson: JSON.stringify(filter),
       records: 0,
-      rows: PAGE,
+      rows: PAGE_SIZE,
       sidx: 'LEVEL',
       sord: 'desc',
       total: 0,

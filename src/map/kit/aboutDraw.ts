@@ -21,7 +21,7 @@ import CircleStyle from 'ol/style/Circle.js'
 import Fill from 'ol/style/Fill.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { EARTH, lengthText } from '../editor/measure'
+import { EARTH_RADIUS, lengthText } from '../editor/measure'
 import { formatArea } from '../editor/tips'
 import './kit.css'
 
@@ -60,15 +60,15 @@ const rectangleOf: GeometryFunction = (positions, geometry) => {
 
 export function formatLength(line: LineString): string {
   const positions = line.getCoordinates()
-  return lengthText(positions.slice(1).reduce((sum, at, i) => sum + getDistance(positions[i]!, at, EARTH), 0))
+  return lengthText(positions.slice(1).reduce((sum, at, i) => sum + getDistance(positions[i]!, at, EARTH_RADIUS), 0))
 }
 
-export interface Readout {
+export interface DrawnExtent {
   /** Longitudes and latitudes of two opposite corners, joined by ",". */
   xlist: string
   ylist: string
 }
-export interface CircleReadout {
+export interface DrawnCircle {
   point: Coordinate
   /** In degrees. */
   radius: number
@@ -275,7 +275,7 @@ export function aboutDraw(map: Map) {
     },
 
     /** Two opposite corners of the last shape, or the centre and radius of a circle. `undefined`: nothing is drawn. */
-    getCoordinateInfo(): Readout | CircleReadout | undefined {
+    getCoordinateInfo(): DrawnExtent | DrawnCircle | undefined {
       const geometry = source.getFeatures().slice(1).at(-1)?.getGeometry()
       if (geometry instanceof Circle && readout === 'circle')
         return { point: geometry.getCenter(), radius: Number(geometry.getRadius().toFixed(12)) }

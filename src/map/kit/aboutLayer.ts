@@ -3,7 +3,7 @@ import type Map from 'ol/Map.js'
 import type BaseLayer from 'ol/layer/Base.js'
 import { removeLayersByName } from '../editor/state'
 import type { PublicKind } from '../tiles/address'
-import { TianDiTu, Vorandel, WORLD, type StoredTiles } from '../tiles/layers'
+import { TianDiTu, Vorandel, WORLD, type TileStore } from '../tiles/layers'
 import { addControls } from './controls'
 import { markClickHandler } from './aboutFeature'
 
@@ -77,7 +77,7 @@ export const aboutLayer = {
         r.layerName,
       ),
     ),
-  initMapOffline: (r: LocalRecord, element: HTMLElement, store: StoredTiles): Map =>
+  initMapOffline: (r: LocalRecord, element: HTMLElement, store: TileStore): Map =>
     withDefaults(TianDiTu.NewLocalTilesMap(cleared(element), 19, WORLD, store, r.url, r.layerName, r.imageType)),
 
   createLayer: (dataserverkey: string, url: string, tilesize: number, zerolevelsize: number, layerName: string) =>
@@ -92,7 +92,7 @@ export const aboutLayer = {
     _zeroLevelSize: number,
     layerName: string,
     imageType: string,
-    store: StoredTiles,
+    store: TileStore,
   ) => TianDiTu.newLocalTilesLayer(store, folder, layerName, imageType),
 
   removeLayerByName: (map: Map, name: string) => removeLayersByName(map, name),

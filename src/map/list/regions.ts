@@ -1,6 +1,6 @@
 /* Region filters of the lists beside a map. Each level offers the regions inside the one that is chosen above it. */
 import { reactive } from 'vue'
-import type { Choice } from '@/core/fieldMap'
+import type { MapOption } from '@/core/fieldMap'
 import type { webRequests } from '../web/requests'
 import { serverUrl } from '../web/settings'
 import { XZQHTitle } from '../web/texts'
@@ -8,10 +8,10 @@ import { XZQHTitle } from '../web/texts'
 export type RegionField = 'province' | 'city' | 'county' | 'town'
 export const REGION_FIELDS: RegionField[] = ['province', 'city', 'county', 'town']
 /** Loads the regions inside the region `parent`. `undefined`: loading failed. */
-export type Below = (parent: string) => Promise<Choice[] | undefined>
+export type LoadRegions = (parent: string) => Promise<MapOption[] | undefined>
 
 export const serverRegions =
-  ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): Below =>
+  ({ getPostData }: Pick<ReturnType<typeof webRequests>, 'getPostData'>): LoadRegions =>
   async (parent) => {
     const url = serverUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth')
     const found = await getPostData<{ F_AreaCode: string; F_AreaName: string }[]>(url, JSON.stringify([parent]), [])
@@ -19,12 +19,12 @@ export const serverRegions =
     return found.map(({ F_AreaCode, F_AreaName }) => ({ name: F_AreaName, value: F_AreaCode }))
   }
 
-export function mapRegions(state: Record<string, string>, depth: number, below: Below) {
+export function mapRegions(state: Record<string, string>, depth: number, below: LoadRegions) {
   const levels = reactive(
     REGION_FIELDS.slice(0, depth).map((field, i) => ({
       field,
       title: XZQHTitle(i)!,
-      options: [] as Choice[],
+      options: [] as MapOption[],
       failed: false,
     })),
   )

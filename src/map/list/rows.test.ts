@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
-import { mapRows, type Answer } from './rows'
+import { mapRows, type RowsPage } from './rows'
 
-const page = (from: number, count: number, total = 25): Answer => ({
+const page = (from: number, count: number, total = 25): RowsPage => ({
   rows: Array.from({ length: count }, (_, i) => ({ n: from + i })),
   total,
 })
@@ -23,8 +23,8 @@ it('pages are appended, a failed page is loaded again, and a short page ends the
 })
 
 it('the response to an earlier request is ignored', async () => {
-  const answers: ((answer: Answer) => void)[] = []
-  const list = mapRows<Answer>(10, () => new Promise((done) => answers.push(done)), vi.fn())
+  const answers: ((answer: RowsPage) => void)[] = []
+  const list = mapRows<RowsPage>(10, () => new Promise((done) => answers.push(done)), vi.fn())
   const first = list.reload()
   const second = list.reload()
   answers[1]!(page(50, 3))

@@ -2,7 +2,7 @@
 import { shallowReactive } from 'vue'
 import type { Row } from '@/platform/types'
 
-export interface Answer {
+export interface RowsPage {
   rows: Row[]
   total: number
   /** Whether this was the last page, even if it is a full one. */
@@ -20,7 +20,7 @@ export interface MapRows {
 }
 
 /** `arrived` gets the new rows, the index of the first one in the list, and whether they are only a refresh. */
-export function mapRows<A extends Answer>(
+export function mapRows<A extends RowsPage>(
   size: number,
   /** `undefined`: refused, or no response. */
   loadPage: (page: number) => Promise<A | undefined>,

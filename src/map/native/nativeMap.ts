@@ -15,23 +15,23 @@ import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
 import { files } from '@/platform/files'
-import { fallBackOn, Vorandel } from '../tiles/layers'
+import { fallBackToStored, Vorandel } from '../tiles/layers'
 import { storedLayers } from '../tiles/stored'
 import { getCatalogue, loadCatalogue } from '../view/catalogue'
-import { listSets, STORE } from '../view/offlineSets'
+import { listOfflineSets, OFFLINE_MAPS_FOLDER } from '../view/offlineSets'
 import 'ol/ol.css'
 import './nativeMap.css'
 
 /** Position in degrees, as numbers or as texts, like in records. */
-export interface Place {
+export interface MapPosition {
   longitude: number | string
   latitude: number | string
 }
-export interface Centre extends Place {
+export interface MapCentre extends MapPosition {
   /** Zoom level, counted for tiles of 360 degrees and 256 pixels. Absent: the map keeps its level. */
   scale?: number
 }
-export interface Marker extends Place {
+export interface Marker extends MapPosition {
   id: number | string
   iconPath: string
   /** Size on the screen in pixels. */
@@ -41,27 +41,27 @@ export interface Marker extends Place {
   callout?: { content: string; borderRadius: number }
 }
 export interface Line {
-  points: Place[]
+  points: MapPosition[]
   color: string
   width: number
 }
-export interface Circle extends Place {
+export interface Circle extends MapPosition {
   /** Radius on the ground in metres. */
   radius: number
   fillColor: string
   color: string
   strokeWidth: number
 }
-export interface Shown {
+export interface MapContent {
   markers: Marker[]
   polyline: Line[]
   circles: Circle[]
   satellite: boolean
   /** Position of the phone. */
-  own: Place | undefined
+  own: MapPosition | undefined
 }
 
-const degrees = ({ longitude, latitude }: Place) => [Number(longitude), Number(latitude)]
+const degrees = ({ longitude, latitude }: MapPosition) => [Number(longitude), Number(latitude)]
 const resolutionOf = (scale: number) => 360 / 256 / 2 ** scale
 const [MIN_ZOOM, MAX_ZOOM] = [3, 18]
 /** A tap up to this many pixels beside a marker still hits it: a thumb is wider than a marker. */
@@ -74,15 +74,15 @@ function layer(zIndex: number) {
 }
 
 export interface NativeMap {
-  show<K extends keyof Shown>(what: K, value: Shown[K]): void
-  moveTo(centre: Centre): void
+  show<K extends keyof MapContent>(what: K, value: MapContent[K]): void
+  moveTo(centre: MapCentre): void
   dispose(): void
 }
 
 /** `undefined`: the deployment's base maps could not be loaded. */
 export async function nativeMap(
   element: HTMLElement,
-  centre: Centre,
+  centre: MapCentre,
   onTap: (marker: string | undefined) => void,
 ): Promise<NativeMap | undefined> {
   if (!(await loadCatalogue())) return undefined
@@ -118,17 +118,17 @@ export async function nativeMap(
       return tileLayer
     })
     tiles.forEach((made) => map.addLayer(made))
-    fallBackOn(showStored, tiles)
+    fallBackToStored(showStored, tiles)
   }
   /** Offline, the stored tiles are shown beneath everything else. */
   let storedTileLayers: ReturnType<typeof storedLayers> = []
   async function showStored() {
-    const sets = await listSets(files)
+    const sets = await listOfflineSets(files)
     if (!sets.length) return false
     storedTileLayers.forEach((old) => map.removeLayer(old))
     storedTileLayers = storedLayers(
       files,
-      sets.map((set) => `${STORE}/${set}`),
+      sets.map((set) => `${OFFLINE_MAPS_FOLDER}/${set}`),
     )
     storedTileLayers.forEach((made) => map.addLayer(made))
     return true
@@ -194,7 +194,7 @@ export async function nativeMap(
     onTap(hit && String(hit.id))
   })
 
-  const show: { [K in keyof Shown]: (value: Shown[K]) => void } = {
+  const show: { [K in keyof MapContent]: (value: MapContent[K]) => void } = {
     markers: showMarkers,
     polyline(given) {
       lines.source.clear()

@@ -1,13 +1,13 @@
 import 'fake-indexeddb/auto'
 import { beforeEach, expect, test } from 'vitest'
 import { kept } from '@/platform/kept'
-import { rangeDraft, type Draft } from './rangeDraft'
+import { rangeDraft, type RangeDraft } from './rangeDraft'
 
-const draft = (...names: string[]): Draft | undefined =>
+const draft = (...names: string[]): RangeDraft | undefined =>
   names.length
     ? { LAYERID: '1', online: true, shapes: names.map((id) => ({ of: -1, shape: { id } as never })), sent: [] }
     : undefined
-const names = (of: Draft | undefined) => of?.shapes.map(({ shape }) => (shape as unknown as { id: string }).id)
+const names = (of: RangeDraft | undefined) => of?.shapes.map(({ shape }) => (shape as unknown as { id: string }).id)
 
 /** One visit to the page, in which these shapes are drawn. Shapes that are not stored by its end are lost. */
 async function visit(...drawn: string[]) {

@@ -1,9 +1,9 @@
 /* Stores the unsaved shapes of the range map, so that they survive a restart of the app. */
-import { keepWriting, kept } from '@/platform/kept'
+import { createAutosave, kept } from '@/platform/kept'
 import type { DrawFeature } from '../editor/shapes'
 import type { LoadedRange } from './ranges'
 
-export interface Draft {
+export interface RangeDraft {
   LAYERID: string
   /** Whether the layer was read from the server, not from the phone. */
   online: boolean
@@ -16,7 +16,7 @@ export interface Draft {
 }
 
 /** Merges the shapes of two drafts. If the app was closed suddenly, a shape may be in both. */
-export function joined(draft: Draft | undefined, beside: Draft | undefined): Draft | undefined {
+export function mergeDrafts(draft: RangeDraft | undefined, beside: RangeDraft | undefined): RangeDraft | undefined {
   if (!draft || !beside) return draft ?? beside
   const knownShapes = new Set(draft.shapes.map(({ shape }) => JSON.stringify(shape)))
   const others = beside.shapes.filter(({ shape }) => !knownShapes.has(JSON.stringify(shape)))
@@ -29,30 +29,30 @@ export function joined(draft: Draft | undefined, beside: Draft | undefined): Dra
  */
 export function rangeDraft(
   draftKey: string,
-  all: () => Draft | undefined,
-  fresh: () => Draft | undefined,
+  all: () => RangeDraft | undefined,
+  fresh: () => RangeDraft | undefined,
   failed: () => void,
 ) {
   const besideKey = `${draftKey}:beside`
-  let earlier: Draft | undefined
+  let earlier: RangeDraft | undefined
   let state: 'unread' | 'asking' | 'answered' | 'dropped' = 'unread'
-  const mainWriter = keepWriting(draftKey, all, failed)
-  const besideWriter = keepWriting(
+  const mainWriter = createAutosave(draftKey, all, failed)
+  const besideWriter = createAutosave(
     besideKey,
-    () => (state === 'answered' ? undefined : joined(earlier, state === 'dropped' ? undefined : fresh())),
+    () => (state === 'answered' ? undefined : mergeDrafts(earlier, state === 'dropped' ? undefined : fresh())),
     failed,
   )
   /** Writes only after the earlier draft was read. */
   const writer = () => (state === 'answered' ? mainWriter : state === 'unread' ? undefined : besideWriter)
 
   return {
-    async last(): Promise<Draft | undefined> {
+    async last(): Promise<RangeDraft | undefined> {
       // Read this only once: later it also holds the shapes of this visit.
       if (state === 'unread') {
-        earlier = await kept.get<Draft>(besideKey)
+        earlier = await kept.get<RangeDraft>(besideKey)
         state = 'asking'
       }
-      return joined(await kept.get<Draft>(draftKey), earlier)
+      return mergeDrafts(await kept.get<RangeDraft>(draftKey), earlier)
     },
     async answered() {
       state = 'answered'

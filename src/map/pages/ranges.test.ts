@@ -1,11 +1,11 @@
 import { rangeLayers } from '@/core/ranges'
-import { changedStatus } from '@/core/uploadStatus'
+import { statusAfterEdit } from '@/core/uploadStatus'
 import { describe, expect, it } from 'vitest'
 import type { DrawFeature } from '../editor/shapes'
 import { memoryDatabase } from '@/platform/db.memory'
 import {
   localStore,
-  newShapes,
+  shapesOfColleagues,
   onlineBody,
   planSave,
   readBoundary,
@@ -57,7 +57,7 @@ it.each([
   ],
   [{ ISUPLOAD: 1, DATASTATUS: 1 }, { DATASTATUS: '2' }],
   [{ ISUPLOAD: '3', DATASTATUS: '2' }, { DATASTATUS: '2' }],
-])('a change gives a row with %o the status %o', (before, after) => expect(changedStatus(before)).toEqual(after))
+])('a change gives a row with %o the status %o', (before, after) => expect(statusAfterEdit(before)).toEqual(after))
 
 it.each([
   ['', []],
@@ -109,5 +109,5 @@ it('own shapes that arrived without a response do not count as shapes of a colle
   const [old, own, theirs] = [shape('1'), shape('2'), shape('3')]
   const records = [{ stored: { key: '1', BOUNDARY: JSON.stringify([old]) }, kept: [], drawn: [old] }]
   const storedNow = [{ key: '1', BOUNDARY: JSON.stringify([old, own, theirs]) }]
-  expect(newShapes(records, storedNow, [JSON.stringify([old, own])])).toEqual([[theirs]])
+  expect(shapesOfColleagues(records, storedNow, [JSON.stringify([old, own])])).toEqual([[theirs]])
 })

@@ -1,14 +1,14 @@
 /* Reads and writes the drawn ranges of a hazard point, on the server or in the phone's own table. */
 import { NewGuid } from '@/core/ids'
-import { typeIcon } from '@/core/fieldMap'
+import { hazardMarker } from '@/core/fieldMap'
 import type { RangeLayer } from '@/core/ranges'
 import type { RangeRecord } from '@/core/records'
-import { changedStatus } from '@/core/uploadStatus'
+import { statusAfterEdit } from '@/core/uploadStatus'
 import type { Database, Messages } from '@/platform/types'
 import { fromDrawFeature } from '../editor/drawFeature'
 import type { DrawFeature } from '../editor/shapes'
 import { $db } from '../web/db'
-import { DONE, webRequests, type Read } from '../web/requests'
+import { EMPTY_SUCCESS, webRequests, type ReadResult } from '../web/requests'
 import { serverUrl } from '../web/settings'
 
 /** Data that the range map gets from its host page. */
@@ -103,7 +103,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
       `/api/${table}/GetDataLayer?${new URLSearchParams({ layerid: LAYERID, sjlyid: String(handover.Code) })}`,
     )
   }
-  function rangesIn(read: Read<LayerReply> | string): StoredRange[] | undefined {
+  function rangesIn(read: ReadResult<LayerReply> | string): StoredRange[] | undefined {
     // A refused request returns its whole envelope, which does not show what is stored.
     if (typeof read === 'string' || !read.ok || (read.result && 'Success' in read.result)) return undefined
     return (read.result?.resultdata ?? []).map((row) => ({
@@ -120,7 +120,7 @@ export function onlineStore(handover: RangeHandover, messages: Messages): RangeS
       const reply = await getPostData<{ type?: unknown; message?: unknown; resultdata?: unknown }>(
         serverUrl(`/api/TBL_SPATIALINFOApi/${operation}?keyValue=${key}`),
         onlineBody(handover, layer, BOUNDARY),
-        DONE,
+        EMPTY_SUCCESS,
       )
       if (!reply) return ''
       if (Number(reply.type) !== 1) return String(reply.message || '服务器没有接受')
@@ -182,7 +182,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
       // Store the position with the range: the point itself may be missing on the phone when the range is opened again.
       void saveExtra('place', row.GUID, { LONGITUDE, LATITUDE })
       if (record?.row) {
-        const changed = { ...row, ...changedStatus(record.row) }
+        const changed = { ...row, ...statusAfterEdit(record.row) }
         const ran = await db.update(TABLE, changed, 'SPATIALID')
         if (!ran.ok) return ''
         // No row was changed: a download has replaced it meanwhile, so add a new one.
@@ -201,7 +201,7 @@ export function localStore(handover: RangeHandover, database: Database, moved = 
 }
 
 /** Converts ranges from the server to rows of the phone's table. */
-export const asRows = (handover: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
+export const toPhoneRows = (handover: RangeHandover, layer: RangeLayer, ranges: StoredRange[]) =>
   ranges.map(({ key, BOUNDARY }) => ({ ...rowOf(handover, layer, BOUNDARY), GUID: key, SPATIALID: key }))
 
 // ---- content of a record
@@ -219,7 +219,7 @@ export function readBoundary(text: unknown): DrawFeature[] | undefined {
 export const isReadable = (record: StoredRange) => readBoundary(record.BOUNDARY) !== undefined
 
 /** Whether two lists have the same shapes, in any order. */
-export const sameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
+export const haveSameShapes = (a: DrawFeature[], b: DrawFeature[]) => {
   const texts = (list: DrawFeature[]) => list.map((one) => JSON.stringify(one)).sort()
   return texts(a).join() === texts(b).join()
 }
@@ -235,7 +235,7 @@ export interface LoadedRange {
 const keyOf = ({ stored }: LoadedRange) => stored.key
 
 /** Whether a colleague has changed the layer since it was loaded. `sent`: texts of own saves that may have arrived. */
-export const isChangedThere = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
+export const isChangedByColleague = (records: LoadedRange[], storedNow: StoredRange[], sent: string[]): boolean =>
   records.some((record) => !storedNow.some(({ key }) => key === keyOf(record))) ||
   storedNow.some(
     ({ key, BOUNDARY }) =>
@@ -243,7 +243,7 @@ export const isChangedThere = (records: LoadedRange[], storedNow: StoredRange[],
   )
 
 /** Updates the loaded records to what is stored now. Known records stay the same objects: shapes refer to them. */
-export const adopt = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
+export const refreshRecords = (records: LoadedRange[], storedNow: StoredRange[]): LoadedRange[] =>
   storedNow.map((stored) => {
     const knownRecord = records.find((record) => keyOf(record) === stored.key)
     if (knownRecord?.stored.BOUNDARY === stored.BOUNDARY) return Object.assign(knownRecord, { stored })
@@ -254,7 +254,7 @@ export const adopt = (records: LoadedRange[], storedNow: StoredRange[]): LoadedR
   })
 
 /** For each stored record, the shapes that a colleague has added. `sent`: texts of own saves that may have arrived. */
-export function newShapes(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
+export function shapesOfColleagues(records: LoadedRange[], storedNow: StoredRange[], sent: string[]): DrawFeature[][] {
   const texts = [...records.map(({ stored }) => stored.BOUNDARY), ...sent]
   const knownShapes = new Set(texts.flatMap((text) => readBoundary(text) ?? []).map((shape) => JSON.stringify(shape)))
   return storedNow.map(({ BOUNDARY }) =>
@@ -262,7 +262,7 @@ export function newShapes(records: LoadedRange[], storedNow: StoredRange[], sent
   )
 }
 
-export interface Write {
+export interface PlannedWrite {
   BOUNDARY: string
   record?: LoadedRange
 }
@@ -275,7 +275,7 @@ export function planSave(
   shapes: DrawFeature[],
   originOf: (shape: DrawFeature) => unknown,
   records: LoadedRange[],
-): Write[] {
+): PlannedWrite[] {
   const [first, ...others] = records
   const belongs = (shape: DrawFeature, record: LoadedRange) => originOf(shape) === record
   const text = (list: DrawFeature[], record?: LoadedRange) => JSON.stringify([...list, ...(record?.kept ?? [])])
@@ -284,10 +284,10 @@ export function planSave(
     { record: first, BOUNDARY: text(shapesOfFirst, first) },
     ...others.flatMap((record) => {
       const own = shapes.filter((shape) => belongs(shape, record))
-      return sameShapes(own, record.drawn) ? [] : [{ record, BOUNDARY: text(own, record) }]
+      return haveSameShapes(own, record.drawn) ? [] : [{ record, BOUNDARY: text(own, record) }]
     }),
   ]
 }
 
 export const ICONS = '../../img/map-icons/disaster/'
-export const hazardIcon = (DISASTERTYPE = '') => ICONS + (typeIcon(DISASTERTYPE) ?? 'landslide16_2.png')
+export const hazardIcon = (DISASTERTYPE = '') => ICONS + (hazardMarker(DISASTERTYPE) ?? 'landslide16_2.png')

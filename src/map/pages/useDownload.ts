@@ -1,27 +1,27 @@
 /* Runs the download of map tiles: progress, stopping, and the message at its end. */
 import { onMounted, onUnmounted, ref } from 'vue'
-import type { OverBridge } from '../over'
-import { downloadSet, type Progress, type Run } from '../tiles/download'
+import type { OverlayBridge } from '../over'
+import { downloadSet, type DownloadProgress, type DownloadJob } from '../tiles/download'
 
-type DownloadSettings = Omit<Run, 'files' | 'isStopped' | 'onProgress'>
+type DownloadSettings = Omit<DownloadJob, 'files' | 'isStopped' | 'onProgress'>
 
-export interface Ended {
+export interface DownloadResult {
   /** Message for the user. */
   text: string
   /** Whether no tile is missing. */
   whole: boolean
 }
 
-export function useDownload({ device, files, overlay }: Pick<OverBridge, 'device' | 'files' | 'overlay'>) {
+export function useDownload({ device, files, overlay }: Pick<OverlayBridge, 'device' | 'files' | 'overlay'>) {
   /** Set only while a download is running. */
-  const progress = ref<Progress>()
+  const progress = ref<DownloadProgress>()
   let cleanUp: (() => void) | undefined
   const cleanUpOnLeave = () => cleanUp?.()
   onMounted(() => addEventListener('pagehide', cleanUpOnLeave))
   onUnmounted(() => removeEventListener('pagehide', cleanUpOnLeave))
 
   /** `undefined`: the user stopped the download. */
-  async function run(all: number, settings: DownloadSettings): Promise<Ended | undefined> {
+  async function run(all: number, settings: DownloadSettings): Promise<DownloadResult | undefined> {
     let stopped = false
     progress.value = { percent: 0, done: 0, all, missing: 0 }
     const allowSleep = device.awake()

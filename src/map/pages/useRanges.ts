@@ -1,24 +1,24 @@
 /* Loads, draws and saves the range layers of a hazard point. Unsaved shapes survive a restart of the app. */
 import { computed, onUnmounted, ref, shallowRef } from 'vue'
 import { rangeLayers, type RangeDrawing, type RangeHost, type RangeLayer } from '@/core/ranges'
-import { NOBODY_KNOWS } from '@/core/unheard'
+import { NO_RESPONSE_TEXT } from '@/core/unheard'
 import type { FrameBridge } from '@/platform/types'
-import { rest, stateOf, type VectorEditor } from '../editor/editor'
+import { cancelTool, stateOf, type VectorEditor } from '../editor/editor'
 import { listFeatures, originOf } from '../editor/featureList'
 import { isSketchTooShort } from '../editor/selecting'
 import type { DrawFeature } from '../editor/shapes'
-import { rangeDraft, type Draft } from './rangeDraft'
+import { rangeDraft, type RangeDraft } from './rangeDraft'
 import {
-  adopt,
-  asRows,
-  isChangedThere,
+  refreshRecords,
+  toPhoneRows,
+  isChangedByColleague,
   isReadable,
   localStore,
-  newShapes,
+  shapesOfColleagues,
   onlineStore,
   planSave,
   readBoundary,
-  sameShapes,
+  haveSameShapes,
   type LoadedRange,
   type RangeHandover,
   type StoredRange,
@@ -50,7 +50,7 @@ export function useRanges(
   /** After a failed load the stored shapes are unknown: everything that is drawn then counts as unsaved. */
   const isUnsaved = () =>
     handover.isEdit &&
-    !sameShapes(
+    !haveSameShapes(
       currentShapes(),
       records.flatMap((record) => record.drawn),
     )
@@ -59,7 +59,7 @@ export function useRanges(
   const { userID, userId } = handover.userInfo ?? {}
   const draftKey = `draft:${userID || userId}:ranges:${handover.rowData.UNIFIEDCODE}:${handover.Code}`
   const addedShapes = () => currentShapes().filter((shape) => !originOf(shape))
-  function draftOf(shapes: DrawFeature[]): Draft {
+  function draftOf(shapes: DrawFeature[]): RangeDraft {
     const isKnown = state.value === 'ready' || state.value === 'saving'
     return {
       LAYERID: current.value.LAYERID,
@@ -96,12 +96,12 @@ export function useRanges(
   }
 
   /** Whether the draft was drawn offline on a layer that the phone lacked, and the server's version is loaded now. */
-  function joinsServerLayer(storedDraft: Draft): boolean {
+  function joinsServerLayer(storedDraft: RangeDraft): boolean {
     const hasArrived = records.some(({ stored }) => storedDraft.sent.includes(stored.BOUNDARY))
     return online && !storedDraft.online && storedDraft.records?.length === 0 && state.value === 'ready' && !hasArrived
   }
 
-  async function restore(storedDraft: Draft) {
+  async function restore(storedDraft: RangeDraft) {
     const shapesOfThisVisit = addedShapes()
     const shapesOf = (index: number) => storedDraft.shapes.filter((one) => one.of === index).map(({ shape }) => shape)
     if (joinsServerLayer(storedDraft)) return void editor().addDrawDataFeatrues(shapesOf(-1))
@@ -137,7 +137,7 @@ export function useRanges(
     // The draft was saved after all, and only the response was lost when the app closed.
     const isSaved =
       state.value === 'ready' &&
-      sameShapes(
+      haveSameShapes(
         storedDraft.shapes.map(({ shape }) => shape),
         records.flatMap((record) => record.drawn),
       )
@@ -211,7 +211,7 @@ export function useRanges(
   /** Updates the phone's copy of the layer. Nothing waits for this. */
   function renewCopy(): void {
     const ranges = records.map(({ stored }) => stored)
-    if (online && ranges.length) void host()?.renew(asRows(handover, current.value, ranges))
+    if (online && ranges.length) void host()?.renew(toPhoneRows(handover, current.value, ranges))
   }
 
   const leaveUnsaved = async (text: string) =>
@@ -227,7 +227,7 @@ export function useRanges(
     if (!isSaving && !(await leaveUnsaved('还有没保存的范围，提交后会丢失'))) return false
     const shapesAtCall = currentShapes()
     return async () => {
-      if (isSaving || state.value === 'saving' || !sameShapes(shapesAtCall, currentShapes())) return
+      if (isSaving || state.value === 'saving' || !haveSameShapes(shapesAtCall, currentShapes())) return
       const dropped = draft.drop()
       bridge.finish(dropped)
       await dropped
@@ -259,7 +259,7 @@ export function useRanges(
     if (state.value !== 'loading') serverRecords.set(currentLayer, records)
     for (const layer of new Set([currentLayer, ...serverRecords.keys()])) {
       const ranges = (serverRecords.get(layer) ?? []).map(({ stored }) => stored)
-      const isCopied = await host()?.takeAlong(asRows(handover, layer, ranges))
+      const isCopied = await host()?.takeAlong(toPhoneRows(handover, layer, ranges))
       if (!isCopied && layer === currentLayer) return false
       if (!isCopied) serverRecords.delete(layer)
       else if (serverRecords.has(layer)) serverRecords.set(layer, [])
@@ -298,7 +298,7 @@ export function useRanges(
     let shapes = currentShapes()
     const storedNow = (await store.again(layer))?.filter(isReadable)
     if (!storedNow) return { reason: '' }
-    if (isChangedThere(records, storedNow, sent)) {
+    if (isChangedByColleague(records, storedNow, sent)) {
       const choice = isUnsaved() ? await askWhichToKeep(storedNow) : 'theirs'
       if (!choice) return 'later'
       if (choice === 'theirs') {
@@ -306,13 +306,13 @@ export function useRanges(
         show(storedNow)
         return 'theirs'
       }
-      const added = newShapes(records, storedNow, sent)
-      records = adopt(records, storedNow)
+      const added = shapesOfColleagues(records, storedNow, sent)
+      records = refreshRecords(records, storedNow)
       if (choice === 'both') {
         records.forEach((record, at) => editor().addDrawDataFeatrues(added[at], false, record))
         shapes = currentShapes()
       }
-    } else records = adopt(records, storedNow)
+    } else records = refreshRecords(records, storedNow)
 
     for (const { record, BOUNDARY } of planSave(shapes, originOf, records)) {
       const tried = sent.at(-1)
@@ -354,7 +354,7 @@ export function useRanges(
     if (result === 'theirs') return messages.toast('现在显示的是服务器上的范围')
     const saved = result === 'saved'
     const isUnconfirmed = online && sent.length > 0
-    const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NOBODY_KNOWS : '') : ''
+    const reason = typeof result === 'object' ? result.reason || (isUnconfirmed ? NO_RESPONSE_TEXT : '') : ''
     messages.toast(store.outcome(saved, isNew) + reason, saved ? { icon: 'success' } : {})
   }
 
@@ -370,7 +370,7 @@ export function useRanges(
     state.value = 'saving'
     editor().getFeatrues()
     // End the drawing tool: a tap on a saved shape then selects it and begins no new shape.
-    rest(stateOf(editor()))
+    cancelTool(stateOf(editor()))
     const saving = navigator.locks.request(draftKey, saveAll)
     // The save continues even if the user leaves the page.
     bridge.finish(saving)

@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { dragged, gesturesOf, restAgain, snap, stopsOf } from './snap'
+import { topWhileDragging, gesturesOf, stopAfterResize, stopAfterDrag, stopsOf } from './snap'
 
 const stops = stopsOf(700) // 80, 420, 659
 
@@ -14,16 +14,20 @@ describe('where the sheet stops after a drag', () => {
     ['far down from the top', 80, 421, { top: 659, expanded: false }],
     ['a little down from the top', 80, 41, { top: 420, expanded: true }],
     ['down from the middle', 420, 41, { top: 659, expanded: false }],
-  ])('%s', (_, top, moved, rest) => expect(snap(top, moved, stops)).toEqual(rest))
+  ])('%s', (_, top, moved, rest) => expect(stopAfterDrag(top, moved, stops)).toEqual(rest))
 })
 
 it('the sheet follows the finger only between its highest and its lowest stop', () => {
-  expect([dragged(420, 300, stops), dragged(420, 79, stops), dragged(420, 660, stops)]).toEqual([300, 420, 420])
+  expect([
+    topWhileDragging(420, 300, stops),
+    topWhileDragging(420, 79, stops),
+    topWhileDragging(420, 660, stops),
+  ]).toEqual([300, 420, 420])
 })
 
 it('the sheet keeps its stop when the phone is rotated', () => {
   const turned = stopsOf(360)
-  expect([80, 420, 659, 500].map((top) => restAgain(top, stops, turned))).toEqual([80, 216, 319, 319])
+  expect([80, 420, 659, 500].map((top) => stopAfterResize(top, stops, turned))).toEqual([80, 216, 319, 319])
 })
 
 it.each([

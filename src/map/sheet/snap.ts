@@ -7,15 +7,15 @@ export interface Stops {
   h3: number
 }
 /** Height of the handle that stays visible. */
-export const HANDLE = 41
+export const HANDLE_HEIGHT = 41
 
 export const stopsOf = (windowHeight: number, h1 = 80): Stops => ({
   h1,
   h2: Math.trunc(windowHeight * 0.6),
-  h3: windowHeight - HANDLE,
+  h3: windowHeight - HANDLE_HEIGHT,
 })
 
-export interface Rest {
+export interface SheetStop {
   top: number
   /** Whether the header shows; absent: unchanged. */
   expanded?: boolean
@@ -24,7 +24,7 @@ export interface Rest {
 const SHORT_DRAG = 40
 
 /** `eventY`: the sheet's top edge when the touch began; `cha`: how far the finger moved, negative upwards. */
-export function snap(eventY: number, cha: number, { h1, h2, h3 }: Stops): Rest {
+export function stopAfterDrag(eventY: number, cha: number, { h1, h2, h3 }: Stops): SheetStop {
   if (Math.abs(cha) <= SHORT_DRAG) return { top: eventY }
   if (cha < 0) {
     if (eventY === h3) return { top: -cha > h3 - h2 ? h1 : h2, expanded: true }
@@ -34,10 +34,11 @@ export function snap(eventY: number, cha: number, { h1, h2, h3 }: Stops): Rest {
 }
 
 /** The sheet's top edge during a drag: `asked`, unless that is beyond its highest or lowest stop. */
-export const dragged = (top: number, asked: number, { h1, h3 }: Stops) => (asked >= h1 && asked <= h3 ? asked : top)
+export const topWhileDragging = (top: number, asked: number, { h1, h3 }: Stops) =>
+  asked >= h1 && asked <= h3 ? asked : top
 
 /** The sheet's top edge after the window changed its size: the sheet keeps its stop. */
-export function restAgain(top: number, before: Stops, after: Stops): number {
+export function stopAfterResize(top: number, before: Stops, after: Stops): number {
   const stop = (['h1', 'h2', 'h3'] as const).find((name) => before[name] === top)
   return stop ? after[stop] : Math.min(Math.max(top, after.h1), after.h3)
 }

@@ -3,15 +3,15 @@ import type { Directive } from 'vue'
 import { gesturesOf, type Gesture } from './snap'
 
 /** A handler, or an object with a handler and a name. The handler gets this value back. */
-export type Heard = Handler | { fn: Handler; name: string }
-type Handler = (value: Heard, event: TouchEvent) => void
+export type GestureBinding = Handler | { fn: Handler; name: string }
+type Handler = (value: GestureBinding, event: TouchEvent) => void
 
 const LONG_TAP_MS = 1000
 
 /** Whether the touch chooses an entry of an open list; such a touch is no gesture. */
-export const isOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
+export const isListOption = (event: Event) => Boolean((event.target as Element).closest?.('[role="option"]'))
 
-function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
+function touchGesture(type: Gesture): Directive<HTMLElement, GestureBinding> {
   return {
     mounted(element, binding) {
       let start = { pageX: 0, pageY: 0 }
@@ -23,7 +23,7 @@ function touchGesture(type: Gesture): Directive<HTMLElement, Heard> {
         ;(typeof value === 'function' ? value : value.fn)(value, event)
       }
       const listen = (name: 'touchstart' | 'touchmove' | 'touchend', act: (event: TouchEvent, at: Touch) => void) =>
-        element.addEventListener(name, (event) => !isOption(event) && act(event, event.changedTouches[0]!), {
+        element.addEventListener(name, (event) => !isListOption(event) && act(event, event.changedTouches[0]!), {
           passive: true,
         })
 

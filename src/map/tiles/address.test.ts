@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest'
-import { PUBLIC_GRID, fill, publicTileUrl, resolutions, storedTilePath, tileAt, tileServerUrl } from './address'
+import { PUBLIC_GRID, fillTemplate, publicTileUrl, resolutions, storedTilePath, tileAt, tileServerUrl } from './address'
 
 const SERVER = { kind: 'south-west', tilesize: 512, zerolevelsize: 36, levels: 19 } as const
 const beijing: [number, number] = [116.4, 39.9]
@@ -13,7 +13,7 @@ describe('tile addresses', () => {
   it.each([
     [
       'package name encoded, numbers padded',
-      fill(
+      fillTemplate(
         tileServerUrl('http://t/Vorandel.Server/Service/DOM/dom.ashx', '全国天地图地图'),
         { z: 0, x: 8, y: 3 },
         'padded',
@@ -22,22 +22,22 @@ describe('tile addresses', () => {
     ],
     [
       'an address that has a query is extended with "&"',
-      fill(tileServerUrl('http://t/a?b=1', 'k'), { z: 11, x: 999, y: 1234 }, 'padded'),
+      fillTemplate(tileServerUrl('http://t/a?b=1', 'k'), { z: 11, x: 999, y: 1234 }, 'padded'),
       'http://t/a?b=1&T=k&L=11&X=0999&Y=1234',
     ],
     [
       'public service: plain numbers and one key',
-      fill(publicTileUrl('http://p/DataServer', 'vec_c', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
+      fillTemplate(publicTileUrl('http://p/DataServer', 'vec_c', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
       'http://p/DataServer?T=vec_c&L=3&X=6&Y=1&tk=key',
     ],
     [
       'public service without a kind: no key either',
-      fill(publicTileUrl('http://p/DataServer', '', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
+      fillTemplate(publicTileUrl('http://p/DataServer', '', 'key'), { z: 3, x: 6, y: 1 }, 'plain'),
       'http://p/DataServer?L=3&X=6&Y=1',
     ],
     [
       'the path of a stored tile names its row twice',
-      fill(storedTilePath('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
+      fillTemplate(storedTilePath('_doc/offLineMap/a/vec', 'png'), { z: 3, x: 6, y: 1 }, 'padded'),
       '_doc/offLineMap/a/vec/3/0001/0001_0006.png',
     ],
   ])('%s', (_, made, wanted) => expect(made).toBe(wanted))

@@ -36,16 +36,16 @@ export function tileAt(grid: GridSpec, z: number, [longitude, latitude]: [number
 }
 
 /** At least four digits: "0007", "0999", "1234". */
-export const padded = (n: number) => String(n).padStart(4, '0')
+export const padTileNumber = (n: number) => String(n).padStart(4, '0')
 
 const withQuery = (url: string, query: string) => url + (url.indexOf('?') > 0 ? '&' : '?') + query
 
 /** Address template for a data package of the GIS tile server. */
 export function tileServerUrl(url: string, dataserverkey: string): string {
-  return numberedUrl(withQuery(url, `T=${dataserverkey}`))
+  return withTileNumbers(withQuery(url, `T=${dataserverkey}`))
 }
 /** Address template for a `url` that names its data package already. */
-export const numberedUrl = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
+export const withTileNumbers = (url: string) => withQuery(encodeURI(url), 'L={z}&X={x}&Y={y}')
 
 export type PublicKind = 'vec_c' | 'cva_c' | 'img_c' | 'cia_c'
 /** Address template of the public tile service. */
@@ -55,7 +55,7 @@ export const publicTileUrl = (url: string, kind: PublicKind | '', tk: string) =>
 /** Path template of stored tiles: a folder for the level, a folder for the row, and a file "row_column". */
 export const storedTilePath = (root: string, imageType: string) => `${root}/{z}/{y}/{y}_{x}.${imageType}`
 
-export function fill(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {
-  const text = numbers === 'padded' ? padded : String
+export function fillTemplate(template: string, { z, x, y }: TileNumber, numbers: 'padded' | 'plain'): string {
+  const text = numbers === 'padded' ? padTileNumber : String
   return template.replace('{z}', String(z)).replaceAll('{x}', text(x)).replaceAll('{y}', text(y))
 }

@@ -1,5 +1,5 @@
 import { afterEach, expect, it, vi } from 'vitest'
-import { downloadSet, type Progress, type Run } from './download'
+import { downloadSet, type DownloadProgress, type DownloadJob } from './download'
 import { WORLD } from './layers'
 
 const store = new Map<string, Blob>()
@@ -12,7 +12,7 @@ const files = {
 const image = () => new Response('x', { headers: { 'content-type': 'image/png' } })
 const fetching = vi.fn<(url: string) => Promise<Response>>()
 vi.stubGlobal('fetch', fetching)
-const run = (more: Partial<Run> = {}): Run => ({
+const run = (more: Partial<DownloadJob> = {}): DownloadJob => ({
   files,
   root: '_doc/offLineMap/vec',
   bounds: WORLD,
@@ -36,7 +36,7 @@ it('a download stores base tiles and labels, counts the missing ones, and fetche
       ? new Response('{"code":1}', { headers: { 'content-type': 'application/json' } })
       : image(),
   )
-  const reported: Progress[] = []
+  const reported: DownloadProgress[] = []
   const first = await downloadSet(run({ onProgress: (progress) => reported.push(progress) }))
   expect(first).toEqual({ percent: 100, done: 20, all: 20, missing: 4 })
   expect([...new Set(reported.map(({ percent }) => percent))]).toEqual([0, 33, 50, 83, 100])

@@ -1,9 +1,17 @@
 /* Downloads a set of map tiles to the phone, one after the other. Tiles that are stored already are skipped. */
 import type { Files } from '@/platform/types'
 import type { Bounds } from './layers'
-import { countTiles, storedName, storedRow, tileRequest, tileWalk, type ServedKind, type StoredKind } from './walk'
+import {
+  countTiles,
+  storedFileName,
+  storedRowFolder,
+  tileDownloadUrl,
+  tilesIn,
+  type ServiceLayer,
+  type StoredKind,
+} from './walk'
 
-export interface Run {
+export interface DownloadJob {
   files: Pick<Files, 'list' | 'read' | 'write'>
   /** Folder of the set. */
   root: string
@@ -13,11 +21,11 @@ export interface Run {
   server: string
   key: string
   /** The service's layers for base tiles and for labels. */
-  kinds: Record<StoredKind, ServedKind>
+  kinds: Record<StoredKind, ServiceLayer>
   isStopped: () => boolean
-  onProgress: (progress: Progress) => void
+  onProgress: (progress: DownloadProgress) => void
 }
-export interface Progress {
+export interface DownloadProgress {
   /** Whole percent; base tiles and labels count half each. It grows only when a level is complete. */
   percent: number
   done: number
@@ -38,9 +46,9 @@ async function fetchTile(url: string): Promise<Blob | undefined> {
 }
 
 /** Rejects when the phone can't store a tile. A tile that the service does not deliver only counts as missing. */
-export async function downloadSet(run: Run): Promise<Progress> {
+export async function downloadSet(run: DownloadJob): Promise<DownloadProgress> {
   const { files, bounds, first, last } = run
-  const progress: Progress = { percent: 0, done: 0, all: 2 * countTiles(bounds, first, last), missing: 0 }
+  const progress: DownloadProgress = { percent: 0, done: 0, all: 2 * countTiles(bounds, first, last), missing: 0 }
   const reportProgress = () => run.onProgress({ ...progress })
   reportProgress()
   for (const [phase, kind] of (['vec', 'cva'] as const).entries()) {
@@ -50,15 +58,15 @@ export async function downloadSet(run: Run): Promise<Progress> {
     const reachedLevel = (z: number) => {
       progress.percent = phase * 50 + Math.floor((z > last ? 100 : Math.floor((z / (last + 1)) * 100)) / 2)
     }
-    for (const tile of tileWalk(bounds, first, last)) {
+    for (const tile of tilesIn(bounds, first, last)) {
       if (run.isStopped()) return progress
       if (tile.z !== level) reachedLevel((level = tile.z))
-      const rowFolder = `${run.root}/${kind}/${storedRow(tile)}`
+      const rowFolder = `${run.root}/${kind}/${storedRowFolder(tile)}`
       if (rowFolder !== folder) storedNames = new Set(await files.list((folder = rowFolder)))
-      const path = `${rowFolder}/${storedName(tile)}`
+      const path = `${rowFolder}/${storedFileName(tile)}`
       // An app that was closed while it stored a tile leaves an empty file.
-      if (!storedNames.has(storedName(tile)) || !(await files.read(path))?.size) {
-        const image = await fetchTile(tileRequest(run.server, run.kinds[kind], tile, run.key))
+      if (!storedNames.has(storedFileName(tile)) || !(await files.read(path))?.size) {
+        const image = await fetchTile(tileDownloadUrl(run.server, run.kinds[kind], tile, run.key))
         if (image) await files.write(path, image)
         else progress.missing++
       }

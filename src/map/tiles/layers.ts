@@ -11,8 +11,8 @@ import { mapSettings } from '../web/settings'
 import {
   DEFAULT_LEVELS,
   PUBLIC_GRID,
-  fill,
-  numberedUrl,
+  fillTemplate,
+  withTileNumbers,
   publicTileUrl,
   resolutions,
   storedTilePath,
@@ -22,7 +22,7 @@ import {
 } from './address'
 
 /** Reads stored tiles; `undefined` if the store lacks one. */
-export type StoredTiles = Pick<Files, 'read'>
+export type TileStore = Pick<Files, 'read'>
 /** Edges of a rectangle in degrees. */
 export interface Bounds {
   east: number
@@ -38,12 +38,12 @@ interface LayerSpec {
   template: string
   numbers: 'padded' | 'plain'
   name: string
-  store?: StoredTiles
+  store?: TileStore
 }
 
 const EMPTY_IMAGE = 'data:image/gif;base64,R0lGODlhAQABAAAAACH5BAEKAAEALAAAAAABAAEAAAICTAEAOw=='
 
-function loadStored(store: StoredTiles) {
+function loadStored(store: TileStore) {
   return async (tile: unknown, path: string) => {
     const blob = await store.read(path).catch(() => undefined)
     const image = (tile as ImageTile).getImage() as HTMLImageElement
@@ -81,7 +81,7 @@ function leaveGapsForStored(layer: Layer): void {
  * and returns whether there are any; if not, each further failure calls it again. Returns a function to call after a
  * download.
  */
-export function fallBackOn(show: () => Promise<boolean>, layers: Layer[]): () => void {
+export function fallBackToStored(show: () => Promise<boolean>, layers: Layer[]): () => void {
   let state: 'whole' | 'failed' | 'asking' | 'done' = 'whole'
   async function tryStored() {
     if (state !== 'failed') return
@@ -109,7 +109,7 @@ function tileLayer({ grid, template, numbers, name, store }: LayerSpec): Layer {
       tileSize: grid.tilesize,
     }),
     // The library counts rows downwards from the origin, even if the origin is in the south.
-    tileUrlFunction: ([z, x, y]) => fill(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
+    tileUrlFunction: ([z, x, y]) => fillTemplate(template, { z: z!, x: x!, y: fromSouth ? -y! - 1 : y! }, numbers),
     ...(store && { tileLoadFunction: loadStored(store) }),
   })
   const steps = resolutions(grid)
@@ -159,7 +159,7 @@ export const Vorandel = {
     tileLayer({ grid: serverGrid(tilesize, zerolevelsize, levels), template, numbers: 'padded', name }),
 
   newWebTilesLayer: (url: string, tilesize: number, zerolevelsize: number, name: string, levels?: number) =>
-    Vorandel.newTilesUrlLayer(numberedUrl(url), tilesize, zerolevelsize, name, levels),
+    Vorandel.newTilesUrlLayer(withTileNumbers(url), tilesize, zerolevelsize, name, levels),
 
   newVorandelLayer: (
     dataserverkey: string,
@@ -171,7 +171,7 @@ export const Vorandel = {
   ) => Vorandel.newTilesUrlLayer(tileServerUrl(url, dataserverkey), tilesize, zerolevelsize, name, levels),
 
   newLocalTilesLayer: (
-    store: StoredTiles,
+    store: TileStore,
     root: string,
     tilesize: number,
     zerolevelsize: number,
@@ -208,7 +208,7 @@ export const Vorandel = {
     element: string | HTMLElement,
     levels: number,
     bounds: Bounds,
-    store: StoredTiles,
+    store: TileStore,
     root: string,
     tilesize: number,
     zerolevelsize: number,
@@ -227,7 +227,7 @@ const publicLayer = (kind: PublicKind) => (url: string, name: string) => TianDiT
 
 /** Layers and maps of the public national tile service, and of offline tiles, which have the same layout. */
 export const TianDiTu = {
-  newLayer: (template: string, name: string, store?: StoredTiles) =>
+  newLayer: (template: string, name: string, store?: TileStore) =>
     tileLayer({ grid: PUBLIC_GRID, template, numbers: store ? 'padded' : 'plain', name, store }),
 
   newWebLayer: (url: string, kind: PublicKind | '', name: string) =>
@@ -238,7 +238,7 @@ export const TianDiTu = {
   newWebImageLayer: publicLayer('img_c'),
   newWebImageLabelLayer: publicLayer('cia_c'),
 
-  newLocalTilesLayer: (store: StoredTiles, root: string, name: string, imageType: string) =>
+  newLocalTilesLayer: (store: TileStore, root: string, name: string, imageType: string) =>
     TianDiTu.newLayer(storedTilePath(root, imageType), name, store),
 
   NewWebTilesMap: (
@@ -262,7 +262,7 @@ export const TianDiTu = {
     element: string | HTMLElement,
     levels: number,
     bounds: Bounds,
-    store: StoredTiles,
+    store: TileStore,
     root: string,
     name: string,
     imageType: string,

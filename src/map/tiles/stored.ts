@@ -1,7 +1,7 @@
 /* Combines the stored map sets into one map. A missing tile comes from another set, or from a coarser level. */
 import type { Files } from '@/platform/types'
-import { padded } from './address'
-import { TianDiTu, type StoredTiles } from './layers'
+import { padTileNumber } from './address'
+import { TianDiTu, type TileStore } from './layers'
 
 const EDGE = 256
 /** A tile that is stretched over more levels is only a blur of one colour. */
@@ -19,11 +19,11 @@ async function partOf(tile: Blob, up: number, x: number, y: number): Promise<Blo
 }
 
 /** `roots`: folders of the sets for one kind of tile, the preferred set first. */
-export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): StoredTiles => ({
+export const mergedTiles = (files: Pick<Files, 'read'>, roots: string[]): TileStore => ({
   async read(path) {
     const [z, y, x] = path.match(/\d+/g)!.map(Number) as [number, number, number]
     for (let up = 0; up <= Math.min(z - 1, MOST_LEVELS_UP); up++) {
-      const [row, column] = [padded(y >> up), padded(x >> up)]
+      const [row, column] = [padTileNumber(y >> up), padTileNumber(x >> up)]
       for (const root of roots) {
         const tile = await files.read(`${root}/${z - up}/${row}/${row}_${column}.png`)
         if (tile?.size) return up ? partOf(tile, up, x, y) : tile

@@ -1,8 +1,8 @@
 /* Lists the tiles that a rectangle needs, in the order of their download. Uses no map library. */
-import { padded } from './address'
+import { padTileNumber } from './address'
 import type { Bounds } from './layers'
 
-export interface StoreTile {
+export interface TilePosition {
   z: number
   row: number
   column: number
@@ -23,7 +23,7 @@ const rangeOf = ({ north, south, west, east }: Bounds, z: number) => ({
 })
 
 /** Yields level after level, each from north to south and from west to east. */
-export function* tileWalk(bounds: Bounds, first: number, last: number): Generator<StoreTile> {
+export function* tilesIn(bounds: Bounds, first: number, last: number): Generator<TilePosition> {
   for (let z = first; z <= last; z++) {
     const { rows, columns } = rangeOf(bounds, z)
     for (let row = rows[0]; row <= rows[1]; row++)
@@ -40,15 +40,20 @@ export function countTiles(bounds: Bounds, first: number, last: number): number 
   return count
 }
 
-/** Folder of a tile's row; `storedName` is the file in it. */
-export const storedRow = ({ z, row }: StoreTile) => `${z}/${padded(row)}`
-export const storedName = ({ row, column }: StoreTile) => `${padded(row)}_${padded(column)}.png`
+/** Folder of a tile's row; `storedFileName` is the file in it. */
+export const storedRowFolder = ({ z, row }: TilePosition) => `${z}/${padTileNumber(row)}`
+export const storedFileName = ({ row, column }: TilePosition) => `${padTileNumber(row)}_${padTileNumber(column)}.png`
 
 export type StoredKind = 'vec' | 'cva'
 /** Layers of the public service: plain map (`vec`) or imagery (`img`), each with its labels (`cva`, `cia`). */
-export type ServedKind = StoredKind | 'img' | 'cia'
+export type ServiceLayer = StoredKind | 'img' | 'cia'
 
-export function tileRequest(server: string, kind: ServedKind, { z, row, column }: StoreTile, key: string): string {
+export function tileDownloadUrl(
+  server: string,
+  kind: ServiceLayer,
+  { z, row, column }: TilePosition,
+  key: string,
+): string {
   const query = `?service=WMTS&request=GetTile&version=1.0.0&LAYER=${kind}&tileMatrixSet=c&style=default&format=tiles&TileMatrix=${z}&TileRow=${row}&TileCol=${column}`
   return `${encodeURI(`${server}/${kind}_c/wmts${query}`)}&tk=${key}`
 }

@@ -5,26 +5,26 @@ const WHEELS: Record<Letter, string> = { y: 'year', m: 'month', d: 'day', H: 'ho
 const isLetter = (letter: string): letter is Letter => letter in WHEELS
 
 /** Names of the wheels for an order: "yymmdd" gives year, month, day. */
-export const wheelsOf = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
+export const wheelNames = (order: string): string[] => [...new Set([...order].filter(isLetter))].map((l) => WHEELS[l])
 
 /** Writes the values of the wheels as text. `order`: the order of the wheels; `format`: the form of the text. */
-export function written(format: string, order: string, values: string[]): string {
-  const wheels = wheelsOf(order)
+export function formatWheels(format: string, order: string, values: string[]): string {
+  const wheels = wheelNames(order)
   const value = (letter: Letter) => values[wheels.indexOf(WHEELS[letter])] ?? ''
   return format.replace(/yyyy|mm|dd|HH|ii|ss/g, (part) => value(part[0] as Letter))
 }
 
 /** Reads a text back into values of the wheels; `undefined` if the text does not fit the format. */
-export function readBack(format: string, order: string, text: string): string[] | undefined {
+export function parseToWheels(format: string, order: string, text: string): string[] | undefined {
   const parts = format.match(/yyyy|mm|dd|HH|ii|ss/g) ?? []
   const numbers = text.match(/\d+/g) ?? []
   if (numbers.length < parts.length) return undefined
   const found = new Map(parts.map((part, i) => [WHEELS[part[0] as Letter], numbers[i]!]))
-  return wheelsOf(order).map((wheel) => found.get(wheel) ?? '')
+  return wheelNames(order).map((wheel) => found.get(wheel) ?? '')
 }
 
 export type DateValue = string | string[]
-export function shownText(value: DateValue | undefined, isRange: boolean): string {
+export function displayText(value: DateValue | undefined, isRange: boolean): string {
   if (isRange) return Array.isArray(value) && value.length === 2 ? value.join(' ~ ') : ''
   return String(value ?? '').replace('T', ' ')
 }

@@ -1,11 +1,11 @@
 /* A plain map of stored tiles, shown instead of the editor's map. */
 import { addControls } from '../kit/controls'
-import { TianDiTu, WORLD, type StoredTiles } from '../tiles/layers'
-import { STORE } from './offlineSets'
+import { TianDiTu, WORLD, type TileStore } from '../tiles/layers'
+import { OFFLINE_MAPS_FOLDER } from './offlineSets'
 
-export function showOfflineMap(container: HTMLElement, name: string, store: StoredTiles) {
+export function showOfflineMap(container: HTMLElement, name: string, store: TileStore) {
   container.replaceChildren()
-  const root = `${STORE}/${name}`
+  const root = `${OFFLINE_MAPS_FOLDER}/${name}`
   const map = TianDiTu.NewLocalTilesMap(container, 19, WORLD, store, `${root}/vec`, 'baseLayer', 'png')
   const labels = TianDiTu.newLocalTilesLayer(store, `${root}/cva`, 'zjLayer', 'png')
   labels.setZIndex(30)

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { tileAt, PUBLIC_GRID } from '../tiles/address'
-import { middleOf } from './offlineSets'
+import { middleOfSet } from './offlineSets'
 
 /** The file store of a phone that has these tiles. A path that ends in "/" is an empty folder. */
 const filesWith = (...paths: string[]) => ({
@@ -26,9 +26,9 @@ test.each([
     403,
   ],
 ])('the middle of %s is found', async (_, tiles, level, x) => {
-  const found = (await middleOf(filesWith(...tiles), 'a'))!
+  const found = (await middleOfSet(filesWith(...tiles), 'a'))!
   expect(found.level).toBe(level)
   expect(tileAt(PUBLIC_GRID, level, found.at as [number, number])).toMatchObject({ x })
 })
 
-test('an empty map set has no middle', async () => expect(await middleOf(filesWith('a/vec/'), 'a')).toBeUndefined())
+test('an empty map set has no middle', async () => expect(await middleOfSet(filesWith('a/vec/'), 'a')).toBeUndefined())

@@ -1,16 +1,16 @@
 /* Offline map sets on the phone; each set is a folder of map tiles. */
 import type { Files } from '@/platform/types'
 
-export const STORE = '_doc/offLineMap'
-export const listSets = (files: Files): Promise<string[]> => files.list(STORE)
+export const OFFLINE_MAPS_FOLDER = '_doc/offLineMap'
+export const listOfflineSets = (files: Files): Promise<string[]> => files.list(OFFLINE_MAPS_FOLDER)
 
 /** Returns true also if the set had been deleted before. */
-export const deleteSet = async (files: Files, name: string): Promise<boolean> =>
-  (await files.remove(`${STORE}/${name}`)) || !(await listSets(files)).includes(name)
+export const deleteOfflineSet = async (files: Files, name: string): Promise<boolean> =>
+  (await files.remove(`${OFFLINE_MAPS_FOLDER}/${name}`)) || !(await listOfflineSets(files)).includes(name)
 
 /** Finds a tile near the middle of a map set: only the names of its files show which area a set covers. */
-export async function middleOf(files: Pick<Files, 'list'>, name: string) {
-  const root = `${STORE}/${name}/vec`
+export async function middleOfSet(files: Pick<Files, 'list'>, name: string) {
+  const root = `${OFFLINE_MAPS_FOLDER}/${name}/vec`
   const levels = (await files.list(root)).map(Number).sort((a, b) => b - a)
   for (const level of levels) {
     const rows = await files.list(`${root}/${level}`)

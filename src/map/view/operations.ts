@@ -15,15 +15,15 @@ import Fill from 'ol/style/Fill.js'
 import Icon from 'ol/style/Icon.js'
 import Stroke from 'ol/style/Stroke.js'
 import Style from 'ol/style/Style.js'
-import { offText } from '@/core/accuracy'
-import type { Device, Fix, Messages } from '@/platform/types'
+import { inaccuracyWarning } from '@/core/accuracy'
+import type { Device, PositionFix, Messages } from '@/platform/types'
 import type { VectorEditor } from '../editor/editor'
 import { aboutFeature, type MapMarker } from '../kit/aboutFeature'
-import { baiduDecrypt, gcj02towgs84, type Pair } from '../web/common'
+import { baiduDecrypt, gcj02towgs84, type LonLat } from '../web/common'
 import { pageAddress } from '../web/settings'
 
 type Position = [longitude: number | string, latitude: number | string]
-const toNumbers = (at: Position): Pair => [Number(at[0]), Number(at[1])]
+const toNumbers = (at: Position): LonLat => [Number(at[0]), Number(at[1])]
 
 const areaStyle = (fill: string, stroke: string) =>
   new Style({
@@ -166,16 +166,16 @@ export function mapOperations(ctl: VectorEditor, device: Device, messages: Messa
     zoomOut: () => zoomBy(1),
     zoomIn: () => zoomBy(-1),
 
-    async toLocation(callback?: (at: Pair, fix: Fix) => void) {
+    async toLocation(callback?: (at: LonLat, fix: PositionFix) => void) {
       const ownRequest = ++locationRequest
       // No address is requested: that may take a minute on a slow connection, and no caller needs it.
       const fix = await device.locate({ datum: 'wgs84' })
       if (ownRequest !== locationRequest) return
       if (!fix) return void messages.dialog({ title: '提示', text: '定位失败', ok: '确定', cancel: false })
-      const position: Pair = [fix.longitude, fix.latitude]
+      const position: LonLat = [fix.longitude, fix.latitude]
       setIconLocation(position)
       moveTo(position)
-      messages.toast(offText(fix.accuracy))
+      messages.toast(inaccuracyWarning(fix.accuracy))
       callback?.(position, fix)
     },
 

@@ -5,7 +5,7 @@ import type { BridgeFrame } from '@/platform/types'
 const ownBridge = () => (window.frameElement as BridgeFrame | null)?.bridge
 
 /** Call this when the content under a finger changes: the app then ignores the second tap of a double tap. */
-export const moved = () => ownBridge()?.overlay(() => undefined)()
+export const ignoreSecondTap = () => ownBridge()?.overlay(() => undefined)()
 
 export function closeOnBack(isOpen: () => boolean, close: () => void): void {
   const bridge = ownBridge()

@@ -1,7 +1,7 @@
 /* Storage and small helper functions of the web pages. */
 import { gcjOffset } from '@/platform/datum'
 
-export type Pair = [longitude: number, latitude: number]
+export type LonLat = [longitude: number, latitude: number]
 
 /** Texts that the web pages share: `MD5Token`, `userInfo`, cluster caches. The app has its own `storage`. */
 export const getStorage = (key: string): string | undefined => localStorage.getItem(key) ?? undefined
@@ -12,13 +12,13 @@ export const S4 = () => crypto.getRandomValues(new Uint16Array(1))[0]!.toString(
 export { NewGuid } from '@/core/ids'
 
 /** Converts GCJ-02 to WGS-84, by subtracting the offset at the given position; exact to a few metres. */
-export function gcj02towgs84([longitude, latitude]: Pair): Pair {
+export function gcj02towgs84([longitude, latitude]: LonLat): LonLat {
   const [east, north] = gcjOffset(longitude, latitude)
   return [longitude - east, latitude - north]
 }
 
 /** Converts BD-09 to GCJ-02. */
-export function baiduDecrypt(longitude: number, latitude: number): Pair {
+export function baiduDecrypt(longitude: number, latitude: number): LonLat {
   const x = longitude - 0.0065
   const y = latitude - 0.006
   const wave = (Math.PI * 3000) / 180

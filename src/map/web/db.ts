@@ -1,12 +1,12 @@
 /* Reads and writes records of the phone database. Values are always bound as parameters; names of tables and columns
    come from the calling code. */
-import type { Database, Ran, Row } from '@/platform/types'
+import type { Database, SqlResult, Row } from '@/platform/types'
 
-export interface PageSet {
+export interface PageOptions {
   pageIndex?: number
   pageSize?: number
 }
-export interface Paged {
+export interface PageOfRows {
   data: Row[]
   count: number
 }
@@ -15,7 +15,8 @@ export interface Paged {
 const asText = (value: unknown) => (value === undefined || value === null ? null : String(value))
 
 export function $db(database: Database) {
-  const run = (sql: string, values: unknown[] = []): Promise<Ran> => database.run({ sql, values: values.map(asText) })
+  const run = (sql: string, values: unknown[] = []): Promise<SqlResult> =>
+    database.run({ sql, values: values.map(asText) })
 
   return {
     queryAll: run,
@@ -25,9 +26,9 @@ export function $db(database: Database) {
       table: string,
       where = '',
       values: unknown[] = [],
-      page: PageSet = {},
+      page: PageOptions = {},
       sort = '',
-    ): Promise<Paged | false> {
+    ): Promise<PageOfRows | false> {
       const from = `FROM ${table} WHERE 1=1 ${where}`
       const counted = await run(`SELECT count(*) AS count ${from}`, values)
       if (!counted.ok) return false
@@ -39,7 +40,7 @@ export function $db(database: Database) {
       return rows.ok && { data: rows.rows, count: Number(counted.rows[0]?.count) }
     },
 
-    add(table: string, record: Row): Promise<Ran> {
+    add(table: string, record: Row): Promise<SqlResult> {
       const columns = Object.keys(record)
       return run(
         `INSERT INTO ${table} (${columns.join(',')}) VALUES (${columns.map(() => '?').join(',')})`,
@@ -48,7 +49,7 @@ export function $db(database: Database) {
     },
 
     /** Writes only the fields that the record has; an `undefined` field becomes NULL. */
-    update(table: string, record: Row, key: string): Promise<Ran> {
+    update(table: string, record: Row, key: string): Promise<SqlResult> {
       const columns = Object.keys(record).filter((column) => column !== key)
       return run(`UPDATE ${table} SET ${columns.map((column) => `${column}=?`).join(',')} WHERE ${key}=?`, [
         ...columns.map((column) => record[column]),
@@ -56,7 +57,7 @@ export function $db(database: Database) {
       ])
     },
 
-    del: (table: string, key: string, value: unknown): Promise<Ran> =>
+    del: (table: string, key: string, value: unknown): Promise<SqlResult> =>
       run(`DELETE FROM ${table} WHERE ${key}=?`, [value]),
   }
 }

@@ -1,5 +1,5 @@
 /* Requests to the server of the web pages. */
-import { timesIn } from '@/core/times'
+import { convertTimes } from '@/core/times'
 import { http } from '@/platform/http'
 import type { Messages, Reply } from '@/platform/types'
 import { getStorage, isObj } from './common'
@@ -32,10 +32,10 @@ const succeeded = (reply: Reply | undefined): reply is Reply =>
 /** Read anew for each request: the previous page may have stored another token. */
 const token = () => getStorage('MD5Token') ?? ''
 
-export type Read<T> = { ok: true; result: T | undefined } | { ok: false }
+export type ReadResult<T> = { ok: true; result: T | undefined } | { ok: false }
 
 /** Result of a successful save whose reply has no payload. */
-export const DONE = { type: 1 }
+export const EMPTY_SUCCESS = { type: 1 }
 
 export function webRequests(messages: Messages) {
   const alert = (text: string) => messages.dialog({ title: '提示', text, ok: '确定', cancel: false })
@@ -47,7 +47,7 @@ export function webRequests(messages: Messages) {
   async function tryData<T>(address: string, field = ''): Promise<{ ok: true; result: T | undefined } | string> {
     const reply = await getJSON(address)
     if (!succeeded(reply)) return `无法访问 ${field}_url`
-    const result = timesIn(decoded(cfGetApiData(reply.data)))
+    const result = convertTimes(decoded(cfGetApiData(reply.data)))
     if (isObj(result) && 'errorcode' in result) return `数据${field}获取失败`
     return { ok: true, result: (result || undefined) as T | undefined }
   }
@@ -56,7 +56,7 @@ export function webRequests(messages: Messages) {
    * Reads data. After two failed tries the user gets a message that names the data by `field`. An empty result has
    * `ok: true` and no `result`; only a failure has `ok: false`.
    */
-  async function getData<T>(url: string, param: unknown = '', field = ''): Promise<Read<T>> {
+  async function getData<T>(url: string, param: unknown = '', field = ''): Promise<ReadResult<T>> {
     const address = url + (typeof param === 'object' ? encodeURIComponent(JSON.stringify(param)) : String(param))
     let read = await tryData<T>(address, field)
     if (typeof read === 'string') read = await tryData<T>(address, field)
@@ -86,12 +86,12 @@ export function webRequests(messages: Messages) {
     if (!succeeded(reply) || typeof reply.data === 'string') return false
     const found = cfGetApiData(reply.data) ?? (reply.data && emptyResult)
     if (isObj(found) && found.rows === null) found.rows = []
-    return timesIn(found) as T
+    return convertTimes(found) as T
   }
 
   /** Whether the server accepted the write: its reply must have `type: 1`, a successful status is not enough. */
   async function accepted(url: string, body: string): Promise<boolean> {
-    const reply = await getPostData<{ type?: unknown }>(url, body, DONE)
+    const reply = await getPostData<{ type?: unknown }>(url, body, EMPTY_SUCCESS)
     return !!reply && Number(reply.type) === 1
   }
 

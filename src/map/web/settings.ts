@@ -1,7 +1,7 @@
 /* Addresses of the servers that the web pages use. */
 import { http } from '@/platform/http'
 import { storage } from '@/platform/storage'
-import type { Pair } from './common'
+import type { LonLat } from './common'
 
 /** Address of the folder that holds the app. This code runs in the app's own page and in web pages in subfolders. */
 const root = (() => {
@@ -27,7 +27,7 @@ export interface MapSettings {
   tileDownloadServer: string
   /** Key of the public tile service; empty if a gateway adds the key. */
   tileKey: string
-  mapCenter: Pair
+  mapCenter: LonLat
 }
 
 export const mapSettings: MapSettings = {

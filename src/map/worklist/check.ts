@@ -2,34 +2,34 @@
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
-import type { Below } from '../list/regions'
+import type { LoadRegions } from '../list/regions'
 import {
   CHANGES,
-  PAGE,
-  buttons,
+  PAGE_SIZE,
+  visibleButtons,
   changeName,
   checkName,
-  conditions,
-  open,
-  paging,
+  sqlConditions,
+  openPage,
+  listRequestBody,
   sourceName,
-  tintOf,
-  withAll,
-  type State,
+  checkColour,
+  withAllOption,
+  type FilterValues,
   type WorkList,
 } from './worklist'
 
 const PENDING = '待核查'
 
 /** Only the smallest chosen region is compared. */
-function regionOf({ province, city, county }: State): [string, string | undefined] {
+function regionOf({ province, city, county }: FilterValues): [string, string | undefined] {
   if (county) return ['COUNTY = ?', county]
   return city ? ['CITY = ?', city] : ['PROVINCE = ?', province]
 }
 
-export function localFilter(s: State) {
+export function localFilter(s: FilterValues) {
   const isPending = "ifnull(HCZT, '') IN ('', '1', '待核查')"
-  return conditions([
+  return sqlConditions([
     ['(instr(DISASTERUNITNAME, ?) > 0 OR instr(HCR, ?) > 0)', s.IDOrName],
     ['DISASTERTYPE = ?', s.HazardType],
     ['UPDATETYPE = ?', s.UPDATETYPE],
@@ -42,7 +42,7 @@ export function localFilter(s: State) {
 }
 
 const localRegions =
-  (db: LocalDb): Below =>
+  (db: LocalDb): LoadRegions =>
   async (parent) => {
     const isTop = parent === '0'
     const found = await db.queryAll(
@@ -57,7 +57,7 @@ const localRegions =
 /** Whether the check was given to a colleague, who alone can send a result. The phone may have such checks. */
 const isForColleague = ({ HCR }: Row, { userName }: Row) => Boolean(HCR && userName && HCR !== userName)
 
-export const check: WorkList = {
+export const checkList: WorkList = {
   word: '核查',
   state: {
     IDOrName: '',
@@ -73,8 +73,8 @@ export const check: WorkList = {
   },
   search: 'IDOrName',
   selects: [
-    { title: '灾害点类型', field: 'HazardType', options: withAll(HAZARD_TYPES) },
-    { title: '操作类型', field: 'UPDATETYPE', options: withAll(CHANGES) },
+    { title: '灾害点类型', field: 'HazardType', options: withAllOption(HAZARD_TYPES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGES) },
     {
       title: '排序',
       field: 'SORD',
@@ -85,15 +85,19 @@ export const check: WorkList = {
     },
   ],
   filters: [
-    { title: '核查状态', field: 'HCZT', options: withAll([PENDING, '已核查'].map((name) => ({ name, value: name }))) },
-    { title: '灾害点类型', field: 'HazardType', options: withAll(HAZARD_TYPES) },
-    { title: '操作类型', field: 'UPDATETYPE', options: withAll(CHANGES) },
+    {
+      title: '核查状态',
+      field: 'HCZT',
+      options: withAllOption([PENDING, '已核查'].map((name) => ({ name, value: name }))),
+    },
+    { title: '灾害点类型', field: 'HazardType', options: withAllOption(HAZARD_TYPES) },
+    { title: '操作类型', field: 'UPDATETYPE', options: withAllOption(CHANGES) },
   ],
   hasRegions: true,
   keeps: ['IDOrName', 'SORD'],
   online: (s, { page, user }) => ({
     path: '/api/TBL_HCApi/GetPageListJson',
-    body: paging(page, PAGE, s.SORD!, {
+    body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
       HCR: user.userName,
       STARTTIME: s.STARTTIME,
       ENDTIME: s.ENDTIME,
@@ -109,14 +113,14 @@ export const check: WorkList = {
   offline: {
     async rows(db, s, page) {
       const { where, values } = localFilter(s)
-      const found = await db.queryPaging('tbl_hc', where, values, { pageIndex: page, pageSize: PAGE }, s.SORD)
+      const found = await db.queryPaging('tbl_hc', where, values, { pageIndex: page, pageSize: PAGE_SIZE }, s.SORD)
       return found ? { rows: found.data, total: found.count } : undefined
     },
     regions: localRegions,
   },
   row: (r, user) => ({
     badge: checkName(r.HCZT),
-    tint: tintOf(r.HCZT),
+    tint: checkColour(r.HCZT),
     icon: listIcon(r.DISASTERTYPE),
     // Rows on the phone have no title of their own.
     title: r.RWMC || r.DISASTERUNITNAME,
@@ -127,13 +131,15 @@ export const check: WorkList = {
       ['上报时间：', r.SBSJ],
     ],
     onBadge:
-      String(r.SJLY) === '4' ? { refuse: '暂无审批流程！' } : open('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
+      String(r.SJLY) === '4'
+        ? { refuse: '暂无审批流程！' }
+        : openPage('pages/user/ShenPiDetail/ShenPiDetail', { item: r }),
     main: r.HCYJ || isForColleague(r, user) ? undefined : '核查',
-    buttons: buttons(
+    buttons: visibleButtons(
       [
         true,
         '详情',
-        open('pages/application/onCheck/examine/examine', {
+        openPage('pages/application/onCheck/examine/examine', {
           action: 'add',
           sjly: r.SJLYID,
           type: r.DISASTERTYPE,
@@ -154,7 +160,7 @@ export const check: WorkList = {
           ? { refuse: '当前数据您已核查！' }
           : isForColleague(r, user)
             ? { refuse: `这项核查由${r.HCRREALNAME || r.HCR}负责，请他登录后核查。` }
-            : open('pages/application/onCheck/checked/checked', {
+            : openPage('pages/application/onCheck/checked/checked', {
                 sjlyid: r.SJLYID,
                 type: r.SJLY,
                 GUID: r.GUID,

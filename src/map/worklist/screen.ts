@@ -1,9 +1,18 @@
 /* Map list of the hazard points that a project hands out for patrols. */
 import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
-import { isDeclared } from '@/core/review'
+import { needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
 import type { LocalDb } from '../web/db'
-import { PAGE, buttons, conditions, open, paging, withAll, type State, type WorkList } from './worklist'
+import {
+  PAGE_SIZE,
+  visibleButtons,
+  sqlConditions,
+  openPage,
+  listRequestBody,
+  withAllOption,
+  type FilterValues,
+  type WorkList,
+} from './worklist'
 
 const [DONE, OPEN] = ['已巡查', '待巡查']
 const BOTH = `${DONE},${OPEN}`
@@ -12,10 +21,10 @@ const states = [
   { name: OPEN, value: OPEN },
   { name: DONE, value: DONE },
 ]
-const types = withAll(HAZARD_TYPES, '全选')
+const types = withAllOption(HAZARD_TYPES, '全选')
 
-export function localFilter(s: State) {
-  const filter = conditions([
+export function localFilter(s: FilterValues) {
+  const filter = sqlConditions([
     ['DISASTERTYPE = ?', s.HazardType],
     ['instr(?, STATUS) > 0', s.UPDATETYPE],
     ['substr(TASKTIME, 1, 10) >= ?', s.STARTTIME],
@@ -43,7 +52,7 @@ async function withPointData(db: LocalDb, tasks: Row[]): Promise<Row[]> {
   return tasks.map((task) => ({ ...task, ...points.get(task.UNIFIEDCODE) }))
 }
 
-export const screen: WorkList = {
+export const patrolTasks: WorkList = {
   word: '巡排查',
   state: { IDOrName: '', HazardType: '', UPDATETYPE: '', SORD: '', STARTTIME: '', ENDTIME: '' },
   search: 'IDOrName',
@@ -67,7 +76,7 @@ export const screen: WorkList = {
   keeps: ['IDOrName', 'SORD'],
   online: (s, { page, extras }) => ({
     path: '/api/TBL_TASK_ASSIGNMENTApi/GetPageListJson',
-    body: paging(page, PAGE, s.SORD!, {
+    body: listRequestBody(page, PAGE_SIZE, s.SORD!, {
       TASKUSERNAME: '',
       PROJECTGUID: extras.projectGUID ?? '',
       STATUS: s.UPDATETYPE || BOTH,
@@ -80,14 +89,14 @@ export const screen: WorkList = {
   offline: {
     async rows(db, s, page) {
       const { where, values } = localFilter(s)
-      const set = { pageIndex: page, pageSize: PAGE }
+      const set = { pageIndex: page, pageSize: PAGE_SIZE }
       const found = await db.queryPaging('tbl_task_assignment', where, values, set, ORDER[s.SORD!])
       return found ? { rows: await withPointData(db, found.data), total: found.count } : undefined
     },
   },
   row(r) {
     const form = (type: string, more: Row = {}) =>
-      open('pages/application/Screen/tabForm/tabForm', {
+      openPage('pages/application/Screen/tabForm/tabForm', {
         type,
         GUID: r.GUID,
         UNIFIEDCODE: r.UNIFIEDCODE,
@@ -112,12 +121,12 @@ export const screen: WorkList = {
         ['状态：', r.STATUS],
         ['下发时间：', r.TASKTIME],
       ],
-      main: !r.XCRECORDGUID ? '巡查' : isDeclared(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
-      buttons: buttons(
+      main: !r.XCRECORDGUID ? '巡查' : needsDeclaration(r.ISYHDCHANGE) && !r.DECLAREGUID ? '编辑' : '提交',
+      buttons: visibleButtons(
         [
           true,
           '详情',
-          open('pages/application/AuditList/common/detail/detail', {
+          openPage('pages/application/AuditList/common/detail/detail', {
             sjly: r.DECLAREGUID,
             type: r.DISASTERTYPE,
             origin: 'st',

@@ -3,22 +3,22 @@ import { HAZARD_TYPES, listIcon } from '@/core/fieldMap'
 import type { Row } from '@/platform/types'
 import {
   CHANGES,
-  PAGE,
-  buttons,
+  PAGE_SIZE,
+  visibleButtons,
   changeName,
-  open,
-  paging,
+  openPage,
+  listRequestBody,
   sourceName,
-  tintOf,
-  withAll,
-  type Doing,
+  checkColour,
+  withAllOption,
+  type RowAction,
   type WorkList,
   type WorkRow,
 } from './worklist'
 
 const KINDS = ['核查', '审批', '巡排查'].map((name) => ({ name, value: name }))
 
-function detail(r: Row, category: string): Doing {
+function detail(r: Row, category: string): RowAction {
   const shared = {
     DISASTERNAME: r.disasterunitname,
     // The pages expect the id of the source record as `sjly`, and the source itself as `origin`.
@@ -29,13 +29,13 @@ function detail(r: Row, category: string): Doing {
     GUID: r.guid,
   }
   if (category.includes('审批'))
-    return open('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
+    return openPage('pages/application/AuditList/common/AuditListDetail/AuditListDetail', {
       ...shared,
       UPDATETYPE: r.updatetype,
       SHYJ: '',
     })
-  if (category.includes('巡排查')) return open('pages/application/AuditList/common/detail/detail', shared)
-  return open('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
+  if (category.includes('巡排查')) return openPage('pages/application/AuditList/common/detail/detail', shared)
+  return openPage('pages/application/onCheck/examine/examine', { ...shared, UPDATETYPE: r.updatetype, HCYJ: '' })
 }
 
 const source = (r: Row): WorkRow['lines'] => [
@@ -43,7 +43,7 @@ const source = (r: Row): WorkRow['lines'] => [
   ['操作类型：', changeName(r.updatetype)],
 ]
 
-export const todo: WorkList = {
+export const todoList: WorkList = {
   word: '我的待办',
   state: {
     DISASTERUNITNAME: '',
@@ -63,7 +63,7 @@ export const todo: WorkList = {
     { title: '数据类型', field: 'HCZT', options: KINDS },
   ],
   filters: [
-    { title: '数据类型', field: 'HCZT', options: withAll(KINDS) },
+    { title: '数据类型', field: 'HCZT', options: withAllOption(KINDS) },
     { title: '灾害点类型', field: 'HazardType', options: HAZARD_TYPES },
     { title: '操作类型', field: 'UPDATETYPE', options: CHANGES },
   ],
@@ -72,7 +72,7 @@ export const todo: WorkList = {
   online: (s, { page }) => ({
     path: '/api/TBL_HAZARDBASICINFOApi/WorkProgressList',
     body: JSON.stringify(
-      paging(page, PAGE, 'sbsj', {
+      listRequestBody(page, PAGE_SIZE, 'sbsj', {
         ISCL: '',
         STARTTIME: s.STARTTIME,
         ENDTIME: s.ENDTIME,
@@ -93,17 +93,21 @@ export const todo: WorkList = {
     const work = { sjlyid: r.sjlyid, type: r.sjly, GUID: r.guid, DISASTERNAME: r.disasterunitname }
     return {
       badge: category,
-      tint: tintOf(r.HCZT),
+      tint: checkColour(r.HCZT),
       icon: listIcon(r.disastertype),
       title: r.disasterunitname,
       lines: [['地理位置：', r.location], ...(isPatrol ? [] : source(r)), ['上报时间：', r.sbsj]],
       main:
         isPatrol && r.xcrecordguid ? '巡排查提交' : ['核查', '审批', '巡排查'].find((one) => category.includes(one)),
-      buttons: buttons(
+      buttons: visibleButtons(
         [KINDS.some(({ name }) => category.includes(name)), '详情', detail(r, category)],
-        [category.includes('核查'), '核查', open('pages/application/onCheck/checked/checked', work)],
-        [category.includes('审批'), '审批', open('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode })],
-        [isPatrol, '巡排查', open('pages/user/Screening/Screening', { data: r })],
+        [category.includes('核查'), '核查', openPage('pages/application/onCheck/checked/checked', work)],
+        [
+          category.includes('审批'),
+          '审批',
+          openPage('pages/user/ShenPi/ShenPi', { ...work, UNIFIEDCODE: r.unifiedcode }),
+        ],
+        [isPatrol, '巡排查', openPage('pages/user/Screening/Screening', { data: r })],
         [isPatrol && r.xcrecordguid, '巡排查提交', { submit: r.xcrecordguid, ok: '保存' }],
       ),
     }

@@ -1,17 +1,17 @@
 /* The definition of a list of open work on a map, and helpers for such definitions. */
-import { typeIcon, type Choice } from '@/core/fieldMap'
+import { hazardMarker, type MapOption } from '@/core/fieldMap'
 import { checkStates } from '@/core/review'
 import type { PlainRoute, QueryIn, Row } from '@/platform/types'
 import type { RowLook } from '../list/MapRow.vue'
-import type { Below } from '../list/regions'
-import type { Answer } from '../list/rows'
+import type { LoadRegions } from '../list/regions'
+import type { RowsPage } from '../list/rows'
 import type { LocalDb } from '../web/db'
 
-export const PAGE = 10
-export type State = Record<string, string>
+export const PAGE_SIZE = 10
+export type FilterValues = Record<string, string>
 
 /** Action of a button or a badge. */
-export type Doing =
+export type RowAction =
   | { open: PlainRoute; query: QueryIn }
   /** Only shows this message. */
   | { refuse: string }
@@ -19,36 +19,36 @@ export type Doing =
   | { submit: unknown; ok: string }
 
 export interface WorkRow extends RowLook {
-  buttons: [text: string, does: Doing][]
-  onBadge?: Doing
+  buttons: [text: string, does: RowAction][]
+  onBadge?: RowAction
 }
 
-export interface Choices {
+export interface FilterField {
   title: string
   field: string
-  options: Choice[]
+  options: MapOption[]
 }
 
 export interface WorkList {
   /** Title of the web-view; the number of rows is added to it. */
   word: string
   /** Filter fields with their initial values. */
-  state: State
+  state: FilterValues
   /** Filter field that holds the search text. */
   search: string
   /** Selection lists in the header of the sheet. */
-  selects: Choices[]
+  selects: FilterField[]
   /** Filters in the drawer, after the dates. */
-  filters: Choices[]
+  filters: FilterField[]
   hasRegions: boolean
   /** Filter fields that the button "重置" does not reset. */
   keeps: string[]
   /** Request for one page of the server's list. */
-  online: (state: State, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
+  online: (state: FilterValues, ask: { page: number; user: Row; extras: Row }) => { path: string; body: Row | string }
   /** Reads the list from the phone. A list without this works only online. */
   offline?: {
-    rows: (db: LocalDb, state: State, page: number) => Promise<Answer | undefined>
-    regions?: (db: LocalDb) => Below
+    rows: (db: LocalDb, state: FilterValues, page: number) => Promise<RowsPage | undefined>
+    regions?: (db: LocalDb) => LoadRegions
   }
   row: (row: Row, user: Row) => WorkRow
   /** Hazard type and position of a row. */
@@ -56,7 +56,7 @@ export interface WorkList {
 }
 
 /** Body of a request for one page, as all list requests of the server need it. */
-export const paging = (page: number, rows: number, sidx: string, filter: Row) => ({
+export const listRequestBody = (page: number, rows: number, sidx: string, filter: Row) => ({
   page,
   queryJson: JSON.stringify(filter),
   records: 0,
@@ -83,32 +83,35 @@ export const changeName = names({ A: '新增', D: '核销', I: '批量导入', U
 export const checkName = names(Object.fromEntries(checkStates.map(({ key, value }) => [key, value])))
 const TINTS: Record<string, string> = { 待核查: '#a85504', 核查通过: '#0b7a46', 核查不通过: '#c62f2f' }
 /** Colour for the state of a check. */
-export const tintOf = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
+export const checkColour = (HCZT: unknown): string | undefined => TINTS[checkName(HCZT)]
 
-export const CHANGES: Choice[] = [
+export const CHANGES: MapOption[] = [
   { name: '批量导入', value: 'I' },
   { name: '新增', value: 'A' },
   { name: '变更', value: 'U' },
   { name: '核销', value: 'D' },
 ]
-export const withAll = (options: Choice[], name = '全部', value = ''): Choice[] => [{ name, value }, ...options]
+export const withAllOption = (options: MapOption[], name = '全部', value = ''): MapOption[] => [
+  { name, value },
+  ...options,
+]
 
 /** An action that opens a page. Missing values become ''. */
-export const open = (route: PlainRoute, query: Row): Doing => ({
+export const openPage = (route: PlainRoute, query: Row): RowAction => ({
   open: route,
   query: Object.fromEntries(Object.entries(query).map(([key, value]) => [key, value ?? ''])),
 })
 /** Returns the buttons whose condition is true. */
-export const buttons = (...list: [when: unknown, text: string, does: Doing][]): WorkRow['buttons'] =>
+export const visibleButtons = (...list: [when: unknown, text: string, does: RowAction][]): WorkRow['buttons'] =>
   list.filter(([when]) => when).map(([, text, does]) => [text, does])
 
 export const markerIcon = (type: unknown): string | undefined => {
-  const icon = typeIcon(type)
+  const icon = hazardMarker(type)
   return icon && `../../img/map-icons/disaster/${icon}`
 }
 
 /** SQL conditions for a local list; a condition with an empty value is left out. */
-export function conditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
+export function sqlConditions(list: [sql: string, value: string | undefined][]): { where: string; values: string[] } {
   const used = list.filter(([, value]) => value)
   return {
     where: used.map(([sql]) => `AND ${sql}`).join(' '),

@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 import type { Examine } from '@/common/training/trainingRecords'
-import { actionsOf, tooLateToPay } from './rules'
+import { possibleActions, tooLateToPay } from './rules'
 
 const due = { auditstatus: 4, entrustPay: 0, examSubject: 2, llPayStatus: '0', scPayStatus: '0' }
 const scored = { ...due, auditstatus: '6', llPayStatus: 1, theoryScore: '80' }
@@ -22,7 +22,7 @@ it.each([
   ['while the organisation pays for the practical part', { ...scored, entrustPay: 1 }, ['card']],
   ['before the registration is reviewed', { ...due, auditstatus: 0 }, []],
 ])('an examination %s offers the right buttons', (_, examine, actions) => {
-  expect(actionsOf(examine as unknown as Examine)).toEqual(actions)
+  expect(possibleActions(examine as unknown as Examine)).toEqual(actions)
 })
 
 it.each([

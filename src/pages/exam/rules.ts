@@ -6,14 +6,14 @@ import { isOneOf } from '@/training/parts/names'
 export type Action = 'checkTheory' | 'payTheory' | 'entrust' | 'takeBack' | 'payPractice' | 'checkPractice' | 'card'
 
 /** Whether the examination has a practical part. */
-export const practical = (e: Examine) => isOneOf(e.examSubject, 1, 2)
+export const hasPracticalPart = (e: Examine) => isOneOf(e.examSubject, 1, 2)
 
 /** The actions that are possible now, in the order of their buttons. */
-export function actionsOf(e: Examine): Action[] {
+export function possibleActions(e: Examine): Action[] {
   const entrusted = isOneOf(e.entrustPay, 1)
   const due = isOneOf(e.auditstatus, 4)
   const passed = Number(e.theoryScore) > 79 || Number(e.theoryMakeupScore) > 79
-  const practiceDue = passed && !isOneOf(e.scPayStatus, 1) && practical(e) && !entrusted
+  const practiceDue = passed && !isOneOf(e.scPayStatus, 1) && hasPracticalPart(e) && !entrusted
   return [
     ...(due && !entrusted ? (['checkTheory', 'payTheory', 'entrust'] as const) : []),
     ...(due && entrusted ? (['takeBack'] as const) : []),
@@ -23,8 +23,8 @@ export function actionsOf(e: Examine): Action[] {
 }
 
 /** The action that the trainee needs next. `undefined`: they can only wait. */
-export function nextOf(e: Examine): Action | undefined {
-  const actions = actionsOf(e)
+export function nextAction(e: Examine): Action | undefined {
+  const actions = possibleActions(e)
   // The admission card is no longer needed once there are marks.
   const over = isOneOf(e.auditstatus, 6, 7, 8, 9, 10)
   return (['payTheory', 'payPractice', ...(over ? [] : ['card' as const])] as const).find((one) =>

@@ -1,9 +1,9 @@
 import { examiner } from '@/common/script/examiner'
-import { pagedRows } from '@/training/parts/pages'
+import { pageOfList } from '@/training/parts/pages'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Notices for examiners. The call uses the app's own token instead of the user's. */
-export async function examinerNotices(current: number, size: number) {
+export async function readExaminerNotices(current: number, size: number) {
   await settingsReady()
-  return pagedRows(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))
+  return pageOfList(examiner.getNotice({ token: systemConfig.gdToken }, { current, size, category: 2 }))
 }

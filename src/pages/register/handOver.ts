@@ -1,5 +1,5 @@
 /* Passes the input of the registration form to the face check, the last step of a registration. */
-import { forgetRegistration, REGISTRATION } from '@/common/script/halfDone'
+import { clearRegistration, REGISTRATION_KEY } from '@/common/script/halfDone'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
 
@@ -10,18 +10,18 @@ export interface Registration {
   fullName: string
 }
 
-export const REGISTERED = '注册成功'
+export const REGISTERED_MESSAGE = '注册成功'
 
 /** The registration in memory. The copy on the phone is only read if the phone has closed the app meanwhile. */
 let current: Registration | undefined
 
-export function keepRegistration(registration: Registration): void {
+export function storeRegistration(registration: Registration): void {
   current = registration
-  void kept.set(REGISTRATION, registration)
+  void kept.set(REGISTRATION_KEY, registration)
 }
-export const keptRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION))
+export const storedRegistration = async () => current ?? (await kept.get<Registration>(REGISTRATION_KEY))
 /** Deletes the registration: identity data and encrypted password must not stay on the phone. */
-export function dropRegistration(): void {
+export function deleteRegistration(): void {
   current = undefined
-  void forgetRegistration()
+  void clearRegistration()
 }

@@ -1,12 +1,12 @@
 import 'fake-indexeddb/auto'
 import { expect, test, vi } from 'vitest'
 import { md5 } from '@/common/script/digest'
-import { REGISTRATION } from '@/common/script/halfDone'
-import { fileOnce } from '@/record/fileOnce'
+import { REGISTRATION_KEY } from '@/common/script/halfDone'
+import { submitOnce } from '@/record/fileOnce'
 import { createForm } from '@/record/form/engine'
-import { answered } from '@/record/form/store'
+import { outcomeOf } from '@/record/form/store'
 import { profileStore } from '@/training/profile/profile'
-import { askFirst, blank, registerForm } from './registerForm'
+import { serverChecks, emptyRegistration, registerForm } from './registerForm'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { isOpen: () => false, training: () => ({}) } }))
@@ -18,7 +18,7 @@ vi.mock('@/common/script/user', () => ({ user: { dictionarynew } }))
 
 test('a registration needs the name of the identity document, unless the server refuses the list of names', async () => {
   const filled = {
-    ...blank,
+    ...emptyRegistration,
     userNmae: 'xinxueyuan',
     cellNumber: '13912345678',
     smsCode: '123456',
@@ -36,9 +36,9 @@ test('a registration needs the name of the identity document, unless the server 
 })
 
 test('a user whose registration got no response, but arrived, reads that they are registered', async () => {
-  const messageFor = (identityNumber: string) => askFirst[1]!({ ...blank, identityNumber })
+  const messageFor = (identityNumber: string) => serverChecks[1]!({ ...emptyRegistration, identityNumber })
   const number = md5('51018120010203451X')
-  await fileOnce(REGISTRATION, { number }, { save: async () => answered(undefined), find: async () => false })
+  await submitOnce(REGISTRATION_KEY, { number }, { save: async () => outcomeOf(undefined), find: async () => false })
   expect(await messageFor('51018120010203451X')).toContain('您已注册成功')
   expect(await messageFor('510181199203154328')).toBe('身份证号已注册')
 })

@@ -1,19 +1,19 @@
 /* Registration form of a new trainee, and the server's checks before the face check. */
-import { identityObjection, passwordObjection } from '@/common/training/identityChecks'
+import { identityError, passwordError } from '@/common/training/identityChecks'
 import { md5 } from '@/common/script/digest'
-import { REGISTRATION } from '@/common/script/halfDone'
+import { REGISTRATION_KEY } from '@/common/script/halfDone'
 import { register } from '@/common/script/register'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NETWORK_ERROR } from '@/common/script/submit'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { unheard } from '@/record/fileOnce'
+import { unconfirmedRequest } from '@/record/fileOnce'
 import { code, date, password, phone, pick, text } from '@/record/form/table'
-import { ageFrom, fromIdentity, genders } from '@/training/profile/personal'
-import { flat, profileTable, smsCode } from '@/training/profile/profile'
+import { ageField, identityFields, genders } from '@/training/profile/personal'
+import { flatOptions, profileTable, smsCodeRow } from '@/training/profile/profile'
 
-export const blank = {
+export const emptyRegistration = {
   /** The server's spelling. */
   userNmae: '',
   cellNumber: '',
@@ -29,25 +29,25 @@ export const blank = {
   age: '',
   nation: '',
 }
-export type NewTrainee = typeof blank
+export type NewTrainee = typeof emptyRegistration
 
-export const idTypes = flat('idType')
+export const idTypes = flatOptions('idType')
 const hasIdentityCard = (r: Row) => sameCode(r.idType, 1)
 
 async function sendCode({ cellNumber: phone }: NewTrainee): Promise<string | undefined> {
   if (!util.isPoneAvailable(phone)) return '请先输入正确的手机号'
   const free = await register.CheckPhone(session.training(), { phone })
-  if (!free?.success) return free?.msg || NO_ANSWER
+  if (!free?.success) return free?.msg || NETWORK_ERROR
   if (!free.data) return '此手机号已被注册,请重新输入一个手机号'
   const sent = await register.getSMSCode(session.training(), { phone })
-  if (!sent?.success || !sent.data) return sent?.msg || NO_ANSWER
+  if (!sent?.success || !sent.data) return sent?.msg || NETWORK_ERROR
   return undefined
 }
 
 /** Message if a name or number is taken. `undefined`: it is free, which the server reports with `data: true`. */
 const takenMessage = async (request: ReturnType<typeof register.CheckName>, taken: string) => {
   const reply = await request
-  if (!reply?.success) return reply?.msg || NO_ANSWER
+  if (!reply?.success) return reply?.msg || NETWORK_ERROR
   return reply.data ? undefined : taken
 }
 
@@ -57,7 +57,7 @@ export const registerForm = profileTable(
   [
     text('用户名', 'userNmae', { star, placeholder: '请输入用户名' }),
     phone('手机号', 'cellNumber', { star, maxlength: 11, placeholder: '请输入手机号' }),
-    smsCode('smsCode', (r) => sendCode(r as NewTrainee), { star, placeholder: '请输入' }),
+    smsCodeRow('smsCode', (r) => sendCode(r as NewTrainee), { star, placeholder: '请输入' }),
     password('设置密码', 'password', { star, placeholder: '请输入设置密码' }),
     password('确认密码', 'checkPass', { star, placeholder: '请输入确认密码' }),
     text('姓名', 'realName', { star, placeholder: '请输入姓名' }),
@@ -69,16 +69,16 @@ export const registerForm = profileTable(
     }),
     pick('性别', 'gender', genders, { when: ({ record }) => !hasIdentityCard(record) }),
     date('出生日期', 'birthday', { when: ({ record }) => !hasIdentityCard(record) }),
-    pick('民族', 'nation', flat('Nation')),
+    pick('民族', 'nation', flatOptions('Nation')),
     text('所在企业名称', 'companyName'),
   ],
   {
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (hasIdentityCard(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (hasIdentityCard(r) ? identityFields(r.identityNumber, 'birthday') : {}),
       },
-      { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
+      { from: ['birthday'], apply: (r) => ageField(r.birthday) },
     ],
     checks: [
       { field: 'userNmae', refuse: (r) => !r.userNmae.trim(), message: '请输入用户名' },
@@ -99,15 +99,15 @@ export const registerForm = profileTable(
 )
 
 /** Checks before the face check, most of them by the server. Each returns a message, or `undefined` if it passes. */
-export const askFirst: ((r: NewTrainee) => Promise<string | undefined>)[] = [
-  async (r) => passwordObjection(r.password, r.checkPass),
+export const serverChecks: ((r: NewTrainee) => Promise<string | undefined>)[] = [
+  async (r) => passwordError(r.password, r.checkPass),
   async ({ identityNumber }) => {
-    const isOwnRequest = (await unheard(REGISTRATION))?.data.number === md5(identityNumber)
+    const isOwnRequest = (await unconfirmedRequest(REGISTRATION_KEY))?.data.number === md5(identityNumber)
     // A registration from this phone got no response: its user does not know yet that it succeeded.
     const taken = isOwnRequest ? '您已注册成功，请返回登录，密码是上次注册时设置的' : '身份证号已注册'
     return takenMessage(register.CheckIdentityNumber(session.training(), { identityNumber, isGZD: '1' }), taken)
   },
-  async (r) => (hasIdentityCard(r) ? identityObjection(r.realName.trim(), r.identityNumber) : undefined),
+  async (r) => (hasIdentityCard(r) ? identityError(r.realName.trim(), r.identityNumber) : undefined),
   (r) =>
     takenMessage(
       register.CheckName(session.training(), { name: r.userNmae.trim() }),

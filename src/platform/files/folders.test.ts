@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { extensionFor, shownAs } from './folders'
+import { extensionOfType, viewableType } from './folders'
 
 test.each([
   ['text/plain; charset=gbk', 'text/plain; charset=gbk', 'txt'],
@@ -10,5 +10,5 @@ test.each([
   ['text/plainer', '', ''],
   ['application/pdf+xml', '', ''],
 ])('a file of type "%s" opens in the browser as "%s"', (type, shown, ext) => {
-  expect([shownAs(type), extensionFor(type)]).toEqual([shown, ext])
+  expect([viewableType(type), extensionOfType(type)]).toEqual([shown, ext])
 })

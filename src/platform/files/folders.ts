@@ -3,26 +3,26 @@
  * reload.
  */
 
-export interface Place {
+export interface FileLocation {
   folder: string[]
   name: string
 }
 
 /** Splits a path into folders and name. `undefined`: the path is invalid or outside `_doc/` and `tmp/`. */
-export function placeOf(path: string): Place | undefined {
+export function parsePath(path: string): FileLocation | undefined {
   const parts = path.replace(/\/$/, '').split('/')
   const sound = parts.every((part) => part && part !== '.' && part !== '..' && !/[\\\0]/.test(part))
   if (!sound || parts.length < 2 || !['_doc', 'tmp'].includes(parts[0])) return undefined
   return { folder: parts.slice(0, -1), name: parts.at(-1)! }
 }
 
-export function demand(path: string): Place {
-  const parsed = placeOf(path)
+export function requirePath(path: string): FileLocation {
+  const parsed = parsePath(path)
   if (!parsed) throw new Error(`No path of a file: ${path}`)
   return parsed
 }
 
-export async function directory(folder: string[], create = false): Promise<FileSystemDirectoryHandle> {
+export async function openFolder(folder: string[], create = false): Promise<FileSystemDirectoryHandle> {
   let at = await navigator.storage.getDirectory()
   for (const name of folder) at = await at.getDirectoryHandle(name, { create })
   return at
@@ -54,7 +54,7 @@ export const extensionOf = (name: string): string => /\.([^./]+)$/.exec(name)?.[
 export const typeOf = (ext: string): string => TYPES[ext.toLowerCase()] ?? ''
 /** The first of the types that a server sent, without parameters such as the charset. */
 const firstOf = (type: string): string => type.split(/[,;]/)[0]!.trim().toLowerCase()
-export const extensionFor = (type: string): string => {
+export const extensionOfType = (type: string): string => {
   const first = firstOf(type)
   return Object.keys(TYPES).find((ext) => TYPES[ext] === first) ?? ''
 }
@@ -63,7 +63,7 @@ export const extensionFor = (type: string): string => {
  * The type under which the browser may open a file in a new window; '' if it may not. HTML is never opened: its scripts
  * would run with the rights of the app.
  */
-export function shownAs(type: string): string {
+export function viewableType(type: string): string {
   const first = firstOf(type)
   if (first === 'text/plain') return first + (/^[^,]*?(;\s*charset=[\w-]+)/i.exec(type)?.[1] ?? '')
   return first === 'application/pdf' || /^(audio|video)\/[\w.+-]+$/.test(first) ? first : ''

@@ -3,7 +3,7 @@
  * nor the original.
  */
 import { makeQueue } from '../queue'
-import { smallCopy } from './small'
+import { makeThumbnail } from './small'
 
 const CACHE_NAME = 'photos'
 /** About 20 MB. The oldest thumbnails are deleted first. */
@@ -24,7 +24,7 @@ async function addToCache(cache: Cache, address: string, small: Blob): Promise<v
  * The thumbnail of a photo on the server; `undefined` if none can be made. `stop` cancels when the photo is scrolled
  * out of sight: mobile data costs money.
  */
-export async function smallOfServed(
+export async function serverThumbnail(
   address: string,
   fetched: (address: string, stop?: AbortSignal) => Promise<Blob | undefined>,
   stop?: AbortSignal,
@@ -41,7 +41,7 @@ export async function smallOfServed(
       const original = await fetched(address, stop)
       if (!original) return undefined
       const isSmallEnough = original.type.startsWith('image/') && original.size < SMALL_ENOUGH_BYTES
-      const small = (await smallCopy(original)) ?? (isSmallEnough ? original : undefined)
+      const small = (await makeThumbnail(original)) ?? (isSmallEnough ? original : undefined)
       // When the phone is full, the thumbnail is shown without being cached.
       if (small) await addToCache(cache, address, small).catch(() => undefined)
       return small
@@ -53,4 +53,4 @@ export async function smallOfServed(
 }
 
 /** Deletes all cached thumbnails, at sign-out: they show what the previous user has seen. */
-export const forgetServed = () => caches.delete(CACHE_NAME).catch(() => false)
+export const clearServerThumbnails = () => caches.delete(CACHE_NAME).catch(() => false)

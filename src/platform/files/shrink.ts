@@ -6,7 +6,7 @@ const LONGEST_SIDE = 2048
  * A smaller JPEG. `undefined`: the browser can't read the picture, or it would not get smaller. `shortestSide` keeps a
  * panorama larger, so that a square part of it is still sharp.
  */
-export async function shrink(
+export async function compressPhoto(
   picture: Blob,
   quality: number,
   longestSide = LONGEST_SIDE,

@@ -3,8 +3,8 @@
  * cheap phone closes an app that shows thirty of them.
  */
 import { makeQueue } from '../queue'
-import { directory, placeOf } from './folders'
-import { shrink } from './shrink'
+import { openFolder, parsePath } from './folders'
+import { compressPhoto } from './shrink'
 
 const LONGEST_SIDE = 400
 const SHORTEST_SIDE = 300
@@ -19,13 +19,13 @@ interface Thumbnail {
 const thumbnails = new Map<string, Thumbnail>()
 /** One at a time: a phone lacks the memory to decode thirty originals at once. */
 const enqueue = makeQueue()
-export const smallCopy = (original: Blob, isNeeded = () => true) =>
-  enqueue(() => (isNeeded() ? shrink(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
+export const makeThumbnail = (original: Blob, isNeeded = () => true) =>
+  enqueue(() => (isNeeded() ? compressPhoto(original, 0.8, LONGEST_SIDE, SHORTEST_SIDE) : undefined))
 
 async function readStored(path: string, since: number): Promise<Blob | undefined> {
-  const { folder, name } = placeOf(path)!
+  const { folder, name } = parsePath(path)!
   try {
-    const copy = await (await (await directory([FOLDER, ...folder])).getFileHandle(name)).getFile()
+    const copy = await (await (await openFolder([FOLDER, ...folder])).getFileHandle(name)).getFile()
     // A thumbnail older than its original shows an earlier file of the same path.
     return copy.size && copy.lastModified >= since ? copy : undefined
   } catch {
@@ -34,7 +34,7 @@ async function readStored(path: string, since: number): Promise<Blob | undefined
 }
 
 /** Object URL of the thumbnail, which is made at the first call; '' if it would not be smaller than the original. */
-export function smallOf(
+export function thumbnailUrl(
   path: string,
   read: (path: string) => Promise<File | undefined>,
   store: (folder: string[], name: string, data: Blob) => Promise<void>,
@@ -48,12 +48,12 @@ export function smallOf(
     const isPermanent = path.startsWith('_doc/')
     const storedCopy = isPermanent ? await readStored(path, original.lastModified) : undefined
     if (storedCopy) return storedCopy
-    const small = await smallCopy(original, isNeeded)
-    const { folder, name } = placeOf(path)!
+    const small = await makeThumbnail(original, isNeeded)
+    const { folder, name } = parsePath(path)!
     // When the phone is full, the thumbnail is shown without being stored, and made again next time.
     if (small && isPermanent && isNeeded()) await store([FOLDER, ...folder], name, small).catch(() => undefined)
     // The photo was removed meanwhile.
-    if (isPermanent && !thumbnails.has(path)) await removeSmall(path)
+    if (isPermanent && !thumbnails.has(path)) await deleteThumbnail(path)
     return small
   }
   const copy: Thumbnail = {
@@ -69,7 +69,7 @@ export function smallOf(
 }
 
 /** Drops the thumbnail of a file that was replaced or removed; for a folder, those of all its files. */
-export function forgetSmall(path: string): void {
+export function dropThumbnail(path: string): void {
   for (const [key, { address }] of thumbnails)
     if (key === path || key.startsWith(`${path}/`)) {
       thumbnails.delete(key)
@@ -77,11 +77,11 @@ export function forgetSmall(path: string): void {
     }
 }
 
-export async function removeSmall(path: string): Promise<void> {
-  forgetSmall(path)
-  const { folder, name } = placeOf(path)!
+export async function deleteThumbnail(path: string): Promise<void> {
+  dropThumbnail(path)
+  const { folder, name } = parsePath(path)!
   if (folder[0] === 'tmp') return
-  await directory([FOLDER, ...folder])
+  await openFolder([FOLDER, ...folder])
     .then((at) => at.removeEntry(name, { recursive: true }))
     .catch(() => undefined)
 }

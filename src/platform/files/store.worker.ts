@@ -1,7 +1,7 @@
 /* Writes a file on iPhones before iOS 26, where only a worker may. Posts the error message, or '' after a success. */
-import { directory } from './folders'
+import { openFolder } from './folders'
 
-export interface Order {
+export interface WriteOrder {
   folder: string[]
   name: string
   data: Blob
@@ -9,11 +9,11 @@ export interface Order {
   part: number
 }
 
-onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<Order>) => {
+onmessage = async ({ data: { folder, name, data, part } }: MessageEvent<WriteOrder>) => {
   let out: FileSystemSyncAccessHandle | undefined
   let error = ''
   try {
-    out = await (await (await directory(folder)).getFileHandle(name)).createSyncAccessHandle()
+    out = await (await (await openFolder(folder)).getFileHandle(name)).createSyncAccessHandle()
     out.truncate(0)
     // Older browsers accept only a typed array here, no ArrayBuffer.
     for (let at = 0; at < data.size; at += part)

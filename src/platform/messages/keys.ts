@@ -45,7 +45,7 @@ function onKeydown(event: KeyboardEvent) {
   else if (!current.items && (current.ok || '确定') === '确定') current.answer('ok')
 }
 
-export function answerByKey(): void {
+export function enableKeyboardAnswers(): void {
   watch(question, takeFocus, { flush: 'post', immediate: true })
   addEventListener('keydown', onKeydown, { capture: true })
 }

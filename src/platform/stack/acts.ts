@@ -1,12 +1,12 @@
-import { askOn, loadingOn, messages } from '../messages'
-import type { BridgeFrame, Files, PageActs } from '../types'
-import { pages, whenOnTop, type Entry } from './stack'
+import { dialogsOf, showLoading, messages } from '../messages'
+import type { BridgeFrame, Files, PageActions } from '../types'
+import { pages, whenOnTop, type PageEntry } from './stack'
 
 /** Loaded when a file is first opened, to keep the start fast. */
 const openFile: Files['open'] = async (...a) => (await import('../files')).files.open(...a)
 
 /** Navigation and messages of one page; without a page those of the app. */
-export function actsOf(entry?: Entry): PageActs {
+export function actionsOf(entry?: PageEntry): PageActions {
   // A framed web page uses those of its host page.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return { ...bridge.pages, ...bridge.messages, openFile: bridge.files.open }
@@ -22,7 +22,7 @@ export function actsOf(entry?: Entry): PageActs {
     back: onTop(pages.back),
     toast: onTop(messages.toast),
     openFile: onTop(openFile),
-    ...askOn(entry),
-    loading: (text, blocks) => loadingOn(text, blocks, entry),
+    ...dialogsOf(entry),
+    loading: (text, blocks) => showLoading(text, blocks, entry),
   }
 }

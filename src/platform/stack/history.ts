@@ -1,14 +1,14 @@
 import type { Query } from '../types'
 
 /** A page as the browser's history stores it, to restore the page after a reload. */
-export interface Kept {
+export interface StoredPage {
   id: number
   route: string
   query: Query
 }
 interface State {
   at: number
-  stack: Kept[]
+  stack: StoredPage[]
 }
 
 /**
@@ -16,8 +16,8 @@ interface State {
  * page. An entry without a page lies below the first one, so that the app notices a back press there.
  * The stack changes at once, but the history moves asynchronously: `follow` compares the two and takes the next step.
  */
-export function keepHistory(o: {
-  stack: () => Kept[]
+export function syncHistory(o: {
+  stack: () => StoredPage[]
   /** Called when the user presses back. */
   pressed: () => void
   /** Called when the user types another address while the app is running. */
@@ -120,7 +120,7 @@ export function keepHistory(o: {
     },
     leave,
     /** The pages before a reload; `undefined` on a fresh start. */
-    restore(): Kept[] | undefined {
+    restore(): StoredPage[] | undefined {
       const state = history.state as State | null
       if (!state?.at) {
         history.replaceState({ at: 0, stack: [] } satisfies State, '', baseAddress())

@@ -1,10 +1,10 @@
 import { markRaw, nextTick, ref, shallowReactive, shallowRef, type Component, type Ref, type ShallowRef } from 'vue'
-import { exchange, type Exchange } from '../bus'
+import { createEventHub, type EventHub } from '../bus'
 import type { BridgeFrame, PageRef, Pages, Query, QueryIn, Route } from '../types'
-import { hasLoaded, takeNewBuild } from '../update'
+import { clearReloadMark, reloadIfReplaced } from '../update'
 import { onWindowChange, watchWindow, windowInfo } from '../viewport'
 import { readAddress, toQuery } from './address'
-import { keepHistory, type Kept } from './history'
+import { syncHistory, type StoredPage } from './history'
 
 export interface PageStyle {
   /** Colour of the title bar, white by default. `none`: the page draws its own header. */
@@ -57,7 +57,7 @@ export interface Hook {
   told?: boolean
 }
 
-export interface Entry extends PageRef {
+export interface PageEntry extends PageRef {
   alive: boolean
   readonly style: PageStyle
   readonly title: Ref<string>
@@ -69,7 +69,7 @@ export interface Entry extends PageRef {
   /** Set while the page's code is loading, and after it has loaded. */
   opening?: Promise<void>
   readonly hooks: Hook[]
-  readonly local: Exchange
+  readonly local: EventHub
   el?: HTMLElement
   scroller?: HTMLElement
   /** The window size at the page's last `resize`. */
@@ -80,7 +80,7 @@ export interface Entry extends PageRef {
   readonly waiting: (() => void)[]
 }
 
-export const stack = shallowReactive<Entry[]>([])
+export const stack = shallowReactive<PageEntry[]>([])
 const top = () => stack.at(-1)
 /** The open pages, the first one at the bottom. Every page stays mounted. */
 export const openPages = (): readonly PageRef[] => stack
@@ -90,17 +90,22 @@ export const addLayer = (layer: Component) => void layers.push(markRaw(layer))
 /**
  * Counts page changes, opened overlays and the like. Each change blocks a second tap at the same place for a moment.
  */
-export const arrivals = ref(0)
-const closeListeners: ((page: Entry) => void)[] = []
+export const contentChanges = ref(0)
+const closeListeners: ((page: PageEntry) => void)[] = []
 /** Registers a listener for closed pages, for parts that belong to a page but are not inside it. */
-export const onClosed = (f: (page: Entry) => void) => void closeListeners.push(f)
+export const onPageClosed = (f: (page: PageEntry) => void) => void closeListeners.push(f)
 let options: StartOptions
 let styles: Map<string, PageTable[number]>
-let history: ReturnType<typeof keepHistory> | undefined
+let history: ReturnType<typeof syncHistory> | undefined
 let lastId = 0
 let lastPushAt = 0
 
-export function makeEntry(requestedRoute: string, requestedQuery: Query, opener?: Entry, id = ++lastId): Entry {
+export function createEntry(
+  requestedRoute: string,
+  requestedQuery: Query,
+  opener?: PageEntry,
+  id = ++lastId,
+): PageEntry {
   const allowed = options?.allows?.(requestedRoute) ?? true
   const [route, query] = allowed ? [requestedRoute, requestedQuery] : [options.table[0]![0], {}]
   const [, title = '', style = {}] = styles?.get(route) ?? []
@@ -119,20 +124,20 @@ export function makeEntry(requestedRoute: string, requestedQuery: Query, opener?
     failed: ref(false),
     up: false,
     hooks: [],
-    local: exchange(),
+    local: createEventHub(),
     size: '',
     kept: query,
     waiting: [],
   })
 }
 
-export function remember(entry: Entry, changed: QueryIn) {
+export function remember(entry: PageEntry, changed: QueryIn) {
   entry.kept = { ...entry.kept, ...toQuery(changed) }
   if (stack.includes(entry)) history?.changed(stack.indexOf(entry) + 1)
 }
 
 // ---- events of pages
-export function tell(entry: Entry, moment: Moment, x?: unknown) {
+export function callHooks(entry: PageEntry, moment: Moment, x?: unknown) {
   for (const hook of [...entry.hooks]) if (hook.moment === moment) callHook(hook, x)
 }
 function callHook(hook: Hook, x?: unknown) {
@@ -146,31 +151,31 @@ function callHook(hook: Hook, x?: unknown) {
 }
 const windowSize = () => `${windowInfo.width}x${windowInfo.height}`
 
-function showPage(entry: Entry) {
-  if (!entry.up) return void open(entry)
-  tell(entry, 'show')
+function showPage(entry: PageEntry) {
+  if (!entry.up) return void loadPage(entry)
+  callHooks(entry, 'show')
   if (entry.size !== windowSize()) {
     entry.size = windowSize()
-    tell(entry, 'resize', windowInfo)
+    callHooks(entry, 'resize', windowInfo)
   }
 }
 
 /** Called when the page's components are mounted. */
-export function opened(entry: Entry) {
+export function markMounted(entry: PageEntry) {
   if (entry.up || !entry.alive) return
   entry.up = true
   entry.size = windowSize()
-  tell(entry, 'load', entry.query)
+  callHooks(entry, 'load', entry.query)
   if (entry === top()) {
     // Count again: a cheap phone may be so busy with drawing that it handles the second tap only now.
-    arrivals.value++
+    contentChanges.value++
     showPage(entry)
   }
-  void nextTick(() => tell(entry, 'ready'))
+  void nextTick(() => callHooks(entry, 'ready'))
 }
 
 /** Calls the hooks of a component that was mounted after its page, for the events that it has missed. */
-export function catchUp(entry: Entry, hooks: Hook[]) {
+export function callMissedHooks(entry: PageEntry, hooks: Hook[]) {
   if (!entry.up) return
   const missed = (moment: Moment, x?: unknown) =>
     hooks.filter((hook) => hook.moment === moment && !hook.told).forEach((hook) => callHook(hook, x))
@@ -180,11 +185,11 @@ export function catchUp(entry: Entry, hooks: Hook[]) {
 }
 
 // ---- loading a page's code
-export function open(entry: Entry): Promise<void> {
+export function loadPage(entry: PageEntry): Promise<void> {
   return (entry.opening ??= fetchView(entry))
 }
 
-async function fetchView(entry: Entry) {
+async function fetchView(entry: PageEntry) {
   entry.failed.value = false
   const ready = options.before?.(entry.route)?.catch(() => {})
   try {
@@ -192,22 +197,22 @@ async function fetchView(entry: Entry) {
     const view = found instanceof Promise ? await found : found
     if (ready) await ready
     if (entry.alive) entry.view.value = markRaw(view)
-    hasLoaded()
+    clearReloadMark()
   } catch (error) {
     console.warn(`The page ${entry.route} did not load`, error)
-    if (await takeNewBuild()) return
+    if (await reloadIfReplaced()) return
     entry.failed.value = true
     entry.opening = undefined // lets the next call try again
   }
 }
 
 // ---- changes of the stack
-export function attach(entry: Entry, el: HTMLElement, scroller: HTMLElement) {
+export function setPageElements(entry: PageEntry, el: HTMLElement, scroller: HTMLElement) {
   Object.assign(entry, { el, scroller })
   updateVisibility(entry)
 }
 
-function updateVisibility(entry: Entry) {
+function updateVisibility(entry: PageEntry) {
   if (!entry.el) return
   const covered = entry !== top()
   entry.el.style.display = covered ? 'none' : ''
@@ -215,19 +220,19 @@ function updateVisibility(entry: Entry) {
 }
 
 /** The page whose `unload` hooks are running: it may still navigate and show messages. */
-let unloadingPage: Entry | undefined
+let unloadingPage: PageEntry | undefined
 
-function replaceStack(next: Entry[], byAddress = false) {
-  arrivals.value++
+function replaceStack(next: PageEntry[], byAddress = false) {
+  contentChanges.value++
   const previousTop = top()
   const closed = stack.filter((entry) => !next.includes(entry)).reverse()
   stack.splice(0, stack.length, ...next)
   for (const entry of closed) entry.alive = false
   stack.forEach(updateVisibility)
-  if (previousTop?.alive && previousTop !== top() && previousTop.up) tell(previousTop, 'hide')
+  if (previousTop?.alive && previousTop !== top() && previousTop.up) callHooks(previousTop, 'hide')
   for (const entry of closed) {
     unloadingPage = entry
-    if (entry.up) tell(entry, 'unload', byAddress)
+    if (entry.up) callHooks(entry, 'unload', byAddress)
     unloadingPage = undefined
     entry.hooks.length = entry.waiting.length = 0
     for (const f of closeListeners) f(entry)
@@ -239,14 +244,14 @@ function replaceStack(next: Entry[], byAddress = false) {
 }
 
 /** Runs an action of a page: at once if the page is on top, later if it is covered, never if it is closed. */
-export function whenOnTop<T>(entry: Entry, act: () => T): T | undefined {
+export function whenOnTop<T>(entry: PageEntry, act: () => T): T | undefined {
   if (entry === top() || entry === unloadingPage) return act()
   if (entry.alive) entry.waiting.push(act)
   return undefined
 }
 
 /** The page `n` levels below (1 by default), if it is still open. */
-export function below(of: PageRef, n = 1): PageRef | undefined {
+export function pageBelow(of: PageRef, n = 1): PageRef | undefined {
   let page: PageRef | undefined = of
   for (; n > 0; n--) page = page?.opener
   return page?.alive ? page : undefined
@@ -260,7 +265,7 @@ function resolveTarget(url: string, query?: object): [route: string, query: Quer
 }
 
 /** Types a computed address as a route. An unknown route is refused when it is opened. */
-export const routeOf = <R extends Route>(address: string) => address as R
+export const asRoute = <R extends Route>(address: string) => address as R
 
 export const pages: Pages = {
   get stack() {
@@ -273,21 +278,21 @@ export const pages: Pages = {
     const again = from?.route === to[0] && JSON.stringify(from.query) === JSON.stringify(to[1])
     if (again && performance.now() - lastPushAt < 500) return from // a double tap
     lastPushAt = performance.now()
-    const entry = makeEntry(...to, from)
+    const entry = createEntry(...to, from)
     replaceStack([...stack, entry])
     return entry
   },
   replace(url: string, query?: object) {
     const to = resolveTarget(url, query)
     if (!to) return undefined
-    const entry = makeEntry(...to, top()?.opener as Entry | undefined)
+    const entry = createEntry(...to, top()?.opener as PageEntry | undefined)
     replaceStack([...stack.slice(0, -1), entry])
     return entry
   },
   relaunch(url: string, query?: object) {
     const to = resolveTarget(url, query)
     if (!to) return undefined
-    const entry = makeEntry(...to)
+    const entry = createEntry(...to)
     replaceStack([entry])
     return entry
   },
@@ -297,26 +302,26 @@ export const pages: Pages = {
 }
 
 // ---- back
-const overlays: { close: () => void; over?: Entry }[] = []
+const overlays: { close: () => void; over?: PageEntry }[] = []
 
 /**
  * Registers something open over a page, or over all pages: the next back press calls `close`, for the newest overlay
  * first. Returns a function to call once it is closed. `covers` is false for something that only handles the back
  * press, such as a drawing in progress.
  */
-export function overlay(close: () => void, over?: Entry, covers = true): () => void {
+export function overlay(close: () => void, over?: PageEntry, covers = true): () => void {
   // A framed web page has no page stack: register the overlay with the app around it.
   const bridge = (window.frameElement as BridgeFrame | null)?.bridge
   if (bridge) return bridge.overlay(close, covers)
   const overlayEntry = { close, over }
   overlays.push(overlayEntry)
-  if (covers) arrivals.value++
+  if (covers) contentChanges.value++
   return () => {
     const at = overlays.indexOf(overlayEntry)
     if (at < 0) return
     overlays.splice(at, 1)
     // The content beneath is visible again.
-    if (covers) arrivals.value++
+    if (covers) contentChanges.value++
   }
 }
 
@@ -358,15 +363,15 @@ export function startPages(startOptions: StartOptions) {
     const page = top()
     if (!page?.up) return
     page.size = windowSize()
-    tell(page, 'resize', windowInfo)
+    callHooks(page, 'resize', windowInfo)
   })
   const entryPage = startOptions.table[0]![0]
-  history = keepHistory({
-    stack: () => stack.map(({ id, route, kept }): Kept => ({ id, route, query: kept })),
+  history = syncHistory({
+    stack: () => stack.map(({ id, route, kept }): StoredPage => ({ id, route, query: kept })),
     pressed: () => pressBack('key'),
     typed: (address) => {
       const to = parseExternalAddress(address)
-      if (to) replaceStack([makeEntry(...to)], true)
+      if (to) replaceStack([createEntry(...to)], true)
     },
     staying: () => startOptions.staying?.(),
   })
@@ -378,16 +383,17 @@ export function startPages(startOptions: StartOptions) {
   const instead = restoredPages && startOptions.instead?.(restoredPages.map(({ route }) => route))
   const pagesToOpen = instead ? [{ id: ++lastId, route: instead, query: {} }] : restoredPages
   const kept = pagesToOpen?.filter(({ route }) => styles.has(route) && (startOptions.allows?.(route) ?? true))
-  if (!kept?.length) return replaceStack([makeEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
+  if (!kept?.length)
+    return replaceStack([createEntry(...(parseExternalAddress(address) ?? ([entryPage, {}] as const)))])
 
-  const entries: Entry[] = []
-  for (const { route, query, id } of kept) entries.push(makeEntry(route, query, entries.at(-1), id))
+  const entries: PageEntry[] = []
+  for (const { route, query, id } of kept) entries.push(createEntry(route, query, entries.at(-1), id))
   replaceStack(entries)
   startOptions.restored?.()
   // Load the pages below too, after the top one: they wait for its replies.
   void (async () => {
     for (const entry of [...entries].reverse()) {
-      if (entry.alive) await open(entry)
+      if (entry.alive) await loadPage(entry)
       await new Promise((paint) => setTimeout(paint, 30))
     }
   })()

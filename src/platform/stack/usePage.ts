@@ -8,17 +8,17 @@ import {
   type InjectionKey,
   type Ref,
 } from 'vue'
-import { appExchange, busFor } from '../bus'
+import { appEvents, busFor } from '../bus'
 import type { Page } from '../types'
-import { actsOf } from './acts'
-import { below, catchUp, makeEntry, overlay, remember, type Entry, type Hook } from './stack'
+import { actionsOf } from './acts'
+import { pageBelow, callMissedHooks, createEntry, overlay, remember, type PageEntry, type Hook } from './stack'
 
-export const PAGE: InjectionKey<Entry> = Symbol('page')
+export const PAGE: InjectionKey<PageEntry> = Symbol('page')
 
 /** In a framed web page there is no page stack: the window itself counts as the page. */
-let windowEntry: Entry | undefined
+let windowEntry: PageEntry | undefined
 function getWindowEntry() {
-  windowEntry ??= Object.assign(makeEntry('', {}), {
+  windowEntry ??= Object.assign(createEntry('', {}), {
     up: true,
     el: document.body,
     scroller: document.documentElement,
@@ -38,7 +38,7 @@ export function usePage(): Page {
       isDisposed = true
       cleanups.forEach((off) => off())
     })
-  if (getCurrentInstance()) onMounted(() => catchUp(entry, hooks))
+  if (getCurrentInstance()) onMounted(() => callMissedHooks(entry, hooks))
 
   const on = (moment: Hook['moment'], f: Hook['f']) => {
     const hook: Hook = { moment, f }
@@ -50,10 +50,10 @@ export function usePage(): Page {
     })
   }
   return {
-    ...actsOf(entry),
+    ...actionsOf(entry),
     ref: entry,
     query: entry.query,
-    below: (n) => below(entry, n),
+    below: (n) => pageBelow(entry, n),
     expose(api) {
       Object.assign(entry.api, api)
       registerCleanup(() => {
@@ -74,7 +74,7 @@ export function usePage(): Page {
     setButtons: (texts) => void (entry.buttons.value = texts),
     scrollTo: (top) => entry.scroller?.scrollTo({ top }),
     remember: (changed) => remember(entry, changed),
-    bus: busFor(appExchange, entry, registerCleanup),
+    bus: busFor(appEvents, entry, registerCleanup),
     local: busFor(entry.local, entry, registerCleanup),
   }
 }

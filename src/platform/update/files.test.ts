@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isOwnPage } from './files'
+import { isPageOfBuild } from './files'
 
 const root = 'https://host.example/app/'
 const files = ['assets/main-1.js', 'assets/map-1.js'].map((url) => ({ url, revision: null }))
@@ -34,5 +34,5 @@ test.each([
   ],
   ['refuses a page without files', 'index.html', '<h1>系统维护中</h1>', false],
 ])('the service worker %s', (_, url, text, own) =>
-  expect(isOwnPage(text, { url, revision: 'r' }, root, files)).toBe(own),
+  expect(isPageOfBuild(text, { url, revision: 'r' }, root, files)).toBe(own),
 )

@@ -12,7 +12,7 @@ export interface BuildFile {
  * The cache key of a file. It holds the checksum, so each content has its own key. Earlier versions stored unchecked
  * files under "revision".
  */
-export function keyOf({ url, revision, integrity }: BuildFile, root: string): string {
+export function cacheKeyOf({ url, revision, integrity }: BuildFile, root: string): string {
   const key = new URL(url, root)
   key.searchParams.set('sum', revision ?? integrity ?? '')
   return key.href
@@ -21,7 +21,7 @@ export function keyOf({ url, revision, integrity }: BuildFile, root: string): st
 /**
  * The file of the build at this address; `undefined` if there is none. The app's root address stands for `index.html`.
  */
-export function ownFile(address: string, root: string, files: BuildFile[]): BuildFile | undefined {
+export function findBuildFile(address: string, root: string, files: BuildFile[]): BuildFile | undefined {
   const url = new URL(address)
   const { origin, pathname } = new URL(root)
   if (url.origin !== origin || !url.pathname.startsWith(pathname)) return undefined
@@ -33,7 +33,7 @@ export function ownFile(address: string, root: string, files: BuildFile[]): Buil
  * Whether a page belongs to this build: it names files in `assets/`, all of them from this build. A page can't be
  * checked by checksum, since firewalls insert scripts into it.
  */
-export function isOwnPage(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
+export function isPageOfBuild(text: string, { url }: BuildFile, root: string, files: BuildFile[]): boolean {
   const named = [...text.matchAll(/(?:src|href)=["']?([^"'\s>]*\bassets\/[^"'\s>?]+)/g)]
     .map(([, name]) => new URL(name!, new URL(url, root)).href)
     .filter((name) => name.startsWith(`${root}assets/`))

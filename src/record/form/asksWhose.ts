@@ -2,19 +2,19 @@
    stay. */
 import { shallowRef } from 'vue'
 import { choicesOf, type Choice, type Chosen } from '../choices'
-import type { Choose } from './laidOver'
+import type { ChooseValues } from './laidOver'
 import type { FormTable } from './table'
-import { wordsOf } from './words'
+import { fieldLabelsOf } from './words'
 
 interface Choosing {
   choices: Choice[]
   answer(chosen: Chosen): void
 }
 
-export function asksWhose(table: FormTable) {
+export function useConflictDialog(table: FormTable) {
   const choosing = shallowRef<Choosing>()
-  const choose: Choose = async (clashes, mine, serverVersion, baseVersion) => {
-    const choices = choicesOf(clashes, mine, serverVersion, baseVersion, wordsOf(table))
+  const choose: ChooseValues = async (clashes, mine, serverVersion, baseVersion) => {
+    const choices = choicesOf(clashes, mine, serverVersion, baseVersion, fieldLabelsOf(table))
     const chosen = await new Promise<Chosen>((answer) => (choosing.value = { choices, answer }))
     choosing.value = undefined
     const kept = choices.filter(({ id }) => chosen[id] === 'mine').flatMap(({ fields }) => fields)

@@ -11,8 +11,8 @@ import { NewGuid } from '@/core/ids'
 import { dayText, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
 import { createForm, type Form } from './engine'
-import type { Typed } from './laidOver'
-import { answered, refused, type FormStore, type Saving, type Sent } from './store'
+import type { DraftInput } from './laidOver'
+import { outcomeOf, refused, type FormStore, type SaveContext, type UnconfirmedRequest } from './store'
 import { date, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -137,8 +137,8 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       if (there) return { record: { ...there }, key }
       return { record: { GUID, NAME: '', DAY: '', X: '', Y: '', TIME: timeText(), PHOTOS: [] }, isNew: true }
     },
-    async save(record: Row, { made, at }: Saving) {
-      if (!reachable || ends === 'request lost') return answered(undefined)
+    async save(record: Row, { made, at }: SaveContext) {
+      if (!reachable || ends === 'request lost') return outcomeOf(undefined)
       if (ends === 'refused') return refused('no')
       const before = rowOf(key || made)
       expect(!(key || made) || before, 'a deleted record is not stored again').toBeTruthy()
@@ -153,10 +153,10 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
       Object.assign(after, pickOf(record, [...FIELDS, 'TIME']), { at, sent: record, photos: namesOf(record) })
       if (after.DAY) after.DAY = `${after.DAY.slice(0, 10)} 00:00:00`
       if (!before) rows.push(after)
-      return ends === 'answer lost' ? answered(undefined) : { ok: true, keys: [after.key], record: { key: after.key } }
+      return ends === 'answer lost' ? outcomeOf(undefined) : { ok: true, keys: [after.key], record: { key: after.key } }
     },
     ...(kind !== 'changed' && {
-      async find({ data, at }: Sent) {
+      async find({ data, at }: UnconfirmedRequest) {
         const isSent = (row: Row) =>
           ownKeys ? (kind === 'adds' ? row.TIME === data.TIME : row.at === at) : row.key === data.GUID
         return reachable ? found(rows.find(isSent)) : undefined
@@ -179,7 +179,7 @@ async function play(kind: Kind, ownKeys: boolean, steps: readonly Step[]) {
     else form = undefined
   }
   async function reopen({ restores, mine }: Step & { does: 'closes' }) {
-    const last = draft && (JSON.parse(draft) as Typed & { id: string })
+    const last = draft && (JSON.parse(draft) as DraftInput & { id: string })
     await open(last ? last.id : undefined)
     if (!form) return
     // The existing record was deleted, so further input would belong to a new one: stop here.

@@ -2,21 +2,21 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { kept } from '@/platform/kept'
 import type { Row } from '@/platform/types'
-import { draftsOf, isDrafted } from './draft'
+import { formDrafts, hasDraft } from './draft'
 
 const photos = vi.hoisted(() => ({ unsent: [] as string[] }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/components/m-video/localMedia', () => ({
-  liesAt: ({ path }: Row) => path,
-  unsentAt: async (places: string[] = []) =>
+  fileLocation: ({ path }: Row) => path,
+  unsentFiles: async (places: string[] = []) =>
     places.filter((path) => photos.unsent.includes(path)).map((path) => ({ path })),
 }))
 beforeEach(() => kept.clear(''))
 
 // The list of patrols refuses to submit one that has a draft.
 test('the draft of another record is deleted once it is empty', async () => {
-  const { offerTo } = draftsOf('survey:LANDSLIP', () => undefined)
-  const isLeft = () => isDrafted(['survey:'], 't')
+  const { offerTo } = formDrafts('survey:LANDSLIP', () => undefined)
+  const isLeft = () => hasDraft(['survey:'], 't')
 
   expect(await offerTo('history:t', { fields: {}, here: ['a'] })).toBe(true)
   expect(await isLeft()).toBe(false)
@@ -31,6 +31,6 @@ test('the draft of another record is deleted once it is empty', async () => {
 
 test('adding to the draft of another record returns false on a full phone', async () => {
   vi.spyOn(kept, 'set').mockResolvedValueOnce(false)
-  const { offerTo } = draftsOf('survey:LANDSLIP', () => undefined)
+  const { offerTo } = formDrafts('survey:LANDSLIP', () => undefined)
   expect(await offerTo('history:t', { fields: { VILLAGE: '新村' } })).toBe(false)
 })

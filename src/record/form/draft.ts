@@ -1,15 +1,21 @@
 /* Drafts: input of a form that was not saved, as when the phone closed the app. Stores them, and asks the user
    whether to restore them. */
 import { session } from '@/common/script/session'
-import { dropRows, dropWaiting, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
+import {
+  deleteMedia,
+  deletePendingAttachments,
+  fileLocation,
+  assignFiles,
+  unsentFiles,
+} from '@/components/m-video/localMedia'
 import { localDate, timeText } from '@/core/dates'
-import { kept, keepWriting } from '@/platform/kept'
+import { kept, createAutosave } from '@/platform/kept'
 import type { Page, PageRef, Row } from '@/platform/types'
 import type { Waiting } from './files'
-import type { Typed } from './laidOver'
-import { nothing } from './saving'
+import type { DraftInput } from './laidOver'
+import { noProgress } from './saving'
 
-export interface Draft extends Typed {
+export interface Draft extends DraftInput {
   /** Record key of a new record. */
   id?: string
   /** Time of the last input. */
@@ -19,38 +25,40 @@ export interface Draft extends Typed {
   /** Paths of the draft's photos in the phone's media table. They stay valid when the record key changes. */
   here?: string[]
   /** The part that was saved offline. It is restored without a question, and stays when the rest is discarded. */
-  saved?: Saved
+  saved?: OfflineSave
 }
-export interface Saved extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
+export interface OfflineSave extends Pick<Draft, 'fields' | 'before' | 'achieved' | 'at'> {
   /** Paths of its photos on the phone. */
   photos: string[]
 }
 type Photos = Pick<Draft, 'files' | 'here'>
 /** Paths of all photos of a draft. */
-export const photosOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(liesAt), ...here]
+export const photoPathsOf = ({ files = [], here = [] }: Photos): string[] => [...files.map(fileLocation), ...here]
 /** Whether the whole draft was saved offline: since then nothing was typed and no photo was added. */
-export const isSaved = (draft: Draft): boolean =>
-  !!draft.saved && draft.saved.at === draft.at && photosOf(draft).every((photo) => draft.saved!.photos.includes(photo))
+export const isSavedOffline = (draft: Draft): boolean =>
+  !!draft.saved &&
+  draft.saved.at === draft.at &&
+  photoPathsOf(draft).every((photo) => draft.saved!.photos.includes(photo))
 /** The part of a draft that was saved offline, without later input. */
-export const savedIn = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
+export const savedPartOf = ({ saved, files = [], here = [] }: Photos & Pick<Draft, 'saved'>): Draft | undefined =>
   saved && {
     ...saved,
-    files: files.filter((file) => saved.photos.includes(liesAt(file))),
+    files: files.filter((file) => saved.photos.includes(fileLocation(file))),
     here: here.filter((photo) => saved.photos.includes(photo)),
     saved,
   }
 /** Deletes a draft's photos from the phone, except those of the part that was saved offline. */
-export async function dropPhotos({ files = [], here = [] }: Photos, saved?: Saved): Promise<void> {
+export async function deletePhotos({ files = [], here = [] }: Photos, saved?: OfflineSave): Promise<void> {
   const isDiscarded = (photo: string) => !saved?.photos.includes(photo)
-  await dropWaiting(files.filter((file) => isDiscarded(liesAt(file))))
-  await dropRows(await unsentAt(here.filter(isDiscarded)))
+  await deletePendingAttachments(files.filter((file) => isDiscarded(fileLocation(file))))
+  await deleteMedia(await unsentFiles(here.filter(isDiscarded)))
 }
 /** Merges two drafts of one record. Where both have a field, `later` wins. */
-export function joined(first: Draft, later: Draft): Draft {
+export function mergeDrafts(first: Draft, later: Draft): Draft {
   // `before` holds what stood in the record before the user typed. For a field in both drafts only the earlier one
   // knows.
   const laterBefore = Object.entries(later.before ?? {}).filter(([field]) => !(field in first.fields))
-  const [firstProgress, laterProgress] = [first.achieved ?? nothing(), later.achieved ?? nothing()]
+  const [firstProgress, laterProgress] = [first.achieved ?? noProgress(), later.achieved ?? noProgress()]
   return {
     ...first,
     ...later,
@@ -67,7 +75,7 @@ export function joined(first: Draft, later: Draft): Draft {
 }
 
 /** A time as the user reads it: "今天 16:05", "3月17日 16:05". */
-export function whenTyped(at: string): string {
+export function draftTimeText(at: string): string {
   const [day = '', time = ''] = at.split(' ')
   const date = localDate(day)
   const named = day === timeText().slice(0, 10) ? '今天' : date && `${date.getMonth() + 1}月${date.getDate()}日`
@@ -75,7 +83,7 @@ export function whenTyped(at: string): string {
 }
 
 /** Summary of a draft, for the question whether to restore it. */
-export interface Left {
+export interface DraftSummary {
   /** Name of the record; '' if it has none yet. */
   name: string
   at?: string
@@ -86,10 +94,10 @@ export interface Left {
 }
 
 /** `undefined`: the page has closed. */
-async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promise<boolean | undefined> {
+async function askToRestore(page: Page, { name, at, sent, photos }: DraftSummary): Promise<boolean | undefined> {
   const title = '提示'
   const quotedName = name && `“${name}”`
-  const time = at ? `（${whenTyped(at)}）` : ''
+  const time = at ? `（${draftTimeText(at)}）` : ''
   const text = sent
     ? `${quotedName || '上次填写的内容'}${time}没有收到服务器的答复，可能已经保存。是否恢复并继续？不会重复保存。`
     : `${quotedName}上次填写的内容没有保存，是否恢复？${time}`
@@ -105,14 +113,14 @@ async function askToRestore(page: Page, { name, at, sent, photos }: Left): Promi
   return secondAnswer === 'dismissed' ? undefined : secondAnswer === 'cancel'
 }
 /** For pages that ask one question about the drafts of all their forms: what it says. */
-const pageSummaries = new WeakMap<PageRef, Left>()
-export const tellOfDrafts = (page: Page, left: Left) => void pageSummaries.set(page.ref, left)
+const pageSummaries = new WeakMap<PageRef, DraftSummary>()
+export const setDraftSummary = (page: Page, left: DraftSummary) => void pageSummaries.set(page.ref, left)
 interface Answer {
   restores: Promise<boolean | undefined>
   /** When the user discarded the drafts. */
   discardedAt?: string
 }
-function ask(page: Page, left: Left): Answer {
+function ask(page: Page, left: DraftSummary): Answer {
   const answer: Answer = {
     restores: askToRestore(page, left).then((restores) => {
       if (restores === false) answer.discardedAt = timeText()
@@ -127,7 +135,7 @@ const answersByPage = new WeakMap<PageRef, Answer[]>()
  * Asks whether to restore a draft, once for each page. `n`: which of several drafts. Input typed after the user
  * discarded a draft is restored without a question.
  */
-export async function asksToRestore(page: Page, n: number, left: Left): Promise<boolean | undefined> {
+export async function confirmRestore(page: Page, n: number, left: DraftSummary): Promise<boolean | undefined> {
   const answers = answersByPage.get(page.ref) ?? []
   answersByPage.set(page.ref, answers)
   const { discardedAt } = answers[n] ?? {}
@@ -135,12 +143,12 @@ export async function asksToRestore(page: Page, n: number, left: Left): Promise<
   return (answers[n] ??= ask(page, pageSummaries.get(page.ref) ?? left)).restores
 }
 /** For a page that opens its form again while the user is working in it: the drafts are restored without a question. */
-export const goesOn = (page: Page) => {
+export const restoreWithoutAsking = (page: Page) => {
   const restores = Promise.resolve(true)
   answersByPage.set(page.ref, [{ restores }, { restores }])
 }
 /** For a page that begins another record: the answers about earlier drafts do not apply to the next ones. */
-export const askAnew = (page: Page) => void answersByPage.delete(page.ref)
+export const forgetAnswers = (page: Page) => void answersByPage.delete(page.ref)
 
 /** Keys of drafts and pages that are being saved. The page may have closed meanwhile. */
 const beingSaved = new Set<string>()
@@ -153,29 +161,29 @@ const ownPrefix = () => `draft:${session.userId()}:`
 const NEW = ':new:'
 
 /** Whether the record has a draft on one of these forms. `forms`: prefixes of their names. */
-export async function isDrafted(forms: string[], record: string): Promise<boolean> {
+export async function hasDraft(forms: string[], record: string): Promise<boolean> {
   const keys = (await Promise.all(forms.map((form) => kept.keys(ownPrefix() + form)))).flat()
   return keys.some((place) => place.endsWith(`:${record}`) || place.includes(`:${record}${NEW}`))
 }
 /**
  * Whether a form has input for this record that was not saved, not even offline. `who`: id of the user who typed it.
  */
-export async function isTyped(form: string, record: string, who = session.userId()): Promise<boolean> {
+export async function hasUnsavedInput(form: string, record: string, who = session.userId()): Promise<boolean> {
   const firstKey = `draft:${who}:${form}:${record}`
   const keys = [firstKey, ...(await kept.keys(firstKey + NEW))]
   const drafts = await Promise.all(keys.map((place) => kept.get<Draft>(place)))
-  return drafts.some((draft) => draft && !isSaved(draft) && Object.keys(draft.fields).length > 0)
+  return drafts.some((draft) => draft && !isSavedOffline(draft) && Object.keys(draft.fields).length > 0)
 }
 
 /** A stored draft with its storage key. */
-export interface Offer {
+export interface StoredDraft {
   place: string
   draft: Draft
   /** Whether the draft is being saved now. */
   saving: boolean
 }
 
-async function readOffers(keys: string[]): Promise<Offer[]> {
+async function readOffers(keys: string[]): Promise<StoredDraft[]> {
   const found = await Promise.all(keys.map(async (place) => ({ place, draft: await kept.get<Draft>(place) })))
   return (
     found
@@ -191,38 +199,41 @@ async function readOffers(keys: string[]): Promise<Offer[]> {
 }
 
 /** Deletes a draft with its photos. */
-export async function forgetOffer({ place, draft }: Offer): Promise<void> {
-  await dropPhotos(draft)
+export async function deleteStoredDraft({ place, draft }: StoredDraft): Promise<void> {
+  await deletePhotos(draft)
   // A form that was left during its save must not write the draft again.
   writers.delete(place)
   await kept.remove(place)
 }
 
 /** Discards what was typed since the draft was saved offline; a draft that was never saved offline is deleted. */
-export async function forgetSince(offer: Offer): Promise<void> {
+export async function discardLaterInput(offer: StoredDraft): Promise<void> {
   const { place, draft } = offer
-  if (!draft.saved) return forgetOffer(offer)
-  await dropPhotos(draft, draft.saved)
-  await kept.set(place, savedIn(draft))
+  if (!draft.saved) return deleteStoredDraft(offer)
+  await deletePhotos(draft, draft.saved)
+  await kept.set(place, savedPartOf(draft))
 }
 
 /** Moves photos that wait for an upload to the phone's media table, so that they are shown offline, too. */
-export async function putInTable({ place, draft: { files = [] }, saving }: Offer, owner: string): Promise<void> {
+export async function movePhotosToTable(
+  { place, draft: { files = [] }, saving }: StoredDraft,
+  owner: string,
+): Promise<void> {
   if (!files.length || saving) return
-  const names = files.map(liesAt)
-  await takeOver(await unsentAt(names), files, owner)
-  const moved = (await unsentAt(names)).map(liesAt)
+  const names = files.map(fileLocation)
+  await assignFiles(await unsentFiles(names), files, owner)
+  const moved = (await unsentFiles(names)).map(fileLocation)
   const draft = await kept.get<Draft>(place)
-  const remaining = files.filter((file) => !moved.includes(liesAt(file)))
+  const remaining = files.filter((file) => !moved.includes(fileLocation(file)))
   if (draft) await kept.set(place, { ...draft, files: remaining, here: [...(draft.here ?? []), ...moved] })
 }
 
 // ---- pages of several forms, whose drafts share a draft key
-export interface Shared extends Offer {
+export interface PageDraft extends StoredDraft {
   name: string
 }
 /** The drafts of all such pages whose draft key begins with `begins`. */
-export async function leftUnder(begins: string): Promise<Shared[]> {
+export async function draftsByPrefix(begins: string): Promise<PageDraft[]> {
   const indexIn = (place: string) => place.indexOf(`:${begins}`)
   const keys = (await kept.keys(ownPrefix())).filter((place) => indexIn(place) > 0)
   const nameIn = (place: string) => place.slice(indexIn(place) + 1).split(NEW)[0]!
@@ -232,12 +243,12 @@ export async function leftUnder(begins: string): Promise<Shared[]> {
   })
 }
 /** Moves drafts to the page with the draft key `name`. `as` returns what is stored there. */
-export async function moveUnder(name: string, left: Shared[], as = (offer: Offer): Draft => offer.draft) {
+export async function moveDrafts(name: string, left: PageDraft[], as = (offer: StoredDraft): Draft => offer.draft) {
   for (const offer of left)
     if (await kept.set(offer.place.replace(`:${offer.name}`, `:${name}`), as(offer))) await kept.remove(offer.place)
 }
 /** Marks the page with this draft key as being saved: meanwhile nobody is asked about its drafts. */
-export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
+export function markSaving<T>(name: string, save: Promise<T>): Promise<T> {
   beingSaved.add(name)
   return save.finally(() => beingSaved.delete(name))
 }
@@ -247,18 +258,18 @@ export function whileSaving<T>(name: string, save: Promise<T>): Promise<T> {
  * `describe` returns the input to store. Nothing is written before `begin`, so that a draft stays untouched while the
  * user is asked about it. `failed` is called when the phone has no room for the draft.
  */
-export function draftsOf(form: string, describe: () => Draft | undefined, failed?: () => void) {
+export function formDrafts(form: string, describe: () => Draft | undefined, failed?: () => void) {
   const self = {}
   const keyOf = (record: string) => `${ownPrefix()}${form}:${record}`
   const newKeyPrefix = (record: string) => keyOf(record) + NEW
   let currentKey = ''
-  let writer: ReturnType<typeof keepWriting> | undefined
+  let writer: ReturnType<typeof createAutosave> | undefined
   const isMine = () => !!writer && writers.get(currentKey) === self
   const now = async () => void (isMine() && (await writer!.now()))
   function writeAt(next: string) {
     currentKey = next
     writers.set(currentKey, self)
-    writer = keepWriting(currentKey, describe, failed)
+    writer = createAutosave(currentKey, describe, failed)
   }
 
   return {
@@ -266,11 +277,15 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
      * Returns the drafts of this record, the newest last. `older`: earlier draft keys of the record, which other
      * records may use as well; `isThis` tells whether input found there belongs to this record.
      */
-    async offers(record: string, older: string[] = [], isThis: (typed: Row) => boolean = () => true): Promise<Offer[]> {
+    async offers(
+      record: string,
+      older: string[] = [],
+      isThis: (typed: Row) => boolean = () => true,
+    ): Promise<StoredDraft[]> {
       const names = [record, ...older]
       const newRecordKeys = await Promise.all(names.map((name) => kept.keys(newKeyPrefix(name))))
       const found = await readOffers([...names.map(keyOf), ...newRecordKeys.flat()])
-      const isOlder = ({ place }: Offer) => older.some((name) => place.startsWith(keyOf(name)))
+      const isOlder = ({ place }: StoredDraft) => older.some((name) => place.startsWith(keyOf(name)))
       return found.filter((offer) => !isOlder(offer) || isThis({ ...offer.draft.first, ...offer.draft.fields }))
     },
     /** Returns the drafts of all new records, whatever their draft keys. */
@@ -294,7 +309,7 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
     isRefused: () => isMine() && writer!.isRefused(),
     /** Marks the draft as being saved: meanwhile nobody is asked about it. */
     async during<T>(save: Promise<T>): Promise<T> {
-      return currentKey ? whileSaving(currentKey, save) : save
+      return currentKey ? markSaving(currentKey, save) : save
     },
     drop: (at: string) => kept.remove(at),
     /** Moves the draft to another draft key. */
@@ -311,11 +326,11 @@ export function draftsOf(form: string, describe: () => Draft | undefined, failed
      */
     async offerTo(record: string, more: Draft, saved = false): Promise<boolean> {
       const existing = await kept.get<Draft>(keyOf(record))
-      const merged = joined(existing ?? { fields: {} }, more)
+      const merged = mergeDrafts(existing ?? { fields: {} }, more)
       // The user may have deleted some photos.
-      merged.here = (await unsentAt(merged.here)).map(liesAt)
+      merged.here = (await unsentFiles(merged.here)).map(fileLocation)
       const { fields, before, achieved } = merged
-      const photos = photosOf(merged)
+      const photos = photoPathsOf(merged)
       // Store no empty draft: it would count as unfinished input.
       if (!photos.length && !Object.keys(fields).length && !achieved) return !existing || kept.remove(keyOf(record))
       const at = more.at ?? ((!Object.keys(more.fields).length && existing?.at) || timeText())

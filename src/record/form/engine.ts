@@ -2,30 +2,30 @@
 import { ref, triggerRef } from 'vue'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
-import { within } from '@/core/within'
+import { withTimeout } from '@/core/within'
 import type { Row } from '@/platform/types'
-import { withUnits } from '../merge'
-import { changes } from './changes'
-import { copy, fillIn, isBlank, type FormHow } from './filling'
-import { laidOver, type Choose, type Typed } from './laidOver'
-import { ownTimeOf } from './ownTime'
+import { withFieldGroups } from '../merge'
+import { changedFields } from './changes'
+import { copy, createFormRecord, isBlank, type FormOptions } from './filling'
+import { applyDraft, type ChooseValues, type DraftInput } from './laidOver'
+import { presetTimeOf } from './ownTime'
 import {
-  add,
-  change,
-  changedBy,
+  saveNew,
+  saveChange,
+  fieldsChangedBy,
   RECORD_GONE,
-  hasAny,
-  isUnanswered,
-  nothing,
-  stepsOf,
-  type New,
-  type Try,
+  hasProgress,
+  isUnconfirmed,
+  noProgress,
+  stepRunner,
+  type RecordToAdd,
+  type SaveAttempt,
 } from './saving'
-import { stopped, type FormStore, type OpenedForm, type Outcome, type Saving, type Way } from './store'
-import { allRows, fieldsOf, repeatedIn, type FormTable } from './table'
+import { stopped, type FormStore, type OpenedForm, type Outcome, type SaveContext, type SaveMethod } from './store'
+import { allRows, fieldsOf, repeatedBlocks, type FormTable } from './table'
 
 /** Callbacks with which the component around the form takes part in a save. */
-export interface SaveHow {
+export interface SaveOptions {
   /** Stores the progress of the save, so that it survives when the phone closes the app. */
   keep?: () => Promise<unknown>
   /** Asks whether to send a second record. */
@@ -40,16 +40,16 @@ export interface SaveHow {
    */
   parted?: (key: string, files: string[]) => Promise<unknown>
   /** Replaces the form's own store, for a page that saves several records together. */
-  way?: Way
+  way?: SaveMethod
 }
 /** A save waits no longer than this for the phone's storage. */
 const STORAGE_TIMEOUT_MS = 2000
 
-export function createForm(table: FormTable, first: FormStore, how: FormHow = {}) {
+export function createForm(table: FormTable, first: FormStore, how: FormOptions = {}) {
   let store = first
-  const filling = fillIn(table, how)
+  const filling = createFormRecord(table, how)
   const { record, state, opened, gone } = filling
-  const ownTime = ownTimeOf(table, filling)
+  const ownTime = presetTimeOf(table, filling)
   const rows = allRows(table)
   /** The server's reason for refusing the record. */
   const refusal = ref('')
@@ -106,17 +106,20 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   }
 
   // ---- saving
-  let achieved = nothing()
+  let achieved = noProgress()
   const fieldGroups = {
     always: table.together,
-    ifNew: repeatedIn(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
+    ifNew: repeatedBlocks(rows).map(({ row, n }) => row.rows(n).flatMap(fieldsOf)),
   }
   /**
    * The fields that differ from the opened record, and those that an unconfirmed save may have changed on the server.
    */
   function changed(): Row {
-    const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changes(typed, record)))
-    return { ...Object.fromEntries(sent.map((field) => [field, record[field]])), ...changes(record, filling.base) }
+    const sent = achieved.tries.flatMap(({ typed }) => Object.keys(changedFields(typed, record)))
+    return {
+      ...Object.fromEntries(sent.map((field) => [field, record[field]])),
+      ...changedFields(record, filling.base),
+    }
   }
 
   /**
@@ -127,8 +130,8 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     const { base } = filling
     const { copied } = opened.value
     if (!copied) return { fields: changed(), first: { ...base } }
-    const fields = withUnits(Object.keys(changed()), record, base, fieldGroups)
-    return { fields, first: changes(base, copied), copied: true }
+    const fields = withFieldGroups(Object.keys(changed()), record, base, fieldGroups)
+    return { fields, first: changedFields(base, copied), copied: true }
   }
 
   /**
@@ -166,9 +169,9 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     for (const tried of achieved.tries) tried.other = true
   }
 
-  async function save(how: SaveHow = {}): Promise<Outcome> {
+  async function save(how: SaveOptions = {}): Promise<Outcome> {
     const { keep: write = async () => {}, another = async () => true, way = store } = how
-    const keep = () => within(STORAGE_TIMEOUT_MS, write())
+    const keep = () => withTimeout(STORAGE_TIMEOUT_MS, write())
     if (gone.value) return stopped(RECORD_GONE)
     const startedAt = ownTime.begunEarlier()
     if (startedAt && how.isOfToday) {
@@ -178,12 +181,12 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     }
     const found = opened.value
     let snapshot = copy(record)
-    const savingOf = (made = '', at = timeText()): Saving => ({
+    const savingOf = (made = '', at = timeText()): SaveContext => ({
       opened: found,
       made,
       at,
-      tried: achieved.tries.map((one) => ({ ...one.data, ...changedBy(one) })),
-      step: stepsOf(achieved, keep),
+      tried: achieved.tries.map((one) => ({ ...one.data, ...fieldsChangedBy(one) })),
+      step: stepRunner(achieved, keep),
       async sentAs(fields) {
         const sent = achieved.tries.at(-1)
         if (!sent || !Object.keys(fields).length) return
@@ -196,16 +199,16 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       },
       options: filling.options,
     })
-    const newRecord = (): New => ({
+    const newRecord = (): RecordToAdd => ({
       record: (snapshot = copy(record)),
-      typed: changes(snapshot, filling.base),
+      typed: changedFields(snapshot, filling.base),
       // A getter, because another file may be added while the save is under way.
       get files() {
         return how.files?.()
       },
       apart: photoFields,
     })
-    async function sendSecond(key: string, { other, files = [] }: Try) {
+    async function sendSecond(key: string, { other, files = [] }: SaveAttempt) {
       const isWanted = other || (await another())
       if (isWanted && !other) renew()
       await how.parted?.(key, files)
@@ -213,9 +216,9 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     }
     const reread = rereadOf(found)
     const outcome = found.isNew
-      ? await add(way, newRecord(), savingOf, achieved, keep, sendSecond, fieldGroups)
+      ? await saveNew(way, newRecord(), savingOf, achieved, keep, sendSecond, fieldGroups)
       : reread
-        ? await change(
+        ? await saveChange(
             way,
             { record: snapshot, came: filling.prepared(found.record), again: reread, together: fieldGroups },
             savingOf(),
@@ -224,14 +227,14 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
           )
         : await way.save(snapshot, savingOf())
     if (!outcome.ok) return outcome
-    achieved = nothing()
+    achieved = noProgress()
     const saved = { ...snapshot, ...outcome.record }
     // A form with `drafts: 'returned'` hands its record to the next page, which saves it: until then the input counts
     // as unsaved.
     if (table.drafts !== 'returned') {
       opened.value = { ...found, isNew: false, filled: undefined, late: undefined, record: saved }
       // Input typed during the save is not saved yet.
-      const since = changes(record, snapshot)
+      const since = changedFields(record, snapshot)
       filling.base = copy(saved)
       Object.assign(record, saved, since)
     }
@@ -249,34 +252,38 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
   const withNulls = (of: Row): Row =>
     Object.fromEntries(Object.entries(of).map(([field, value]) => [field, value ?? null]))
   /** The input to store in the draft. `undefined`: everything is saved. */
-  function typedSoFar(): Typed | undefined {
+  function typedSoFar(): DraftInput | undefined {
     const { base } = filling
     const fields = Object.keys(changed())
     const isNew = !!opened.value.isNew && !gone.value
-    if (!fields.length && !hasAny(achieved)) return undefined
+    if (!fields.length && !hasProgress(achieved)) return undefined
     return {
       ...(isNew
         ? ownFields()
         : {
-            fields: withUnits(fields, record, base, fieldGroups),
-            before: { ...withNulls(withUnits(fields, base, base, fieldGroups)), ...keysIn(base), ...draftRecordKeys },
+            fields: withFieldGroups(fields, record, base, fieldGroups),
+            before: {
+              ...withNulls(withFieldGroups(fields, base, base, fieldGroups)),
+              ...keysIn(base),
+              ...draftRecordKeys,
+            },
           }),
       ...(isCopy() && beforeCopy && { first: undefined, before: beforeCopy }),
-      achieved: hasAny(achieved) ? achieved : undefined,
+      achieved: hasProgress(achieved) ? achieved : undefined,
       ...(gone.value && { gone: true }),
     }
   }
   /** Merges a draft into the open record. `undefined`: the record is new, so there is nothing to merge with. */
-  function mergeDraft(typed: Typed) {
+  function mergeDraft(typed: DraftInput) {
     // The draft may have been started in a new record, which exists by now.
     const baseValues = typed.before ?? (typed.copied ? undefined : typed.first)
-    return opened.value.isNew || !baseValues ? undefined : laidOver(typed, record, fieldGroups)
+    return opened.value.isNew || !baseValues ? undefined : applyDraft(typed, record, fieldGroups)
   }
   /**
    * Restores a draft into the opened record. Where a colleague has changed the same fields since, `choose` returns
    * those that keep the user's input. Returns `false` if the user has not chosen; then nothing changes.
    */
-  async function restore(typed: Typed, choose?: Choose): Promise<boolean> {
+  async function restore(typed: DraftInput, choose?: ChooseValues): Promise<boolean> {
     const { fields, before, first = {} } = typed
     let restored = fields
     draftRecordKeys = keysIn(before ?? {})
@@ -288,14 +295,14 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
       const { merged, clashes, ask } = draft
       const chosen = clashes.length && choose ? await ask(choose) : {}
       if (!chosen) return false
-      restored = changes({ ...merged, ...chosen }, record)
+      restored = changedFields({ ...merged, ...chosen }, record)
     } else if (opened.value.isNew) {
       // Fields that the form has set itself give way to those of the draft.
       const { copied = {} } = opened.value
       const ownValues = Object.entries(first).filter(([field, value]) => !isBlank(value) && isBlank(copied[field]))
       filling.setBack(Object.fromEntries(ownValues))
     }
-    achieved = typed.achieved ?? nothing()
+    achieved = typed.achieved ?? noProgress()
     Object.assign(record, restored)
     beforeCopy = before
     // Count the draft as input even where the phone's copy says the same: that copy may be outdated.
@@ -321,7 +328,7 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     setBack: (fields: Row) => filling.setBack(fields),
     /** Saves that got no response. */
     tries: () => achieved.tries,
-    unanswered: () => isUnanswered(achieved),
+    unanswered: () => isUnconfirmed(achieved),
     /** Notes that the last attempt was refused because the session has expired, and that the user was told. */
     turnedAway(): void {
       const last = achieved.tries.at(-1)
@@ -334,9 +341,9 @@ export function createForm(table: FormTable, first: FormStore, how: FormHow = {}
     typedSoFar,
     restore,
     /** Whether a draft would change anything in the opened record. */
-    adds: (typed: Typed): boolean => {
+    adds: (typed: DraftInput): boolean => {
       const draft = mergeDraft(typed)
-      return !draft || draft.clashes.length > 0 || Object.keys(changes(draft.merged, record)).length > 0
+      return !draft || draft.clashes.length > 0 || Object.keys(changedFields(draft.merged, record)).length > 0
     },
   }
 }

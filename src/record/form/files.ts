@@ -1,31 +1,31 @@
 /* The files of a form's record: lists that a component manages, and photos that are stored in fields of the record. */
-import { post, type KeptFile } from '@/common/script/outbox'
-import type { WaitingFile } from '@/components/m-video/attachments'
-import { dropWaiting } from '@/components/m-video/localMedia'
+import { addToOutbox, type StoredFile } from '@/common/script/outbox'
+import type { PendingAttachment } from '@/components/m-video/attachments'
+import { deletePendingAttachments } from '@/components/m-video/localMedia'
 import type { Row } from '@/platform/types'
-import type { FormStore, Way } from './store'
+import type { FormStore, SaveMethod } from './store'
 import { allRows, type FormTable } from './table'
 
 /** One list of files. */
 export interface RecordFiles {
   /** Assigns the waiting files to the record with this key. `only`: which of them. */
-  bind(key: string, only?: (file: WaitingFile) => boolean): void
+  bind(key: string, only?: (file: PendingAttachment) => boolean): void
   /** Number of files that wait for the save of their record. On the phone they are stored already. */
   waiting(): number
-  waitingOnline(): WaitingFile[]
-  resume(files: WaitingFile[]): void
+  waitingOnline(): PendingAttachment[]
+  resume(files: PendingAttachment[]): void
 }
 /** `of`: in a form with several records, the field that holds the key of the file's record. */
-export type Waiting = WaitingFile & { of?: string }
+export type Waiting = PendingAttachment & { of?: string }
 
-const namesOf = ({ kept, fileKey }: WaitingFile) => [kept, fileKey].filter((name) => name !== undefined)
+const namesOf = ({ kept, fileKey }: PendingAttachment) => [kept, fileKey].filter((name) => name !== undefined)
 
 export function filesOf(table: FormTable, record: Row) {
   /** By the field that holds the key of their record; '' if the form has only one record. */
   const lists = new Map<string, RecordFiles>()
   const photoFields = allRows(table).flatMap((row) => (row.kind === 'photos' ? [row.field] : []))
   const pathFields = allRows(table).flatMap((row) => (row.kind === 'own' && row.photo ? [row.field] : []))
-  const photosIn = (of: Row) => photoFields.flatMap((field) => (of[field] ?? []) as KeptFile[])
+  const photosIn = (of: Row) => photoFields.flatMap((field) => (of[field] ?? []) as StoredFile[])
   const waitingOnline = (): Waiting[] =>
     [...lists].flatMap(([of, list]) => list.waitingOnline().map((file) => (of ? { ...file, of } : file)))
 
@@ -38,7 +38,7 @@ export function filesOf(table: FormTable, record: Row) {
       lists.forEach((list, name) =>
         list.resume(waiting.flatMap(({ of = '', ...file }) => (of === name ? [file] : []))),
       ),
-    bind: (keys: string[], saved: Row, only?: (file: WaitingFile) => boolean) =>
+    bind: (keys: string[], saved: Row, only?: (file: PendingAttachment) => boolean) =>
       lists.forEach((list, name) =>
         (name ? [String(saved[name] ?? '')] : keys).forEach((key) => key && list.bind(key, only)),
       ),
@@ -46,24 +46,25 @@ export function filesOf(table: FormTable, record: Row) {
     names: () => [...waitingOnline().flatMap(namesOf), ...photosIn(record).map(({ path }) => path)],
 
     /** Removes photos from the record before it is sent: the outbox uploads them separately. */
-    without: (way: Way): Way => ({
+    without: (way: SaveMethod): SaveMethod => ({
       ...way,
       save: (record, saving) =>
         way.save(Object.fromEntries(Object.entries(record).filter(([field]) => !photoFields.includes(field))), saving),
     }),
     async sendPhotos(as: FormStore['photos'], [owner = '']: string[], chosen = photosIn(record)) {
-      if (as && chosen.length) await post(chosen.map((file) => ({ file, owner, ...as })))
+      if (as && chosen.length) await addToOutbox(chosen.map((file) => ({ file, owner, ...as })))
     },
     /** Assigns files to an earlier record, and removes them from the one that is being filled in. */
     async part(as: FormStore['photos'], key: string, names: string[]) {
       lists.forEach((list) => list.bind(key, (file) => namesOf(file).some((name) => names.includes(name))))
-      const isEarlier = ({ path }: KeptFile) => names.includes(path)
+      const isEarlier = ({ path }: StoredFile) => names.includes(path)
       const earlier = photosIn(record).filter(isEarlier)
       for (const field of photoFields)
-        record[field] = ((record[field] ?? []) as KeptFile[]).filter((photo) => !isEarlier(photo))
+        record[field] = ((record[field] ?? []) as StoredFile[]).filter((photo) => !isEarlier(photo))
       await this.sendPhotos(as, [key], earlier)
     },
     /** Deletes photos that the user has discarded from the phone. */
-    drop: (from: Row) => dropWaiting(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
+    drop: (from: Row) =>
+      deletePendingAttachments(photosIn(from).map(({ path, ...file }) => ({ ...file, kept: path, node: '' }))),
   }
 }

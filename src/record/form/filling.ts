@@ -3,20 +3,20 @@
 import { reactive, ref, shallowReactive, shallowRef, watch } from 'vue'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { changes } from './changes'
+import { changedFields } from './changes'
 import { RECORD_GONE } from './saving'
 import type { OpenedForm } from './store'
-import { allRows, optionsOf, rowsFilled } from './table'
+import { allRows, knownOptions, filledBlocks } from './table'
 import type { AskedList, Check, Fold, FormState, FormTable, Group, RowSettings, Source } from './table'
 
-export interface FormHow {
+export interface FormOptions {
   online?: () => boolean
   mode?: () => string
 }
 export const copy = <T>(value: T): T => JSON.parse(JSON.stringify(value))
 export const isBlank = (value: unknown) => (Array.isArray(value) ? !value.length : String(value ?? '') === '')
 
-export function fillIn(table: FormTable, { online = () => true, mode = () => '' }: FormHow) {
+export function createFormRecord(table: FormTable, { online = () => true, mode = () => '' }: FormOptions) {
   /** Contains codes as the server stores them; their names are looked up for display. */
   const record = reactive<Row>({})
   const flags = reactive<Row>({})
@@ -48,7 +48,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
   /** Shows at least as many repeated blocks as the record fills. `exact`: no more than these. */
   function count(exact = false) {
     for (const group of groups) {
-      const filled = rowsFilled(group, record)
+      const filled = filledBlocks(group, record)
       counts.set(group, exact ? filled : Math.max(counts.get(group) ?? 0, filled))
     }
   }
@@ -68,7 +68,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
   const lost = (from: Source) =>
     typeof from === 'object' && 'ask' in from && !lists[from.list] ? () => ask(from) : undefined
   const options = (from: Source): Option[] =>
-    typeof from === 'object' && 'ask' in from ? (lists[from.list] ?? []) : optionsOf(from, shown)
+    typeof from === 'object' && 'ask' in from ? (lists[from.list] ?? []) : knownOptions(from, shown)
 
   // ---- fields that are derived from others
   const derived = table.derive ?? []
@@ -125,7 +125,7 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
     },
     /** Sets fields. Only those that the user had changed before count as input. */
     takeOver(fields: Row) {
-      const changed = changes(record, this.base)
+      const changed = changedFields(record, this.base)
       Object.assign(record, copy(fields))
       for (const field in fields) if (!(field in changed)) this.base[field] = record[field]
     },
@@ -136,4 +136,4 @@ export function fillIn(table: FormTable, { online = () => true, mode = () => '' 
     },
   }
 }
-export type Filling = ReturnType<typeof fillIn>
+export type FormRecord = ReturnType<typeof createFormRecord>

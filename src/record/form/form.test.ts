@@ -1,12 +1,12 @@
 import { expect, it, vi } from 'vitest'
 import { timeText } from '@/core/dates'
-import { letters } from '@/core/options'
+import { letterOptions } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { changes } from './changes'
+import { changedFields } from './changes'
 import { createForm } from './engine'
-import { apart, refused, sideBySide, type FormStore } from './store'
+import { extractRecord, refused, combineRecords, type FormStore } from './store'
 import * as words from './table'
-import { fieldsOf, optionsOf, rowsFilled, type FormTable } from './table'
+import { fieldsOf, knownOptions, filledBlocks, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 const { attitude, counts, date, degrees, fold, group, heading, integer, pick, range, text, ticks } = words
@@ -21,9 +21,9 @@ const table: FormTable = {
       rows: [
         text('名称', 'NAME'),
         heading('说明'),
-        pick('类型', 'KIND', letters('甲 乙')),
-        pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? letters('一') : [])),
-        pick('单位', 'UNIT', { list: 'units', ask: async () => letters('米') }),
+        pick('类型', 'KIND', letterOptions('甲 乙')),
+        pick('上级', 'PARENT', ({ record }) => (record.KIND === 'A' ? letterOptions('一') : [])),
+        pick('单位', 'UNIT', { list: 'units', ask: async () => letterOptions('米') }),
         date('出生', 'BIRTH'),
         attitude('产状', 'DIRECTION', 'ANGLE'),
         counts('威胁', ['HOUSES', 'PEOPLE'], ['户', '人']),
@@ -60,8 +60,8 @@ async function open(record: Row, more?: Partial<FormStore>, online = true) {
 it('lists the fields of all rows, including repeated and folded ones', () => {
   expect(fieldsOf(hidden)).toEqual(['FROM', 'TO', 'D', 'M', 'S'])
   expect(fieldsOf(cracks)).toHaveLength(8)
-  expect(rowsFilled(cracks, { LENGTH3: '7' })).toBe(3)
-  expect(rowsFilled(cracks, { NAME1: '' })).toBe(0)
+  expect(filledBlocks(cracks, { LENGTH3: '7' })).toBe(3)
+  expect(filledBlocks(cracks, { NAME1: '' })).toBe(0)
 })
 
 it('a save sends unchanged fields as they were read', async () => {
@@ -71,8 +71,8 @@ it('a save sends unchanged fields as they were read', async () => {
   expect(form.record).toMatchObject({ YEAR: '1990', OLD: true })
   expect(form.changed()).toEqual({})
   expect([...form.counts.values()]).toEqual([2, 0])
-  expect(form.options({ list: 'units', ask: async () => [] })).toEqual(letters('米'))
-  expect(optionsOf(({ record }) => (record.KIND ? letters('一') : []), form.shown)).toHaveLength(1)
+  expect(form.options({ list: 'units', ask: async () => [] })).toEqual(letterOptions('米'))
+  expect(knownOptions(({ record }) => (record.KIND ? letterOptions('一') : []), form.shown)).toHaveLength(1)
   form.record.BIRTH = '2001-01-01'
   expect(form.record).toMatchObject({ YEAR: '2001', OLD: false })
   await form.save()
@@ -162,9 +162,9 @@ it('a new record keeps the time of its first opening when it moves to another st
 })
 
 it('several records are combined for one form and separated again', () => {
-  const all = sideBySide({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
+  const all = combineRecords({ card: { A: 1, B: '' }, plan: { A: 2 }, none: undefined })
   expect(all).toEqual({ 'card.A': 1, 'card.B': '', 'plan.A': 2 })
-  expect(apart(all, 'card')).toEqual({ A: 1, B: '' })
+  expect(extractRecord(all, 'card')).toEqual({ A: 1, B: '' })
 })
 
 it.each<[Row, Row, Row]>([
@@ -172,7 +172,9 @@ it.each<[Row, Row, Row]>([
   [{ A: 1 }, { A: '1' }, {}],
   [{ A: [1] }, { A: [2] }, { A: [1] }],
   [{ A: '' }, { A: 'x' }, { A: '' }],
-])('the changes of %o compared with %o are %o', (now, opened, changed) => expect(changes(now, opened)).toEqual(changed))
+])('the changes of %o compared with %o are %o', (now, opened, changed) =>
+  expect(changedFields(now, opened)).toEqual(changed),
+)
 
 it('a store of the phone keeps the files under the record key', async () => {
   const isNew = { open: async (GUID: string) => ({ record: { GUID }, isNew: true }) }

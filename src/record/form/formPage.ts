@@ -1,17 +1,17 @@
-import { isCutOff, PERHAPS_SAVED, tellsAnywhere } from '@/common/script/cutOff'
+import { isSessionExpired, SAVE_UNCONFIRMED, createNotifier } from '@/common/script/cutOff'
 import { askBeforeLeaving } from '@/common/script/leaving'
-import { goOnOffline } from '@/common/script/network'
-import { NO_ANSWER } from '@/common/script/submit'
-import { NOBODY_KNOWS } from '@/core/unheard'
+import { offerToWorkOffline } from '@/common/script/network'
+import { NETWORK_ERROR } from '@/common/script/submit'
+import { NO_RESPONSE_TEXT } from '@/core/unheard'
 import { routeOf, usePage } from '@/platform/pages'
 import type { Page, Query } from '@/platform/types'
 import type { Outcome } from './store'
-import type { SaveWords } from './table'
+import type { SaveMessages } from './table'
 import type { RecordForm } from './useForm'
 
 const SAVED = '保存成功！'
 /** Time for messages at the bottom of the page, where they cover the button for the next step. */
-export const BRIEF = { ms: 1000 } as const
+export const BRIEF_TOAST = { ms: 1000 } as const
 
 export type Saved = Extract<Outcome, { ok: true }>
 export interface FormPageSettings {
@@ -26,14 +26,18 @@ export interface FormPageSettings {
 }
 
 /** The message for a save that did not succeed. Without a response it can't say that the save failed. */
-export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveWords = {}): string {
+export function failureText({ message, silence }: Extract<Outcome, { ok: false }>, words: SaveMessages = {}): string {
   const failed = words.failed ?? '保存失败！'
-  if (silence === 'sent') return (words.failedAlways ? failed : '') + NOBODY_KNOWS
-  return `${failed}${message || (silence ? NO_ANSWER : '')}` || '保存失败！'
+  if (silence === 'sent') return (words.failedAlways ? failed : '') + NO_RESPONSE_TEXT
+  return `${failed}${message || (silence ? NETWORK_ERROR : '')}` || '保存失败！'
 }
 
 /** Message for a save that did not succeed, after the user has left the page. */
-export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>, words?: SaveWords): string {
+export function failureTextAfterLeaving(
+  name: string,
+  outcome: Extract<Outcome, { ok: false }>,
+  words?: SaveMessages,
+): string {
   // Always say that the input is kept, because the user no longer sees the form.
   const why = failureText(outcome, words)
   const end = /[。！!？]$/.test(why) ? '' : '。'
@@ -44,21 +48,21 @@ export function leftText(name: string, outcome: Extract<Outcome, { ok: false }>,
  * Shows the outcome of a save to a user who no longer sees the form: they left it, or an expired session closes it.
  * Returns `false`, without a message, if the form is still visible.
  */
-export function toldElsewhere(
+export function showOutcomeElsewhere(
   page: Page,
-  tell: ReturnType<typeof tellsAnywhere>,
-  ...[name, outcome, words]: Parameters<typeof leftText>
+  tell: ReturnType<typeof createNotifier>,
+  ...[name, outcome, words]: Parameters<typeof failureTextAfterLeaving>
 ): boolean {
-  const isExpired = isCutOff()
+  const isExpired = isSessionExpired()
   if (page.ref.alive && !isExpired) return false
   const status = outcome.silence === 'sent' ? '可能已经提交，没有得到确认' : '没有提交'
   const unsent = `“${name}”${status}：登录已失效。已填写的内容会保留，请重新打开后提交。`
-  tell(isExpired && outcome.silence ? unsent : leftText(name, outcome, words), isExpired)
+  tell(isExpired && outcome.silence ? unsent : failureTextAfterLeaving(name, outcome, words), isExpired)
   return true
 }
 
 /** For a record that a colleague has changed first: offers to open it as it is now. */
-export async function openAnew(page: Page, text: string, elsewhere?: Query): Promise<void> {
+export async function offerToReopen(page: Page, text: string, elsewhere?: Query): Promise<void> {
   const question = `${text}您填写的内容会保留${elsewhere ? '，打开后可以恢复。' : '。是否打开现在的记录？'}`
   const answer = await page.dialog({ title: '提示', text: question, ok: '打开', cancel: !elsewhere && '取消' })
   if (answer === 'ok' || elsewhere) page.replace(routeOf(page.ref.route), elsewhere ?? page.query)
@@ -88,18 +92,18 @@ export function useFormPage(
     const isSaving = form.saving()
     if (!isSaving && !complete()) return
     if (!isSaving && !isRetry && before && !(await before())) return
-    const tell = tellsAnywhere()
+    const tell = createNotifier()
     const wasUnconfirmed = isUnconfirmed()
     const outcome = await form.Savedata()
     if (isSaving) return
     if (!outcome.ok) {
       if (outcome.stands) return leaveWithMessage(outcome.message, tell)
-      if (outcome.silence && !page.ref.alive) page.bus.emit(PERHAPS_SAVED)
+      if (outcome.silence && !page.ref.alive) page.bus.emit(SAVE_UNCONFIRMED)
       const newQuery = outcome.overtaken && (await elsewhere?.())
-      if (toldElsewhere(page, tell, form.called(), outcome, words)) return
-      if (outcome.overtaken) return openAnew(page, outcome.message, newQuery)
+      if (showOutcomeElsewhere(page, tell, form.called(), outcome, words)) return
+      if (outcome.overtaken) return offerToReopen(page, outcome.message, newQuery)
       if (outcome.alone) return page.toast(outcome.message, { at: 'centre' })
-      if (outcome.silence && form.follows && !form.onPhone() && (await goOnOffline()) && (await form.moved()))
+      if (outcome.silence && form.follows && !form.onPhone() && (await offerToWorkOffline()) && (await form.moved()))
         return send(true)
       return page.toast(failureText(outcome, words), { at: words.failedAt ?? 'bottom' })
     }
@@ -108,7 +112,8 @@ export function useFormPage(
     const stays = !then && !page.below()
     // Report the success after an unconfirmed save, too: the user has read that its outcome is unknown.
     const text = (words.done ?? (stays || wasUnconfirmed ? '保存成功！' : '')) + (outcome.left ?? '')
-    if (text) page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF) })
+    if (text)
+      page.toast(text, { at: words.doneAt, icon: words.marked && 'success', ...(text === SAVED && BRIEF_TOAST) })
     if (words.tells) page.bus.emit(words.tells, words.payload ?? { msg: '页面更新' })
     if (then) return void (await then(outcome))
     if (stays && form.onlyAdds() !== 'one') return form.onlyAdds() ? form.startAnew() : form.goOn()
@@ -128,7 +133,7 @@ export function useFormPage(
   }
 
   const isUnconfirmed = () => form.tries().length > 0 || form.staysDrafted()
-  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(PERHAPS_SAVED)))
+  page.onUnload(() => void (!finished && isUnconfirmed() && page.bus.emit(SAVE_UNCONFIRMED)))
   const leave = askBeforeLeaving(() => !finished && form.unsaved(), form.forget, form.saving, form.losesPhotos)
   return { save: () => send(), leave }
 }

@@ -1,11 +1,11 @@
 /* Merges a draft into the record as it is now. */
 import type { Row } from '@/platform/types'
-import { isLeftOut, merge, type Together } from '../merge'
+import { isNotMerged, merge, type FieldGroups } from '../merge'
 import { copy, isBlank } from './filling'
-import { changedBy, type Achieved } from './saving'
+import { fieldsChangedBy, type SaveProgress } from './saving'
 
 /** Unsaved input, as a draft stores it. */
-export interface Typed {
+export interface DraftInput {
   /** `fields` differ from the record that was opened; `before` is what stood there. */
   fields: Row
   before?: Row
@@ -13,7 +13,7 @@ export interface Typed {
    * For a new record: fields that the form had set itself. The time of the first opening counts, so they are restored.
    */
   first?: Row
-  achieved?: Achieved
+  achieved?: SaveProgress
   /**
    * The input was typed over a copy of another record. Only fields with a `before` can be compared with this record.
    */
@@ -25,10 +25,19 @@ export interface Typed {
  * Asks whose values stay where a colleague has changed the same fields. Returns the fields that keep the user's input.
  * `undefined`: the user has not chosen.
  */
-export type Choose = (clashes: string[][], mine: Row, serverVersion: Row, baseVersion: Row) => Promise<Row | undefined>
+export type ChooseValues = (
+  clashes: string[][],
+  mine: Row,
+  serverVersion: Row,
+  baseVersion: Row,
+) => Promise<Row | undefined>
 
 /** `record`: the record as the form has just opened it. */
-export function laidOver({ fields, before: known = {}, first, achieved }: Typed, record: Row, together: Together) {
+export function applyDraft(
+  { fields, before: known = {}, first, achieved }: DraftInput,
+  record: Row,
+  together: FieldGroups,
+) {
   const current = copy(record)
   function valueBefore(field: string) {
     if (field in known) return known[field]
@@ -37,10 +46,10 @@ export function laidOver({ fields, before: known = {}, first, achieved }: Typed,
   }
   const before = Object.fromEntries(Object.keys(fields).map((field) => [field, valueBefore(field)]))
   const [mine, baseVersion] = [fields, before].map((of) => ({ ...current, ...of })) as [Row, Row]
-  const tried = (achieved?.tries ?? []).map(changedBy)
+  const tried = (achieved?.tries ?? []).map(fieldsChangedBy)
   const { record: merged, clashes } = merge(mine, baseVersion, current, together, tried)
   // The merge leaves out record keys and stamps: take them from the draft.
-  const rest = Object.keys(fields).filter(isLeftOut)
+  const rest = Object.keys(fields).filter(isNotMerged)
   for (const field of rest) merged[field] = mine[field]
-  return { merged, clashes, ask: (choose: Choose) => choose(clashes, mine, current, baseVersion) }
+  return { merged, clashes, ask: (choose: ChooseValues) => choose(clashes, mine, current, baseVersion) }
 }

@@ -2,10 +2,10 @@
    record. */
 import { dayText, localDate, timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { isBlank, type Filling } from './filling'
+import { isBlank, type FormRecord } from './filling'
 import { allRows, type FormTable } from './table'
 
-export function ownTimeOf(table: FormTable, filling: Filling) {
+export function presetTimeOf(table: FormTable, filling: FormRecord) {
   const { record, opened } = filling
   const stamped = allRows(table).flatMap((row) => (row.kind === 'date' && row.stamp === 'now' ? [row.field] : []))
   const fields = [...stamped, ...(table.time ? [table.time] : [])]

@@ -1,14 +1,14 @@
 /* Keeps the input of forms that hand their record to the next page. They have no draft: the input is restored with
    the page. */
 import { nextTick, watch } from 'vue'
-import { keepTyped } from '@/common/script/typed'
+import { keepInput } from '@/common/script/typed'
 import type { Row } from '@/platform/types'
 import type { Form } from './engine'
 import { allRows, type FormTable } from './table'
 
-export function keepReturned(table: FormTable, form: Form): void {
+export function keepInputWithPage(table: FormTable, form: Form): void {
   const secret = allRows(table).flatMap((row) => (row.kind === 'password' ? [row.field] : []))
-  keepTyped({
+  keepInput({
     form: {
       get value() {
         return Object.fromEntries(Object.entries(form.changed()).filter(([field]) => !secret.includes(field)))

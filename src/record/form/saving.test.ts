@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from './engine'
-import { answered, refused, type FormStore, type Outcome, type Sent } from './store'
+import { outcomeOf, refused, type FormStore, type Outcome, type UnconfirmedRequest } from './store'
 import { group, photos, text, type FormTable } from './table'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -49,7 +49,7 @@ test('input typed over a copy is kept even where the phone has the same value, a
   const at = (copied: Row, onPhone?: boolean): Partial<FormStore> => ({
     open: async () => ({ record: { ...copied }, copied, onPhone, isNew: true }),
     find: async () => false,
-    save: async () => answered(undefined),
+    save: async () => outcomeOf(undefined),
   })
   const [sent, onHill, later] = [
     await openForm(at({ NAME: '旧', TEL: '777' })),
@@ -109,9 +109,10 @@ function serverWith(more: Partial<FormStore> = {}) {
       const old = rows.find(({ key }) => key === made)
       if (old) Object.assign(old, record)
       else rows.push({ ...record, at, key: `k${rows.length}` })
-      return state.answer === 'lost' ? answered(undefined) : { ok: true, keys: [old?.key ?? rows.at(-1)!.key] }
+      return state.answer === 'lost' ? outcomeOf(undefined) : { ok: true, keys: [old?.key ?? rows.at(-1)!.key] }
     },
-    find: async ({ at }: Sent) => (state.reachable ? (rows.find((row) => row.at === at)?.key ?? false) : undefined),
+    find: async ({ at }: UnconfirmedRequest) =>
+      state.reachable ? (rows.find((row) => row.at === at)?.key ?? false) : undefined,
     ...more,
   }
   return { rows, state, store }
@@ -162,7 +163,7 @@ test.each([
     let isThere = false
     const save = vi.fn(async (): Promise<Outcome> => {
       isThere ||= save.mock.calls.length === calls
-      return save.mock.calls.length > 1 ? refused('已经审批') : answered(undefined)
+      return save.mock.calls.length > 1 ? refused('已经审批') : outcomeOf(undefined)
     })
     const form = await openForm({
       onlyAdds: 'one',
@@ -274,7 +275,8 @@ test('a step whose response was lost is not repeated until the server says wheth
         made.push(NAME)
         return lost ? undefined : 'new'
       }
-      const find = async ({ data }: Sent<string>) => (reachable ? made.includes(data) && 'found' : undefined)
+      const find = async ({ data }: UnconfirmedRequest<string>) =>
+        reachable ? made.includes(data) && 'found' : undefined
       const key = await step('crack', NAME, run, find)
       return key ? { ok: true, keys: [key] } : refused()
     },
@@ -348,7 +350,7 @@ test("a value that the store itself changed before sending does not count as a c
       const body = { X, Y: X === '1' ? '' : Y || 'd' }
       await sentAs({ Y: body.Y })
       Object.assign(there, body)
-      return lost ? answered(undefined) : { ok: true, keys: [] }
+      return lost ? outcomeOf(undefined) : { ok: true, keys: [] }
     },
   })
   form.record.X = '1'

@@ -9,25 +9,25 @@
  * - If the form continues on the phone, the upload gets the attempts as well: `tried` in store.ts.
  */
 import { timeText } from '@/core/dates'
-import { firstStands } from '@/core/unheard'
+import { alreadySavedText } from '@/core/unheard'
 import type { Row } from '@/platform/types'
-import { overTheirs, withUnits, type Together } from '../merge'
-import { changes } from './changes'
+import { mergeForSave, withFieldGroups, type FieldGroups } from '../merge'
+import { changedFields } from './changes'
 import {
-  overtaken,
+  outdated,
   refused,
   stopped,
-  unsent,
+  notSent,
   type Found,
   type OpenedForm,
   type Outcome,
-  type Saving,
-  type Sent,
-  type Way,
+  type SaveContext,
+  type UnconfirmedRequest,
+  type SaveMethod,
 } from './store'
 
 /** A save that got no response. */
-export interface Try extends Sent {
+export interface SaveAttempt extends UnconfirmedRequest {
   /** Fields that the user had changed. */
   typed: Row
   /** Fields that were sent with another value than the form had. */
@@ -40,20 +40,20 @@ export interface Try extends Sent {
   told?: true
 }
 /** Returns the fields that an attempt may have changed on the server. */
-export const changedBy = ({ typed, as }: Try): Row => ({ ...typed, ...as })
+export const fieldsChangedBy = ({ typed, as }: SaveAttempt): Row => ({ ...typed, ...as })
 /** Progress of a save, over all its attempts. */
-export interface Achieved {
+export interface SaveProgress {
   steps: { [name: string]: { data: string; result: unknown } }
   /** By the name of the step: requests that got no response. */
-  sent: { [name: string]: Sent<never>[] }
+  sent: { [name: string]: UnconfirmedRequest<never>[] }
   /** Attempts to save the record itself. */
-  tries: Try[]
+  tries: SaveAttempt[]
 }
-export const nothing = (): Achieved => ({ steps: {}, sent: {}, tries: [] })
-export const hasAny = ({ steps, sent, tries }: Achieved): boolean =>
+export const noProgress = (): SaveProgress => ({ steps: {}, sent: {}, tries: [] })
+export const hasProgress = ({ steps, sent, tries }: SaveProgress): boolean =>
   [steps, sent, tries].some((one) => Object.keys(one).length > 0)
 /** Whether something was sent, and the user does not know whether it has arrived. */
-export const isUnanswered = ({ sent, tries }: Achieved): boolean =>
+export const isUnconfirmed = ({ sent, tries }: SaveProgress): boolean =>
   tries.some(({ told }) => !told) || Object.values(sent).flat().length > 0
 
 /**
@@ -63,7 +63,7 @@ export const isUnanswered = ({ sent, tries }: Achieved): boolean =>
 type Keep = () => Promise<unknown>
 
 /** Finds the newest of these that has arrived. `false`: none has. `undefined`: no response. */
-export async function arrived<S, F>(
+export async function findArrived<S, F>(
   tries: S[],
   find: ((sent: S) => Promise<F | false | undefined>) | undefined,
 ): Promise<{ sent: S; found: F } | false | undefined> {
@@ -74,20 +74,20 @@ export async function arrived<S, F>(
   return false
 }
 
-export const stepsOf =
-  (achieved: Achieved, keep: Keep): Saving['step'] =>
+export const stepRunner =
+  (achieved: SaveProgress, keep: Keep): SaveContext['step'] =>
   async (name, data, run, find) => {
     const json = JSON.stringify(data ?? null)
     const last = achieved.steps[name]
     const tries = achieved.sent[name] ?? []
     if (last?.data === json && !tries.length) return last.result as never
-    const earlier = await arrived(tries, find)
+    const earlier = await findArrived(tries, find)
     if (earlier === undefined) return undefined
     let result = earlier ? earlier.found : (last?.result as never)
     // The request that arrived may have had other data.
     if (!earlier || JSON.stringify(earlier.sent.data ?? null) !== json) {
       if (find) {
-        achieved.sent[name] = [...tries, { data, at: timeText() } as Sent<never>]
+        achieved.sent[name] = [...tries, { data, at: timeText() } as UnconfirmedRequest<never>]
         await keep()
       }
       const outcome = await run(result)
@@ -105,7 +105,12 @@ export const stepsOf =
   }
 
 /** Notes an attempt before it is sent. The note is removed if the server has certainly not stored the record. */
-async function sendNoted(attempt: Try, achieved: Achieved, keep: Keep, save: () => Promise<Outcome>): Promise<Outcome> {
+async function sendNoted(
+  attempt: SaveAttempt,
+  achieved: SaveProgress,
+  keep: Keep,
+  save: () => Promise<Outcome>,
+): Promise<Outcome> {
   achieved.tries.push(attempt)
   await keep()
   const outcome = await save()
@@ -122,42 +127,42 @@ const savedAs = (record: Row, outcome: Outcome): Outcome =>
 export const RECORD_GONE = '服务器上已经没有这条记录，可能已被他人删除。已填写的内容会保留。'
 
 /** An existing record and the user's changes to it. */
-export interface Change {
+export interface RecordChange {
   record: Row
   came: Row
   /** Reads the server version. `gone`: the record was deleted since it was opened. */
   again(): Promise<(OpenedForm & { gone?: boolean }) | undefined>
-  together: Together
+  together: FieldGroups
 }
 
 /**
  * Saves an existing record, together with what colleagues have changed meanwhile. Where both changed a field, the
  * user's value wins.
  */
-export async function change(
-  way: Way,
-  { record, came, again, together }: Change,
-  saving: Saving,
-  achieved: Achieved,
+export async function saveChange(
+  way: SaveMethod,
+  { record, came, again, together }: RecordChange,
+  saving: SaveContext,
+  achieved: SaveProgress,
   keep: Keep,
 ): Promise<Outcome> {
   const current = await again()
-  if (!current) return unsent
+  if (!current) return notSent
   if (current.refused) return refused(current.refused)
-  if (current.held) return overtaken(current.held)
+  if (current.held) return outdated(current.held)
   if (current.gone) return stopped(RECORD_GONE)
-  const earlier = achieved.tries.map(changedBy)
-  const merged = current.record ? overTheirs(record, came, current.record, together, earlier) : record
-  const typed = withUnits(Object.keys(changes(record, came)), record, came, together)
+  const earlier = achieved.tries.map(fieldsChangedBy)
+  const merged = current.record ? mergeForSave(record, came, current.record, together, earlier) : record
+  const typed = withFieldGroups(Object.keys(changedFields(record, came)), record, came, together)
   const outcome = await sendNoted({ data: {}, typed, at: saving.at }, achieved, keep, () => way.save(merged, saving))
   return savedAs(merged, outcome)
 }
 
-export const foundKey = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
+export const keyOfFound = (found: string | Found): string => (typeof found === 'object' ? found.key : found)
 const recordIn = (found: string | Found) => (typeof found === 'object' ? found.record : undefined)
 
 /** A new record, with the fields that the user has typed. */
-export interface New {
+export interface RecordToAdd {
   record: Row
   typed: Row
   /** Names of the files that wait for the record. */
@@ -166,18 +171,24 @@ export interface New {
   apart?: string[]
 }
 /** Whether the current input is the same as what was sent. */
-const isAsSent = ({ record, typed, apart = [] }: New, sent: Try) =>
-  [changes(typed, sent.data), changes(sent.typed, record)].flatMap(Object.keys).every((field) => apart.includes(field))
+const isAsSent = ({ record, typed, apart = [] }: RecordToAdd, sent: SaveAttempt) =>
+  [changedFields(typed, sent.data), changedFields(sent.typed, record)]
+    .flatMap(Object.keys)
+    .every((field) => apart.includes(field))
 
 /**
  * For records that can exist only once: an earlier attempt has arrived, and counts. If the input has changed since, the
  * user reads that the change was not submitted.
  */
-function firstCounts(way: Way, fresh: New, { sent, found }: { sent: Try; found: string | Found }): Outcome {
-  const keys = [foundKey(found)]
+function firstCounts(
+  way: SaveMethod,
+  fresh: RecordToAdd,
+  { sent, found }: { sent: SaveAttempt; found: string | Found },
+): Outcome {
+  const keys = [keyOfFound(found)]
   if (isAsSent(fresh, sent)) return { ok: true, keys }
   const name = way.called?.(sent.data) ?? '内容'
-  const message = `${firstStands(name)}。这次的修改没有提交。`
+  const message = `${alreadySavedText(name)}。这次的修改没有提交。`
   return { ok: false, message, alone: true, stands: keys }
 }
 
@@ -185,18 +196,18 @@ function firstCounts(way: Way, fresh: New, { sent, found }: { sent: Try; found: 
  * Saves a new record. If an earlier attempt has arrived, that record is changed, and keeps what colleagues have written
  * into it. If it can't be changed any more, `another` asks the user whether to send a second record, and returns that.
  */
-export async function add(
-  way: Way,
-  fresh: New,
-  savingOf: (madeKey: string, at: string) => Saving,
-  achieved: Achieved,
+export async function saveNew(
+  way: SaveMethod,
+  fresh: RecordToAdd,
+  savingOf: (madeKey: string, at: string) => SaveContext,
+  achieved: SaveProgress,
   keep: Keep,
-  another: (key: string, first: Try) => Promise<New | false>,
-  together: Together = {},
+  another: (key: string, first: SaveAttempt) => Promise<RecordToAdd | false>,
+  together: FieldGroups = {},
 ): Promise<Outcome> {
-  const earlier = await arrived(achieved.tries, way.find)
-  if (earlier === undefined) return unsent
-  let made = earlier ? foundKey(earlier.found) : ''
+  const earlier = await findArrived(achieved.tries, way.find)
+  if (earlier === undefined) return notSent
+  let made = earlier ? keyOfFound(earlier.found) : ''
   let { record } = fresh
   if (earlier && way.onlyAdds === 'one') return firstCounts(way, fresh, earlier)
   if (earlier && way.onlyAdds) {
@@ -215,21 +226,21 @@ export async function add(
   } else if (earlier) {
     const current = recordIn(earlier.found)
     const tried = achieved.tries.map(({ data, as }) => ({ ...data, ...as }))
-    if (current) record = overTheirs(record, tried[0]!, current, together, tried)
+    if (current) record = mergeForSave(record, tried[0]!, current, together, tried)
   }
   const at = timeText()
-  const attempt: Try = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
+  const attempt: SaveAttempt = { data: fresh.record, typed: fresh.typed, files: fresh.files, at }
   const save = () => way.save(record, savingOf(made, at))
   if (!way.find) return savedAs(record, await save())
   const outcome = await sendNoted(attempt, achieved, keep, save)
   if (outcome.ok && outcome.keys[0] === '' && fresh.files?.length) {
     // The files need the record key, which some servers do not return.
-    const stored = await arrived([attempt], way.find)
+    const stored = await findArrived([attempt], way.find)
     if (!stored) return { ok: false, message: '', silence: 'sent' }
-    outcome.keys = [foundKey(stored.found)]
+    outcome.keys = [keyOfFound(stored.found)]
   }
   // The server refuses a second record if an earlier attempt has arrived during this one.
   const isRefused = way.onlyAdds === 'one' && !outcome.ok && !outcome.silence
-  const arrivedLate = isRefused && (await arrived(achieved.tries, way.find))
+  const arrivedLate = isRefused && (await findArrived(achieved.tries, way.find))
   return arrivedLate ? firstCounts(way, fresh, arrivedLate) : savedAs(record, outcome)
 }

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { holds, keyInPages } from './search'
+import { matchesSent, findKeyInPages } from './search'
 
 /** One row for each hour, the newest first. */
 const rows = Array.from({ length: 120 }, (_, n) => ({
@@ -21,7 +21,7 @@ test.each([
 ] as const)('keyInPages looks for a row that is %s', async (_, key, hours, lost, found, pages) => {
   const read = readerOf(lost)
   const sent = new Date(Date.UTC(2026, 2, 17) - hours * 3_600_000).toISOString().slice(0, 19).replace('T', ' ')
-  expect(await keyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
+  expect(await findKeyInPages(read, ({ GUID }) => GUID === key, { by: ['TIME', sent] })).toBe(found)
   expect(read).toHaveBeenCalledTimes(pages)
 })
 
@@ -36,7 +36,7 @@ test.each([
   ['2026-03-16 08:00:07 (裂缝加宽)', false],
   [null, false],
 ])('a server record with the time %j matches one that was sent at 08:00:07: %s', (TIME, isThere) => {
-  expect(holds({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' })).toBe(
-    isThere,
-  )
+  expect(
+    matchesSent({ TIME, NAME: ' 一号 ', MORE: 'x' }, { TIME: '2026-03-16 08:00:07', NAME: '一号', NONE: '' }),
+  ).toBe(isThere)
 })

@@ -18,7 +18,7 @@ interface Where<T> {
  * Returns the key of the first row that passes, in a list that is read page by page. `false`: there is none.
  * `undefined`: a page got no response.
  */
-export async function keyInPages<T extends Row>(
+export async function findKeyInPages<T extends Row>(
   read: (page: number, size: number) => Promise<Reply<HazardPage<T>>>,
   passes: (row: T) => boolean,
   { by: [field, sent] = ['', ''], key = ({ GUID }) => GUID }: Where<T> = {},
@@ -42,7 +42,7 @@ export async function keyInPages<T extends Row>(
  * Finds a record by the key that the phone gave it. The server may have given it another one: then `otherwise` looks
  * for it.
  */
-export async function keyOr(
+export async function findByKeyOr(
   reply: Reply<unknown>,
   key: string,
   otherwise: () => Promise<string | false | undefined>,
@@ -57,5 +57,5 @@ const isSame = (stored: unknown, sent: unknown) =>
  * Whether a record has every field that was filled in when it was sent. Additions by colleagues and the format of times
  * make no difference.
  */
-export const holds = (stored: Row, sent: Row): boolean =>
+export const matchesSent = (stored: Row, sent: Row): boolean =>
   Object.entries(sent).every(([field, value]) => !isFilled(value) || isSame(stored[field], value))

@@ -2,14 +2,14 @@
  * Where a form reads and saves its record. A store only does that. The engine keeps what colleagues have changed,
  * avoids duplicates after a lost response, follows the network and keeps drafts.
  */
-import { reasonOf, saved } from '@/common/script/request'
+import { refusalReason, isSaved } from '@/common/script/request'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
-import type { Opened, Places } from '../store'
-import type { SaveWords, Source } from './table'
+import type { OpenedRecord, StoreOrSelector } from '../store'
+import type { SaveMessages, Source } from './table'
 
 /** A record that was opened in a form. It also has fields that the form does not show; they are saved unchanged. */
-export interface OpenedForm extends Opened {
+export interface OpenedForm extends OpenedRecord {
   /** The record was never saved. */
   isNew?: boolean
   /** Why the record is read-only now. */
@@ -59,13 +59,13 @@ export type Outcome =
     }
 
 /** A request that got no response. */
-export interface Sent<T = Row> {
+export interface UnconfirmedRequest<T = Row> {
   data: T
-  /** Time of the request (`Saving.at`). */
+  /** Time of the request (`SaveContext.at`). */
   at: string
 }
 /** Looks for a record that was sent, and returns its key. `false`: it has not arrived. `undefined`: no response. */
-export type Find<T, K = string> = (sent: Sent<T>) => Promise<K | false | undefined>
+export type FindSent<T, K = string> = (sent: UnconfirmedRequest<T>) => Promise<K | false | undefined>
 
 /** A record that was found on the server, with what colleagues have written into it since. */
 export interface Found {
@@ -74,7 +74,7 @@ export interface Found {
 }
 
 /** Information and functions that a store gets for a save, besides the record. */
-export interface Saving {
+export interface SaveContext {
   /** The record as it was opened or last saved. */
   opened: OpenedForm
   /**
@@ -96,7 +96,7 @@ export interface Saving {
     name: string,
     data: D,
     run: (before: T | undefined) => Promise<T | false | undefined>,
-    find?: Find<D, T>,
+    find?: FindSent<D, T>,
   ): Promise<T | undefined>
   /**
    * Notes fields that are sent with other values than the form has. Call it before sending: if such a value is found on
@@ -110,13 +110,13 @@ export interface Saving {
 }
 
 /** How a record is saved. */
-export interface Way {
-  save(record: Row, saving: Saving): Promise<Outcome>
+export interface SaveMethod {
+  save(record: Row, saving: SaveContext): Promise<Outcome>
   /**
    * Looks for a new record that was sent without a response. Returns its key, and the record itself if it can still be
    * changed.
    */
-  find?: Find<Row, string | Found>
+  find?: FindSent<Row, string | Found>
   /** A saved record can't be changed from here. 'one': and there can be no second one. */
   onlyAdds?: 'many' | 'one'
   /**
@@ -126,7 +126,7 @@ export interface Way {
   called?(sent: Row): string
 }
 
-export interface FormStore extends Way {
+export interface FormStore extends SaveMethod {
   /** Draft key: identifies the record among all that use the same form. '' keeps no draft. */
   keptAs: string
   /** Earlier draft keys, under which this new record may have been started. */
@@ -142,9 +142,9 @@ export interface FormStore extends Way {
    * again. If the result has no record, there is nothing to keep. `opened`: the record as the form has it, with the key
    * from its own save.
    */
-  again?: (opened: OpenedForm) => Promise<Opened | undefined>
+  again?: (opened: OpenedForm) => Promise<OpenedRecord | undefined>
   /** Messages around a save, in place of those in the form's table. */
-  words?(isNew: boolean): SaveWords
+  words?(isNew: boolean): SaveMessages
   /**
    * The record is stored on the phone, where nobody else changes it. So are its files, under the record key, unless
    * `open` returns another key for them.
@@ -159,34 +159,34 @@ export interface FormStore extends Way {
   /** Called after a successful save, before the page closes. */
   stored?(): void
 }
-export type FormPlaces = Places<FormStore>
+export type FormStores = StoreOrSelector<FormStore>
 
 export const refused = (message = ''): Outcome => ({ ok: false, message })
 /** The save was stopped for a reason that the user can read, and nothing was sent. */
 export const stopped = (message: string): Outcome => ({ ok: false, message, alone: true })
 /** A colleague was first. The input is kept as a draft, which is offered when the page is opened again. */
-export const overtaken = (message: string): Outcome => ({ ok: false, message, alone: true, overtaken: true })
+export const outdated = (message: string): Outcome => ({ ok: false, message, alone: true, overtaken: true })
 /** Something that has to be known before the save got no response from the server. */
-export const unsent: Outcome = { ok: false, message: '', silence: 'unsent' }
+export const notSent: Outcome = { ok: false, message: '', silence: 'unsent' }
 
 /**
  * Turns the response to a save into its outcome. `made` returns the keys and fields that it contains; `done` tells
  * whether the server has stored the record.
  */
-export function answered<R extends object>(
+export function outcomeOf<R extends object>(
   reply: R | undefined,
   made: (reply: R) => { keys?: unknown[]; record?: Row } = () => ({}),
-  done = saved(reply),
+  done = isSaved(reply),
 ): Outcome {
   if (!reply) return { ok: false, message: '', silence: 'sent' }
-  if (!done) return refused(reasonOf(reply))
+  if (!done) return refused(refusalReason(reply))
   // Some servers return only that the save succeeded.
   const { keys = [], record } = made({ ...reply, Result: (reply as Row).Result ?? {} })
   return { ok: true, keys: keys.map((key) => String(key ?? '')), record }
 }
 
 /** Returns the key of the first row that passes. `false`: there is none. `undefined`: the list got no response. */
-export const keyIn = <T extends Row>(
+export const findKey = <T extends Row>(
   rows: T[] | undefined,
   passes: (row: T) => boolean,
   key = 'GUID',
@@ -194,14 +194,14 @@ export const keyIn = <T extends Row>(
 
 // ---- several records in one form
 /** Combines several records into one, with fields named "name.FIELD". */
-export const sideBySide = (records: { [name: string]: Row | undefined }): Row =>
+export const combineRecords = (records: { [name: string]: Row | undefined }): Row =>
   Object.fromEntries(
     Object.entries(records).flatMap(([name, record]) =>
       Object.entries(record ?? {}).map(([field, value]) => [`${name}.${field}`, value]),
     ),
   )
 /** Takes one record out of a combined one. */
-export const apart = (record: Row, name: string): Row =>
+export const extractRecord = (record: Row, name: string): Row =>
   Object.fromEntries(
     Object.entries(record).flatMap(([field, value]) =>
       field.startsWith(`${name}.`) ? [[field.slice(name.length + 1), value]] : [],

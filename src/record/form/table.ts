@@ -6,12 +6,12 @@ import type { Component } from 'vue'
 import { dictionary } from '@/common/script/dictionary'
 import type { RowProps } from '@/components/form/FormRow.vue'
 import type { Keyboard, TextKind } from '@/components/form/TextRow.vue'
-import { noDate } from '@/components/form/doubts'
+import { warnIfNoDate } from '@/components/form/doubts'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Option } from '@/core/options'
 import type { Route, Row } from '@/platform/types'
-import type { Source as Listed } from '../codes'
-import type { Unit } from '../merge'
+import type { OptionSource as Listed } from '../codes'
+import type { FieldGroup } from '../merge'
 
 /** The state of a form, as far as functions in its table can read it. */
 export interface FormState {
@@ -53,14 +53,14 @@ export interface AskedList {
 /** Options that are known, that a server returns, or that depend on the form. */
 export type Source = Listed | AskedList | ((form: FormState) => Option[])
 
-type Of<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
+type RowOf<K extends string, T = unknown> = K extends string ? RowSettings & { kind: K; label: string } & T : never
 export type InputRow =
-  | Of<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
+  | RowOf<TextKind | 'shown', { field: string; unit?: string; maxlength?: number; keyboard?: Keyboard }>
   /**
    * Selects one code. `shows`: the field that stores its name. `fills`: returns other fields that follow from the
    * choice. `always`: the form starts with a value, which can be changed but not removed.
    */
-  | Of<
+  | RowOf<
       'pick',
       { field: string; from: Source; shows?: string; fills?: (key: string, form: FormState) => Row; always?: boolean }
     >
@@ -68,14 +68,14 @@ export type InputRow =
    * Several codes, joined by ",": in a bottom sheet ('many') or as checkboxes. 'radio': one code out of a few visible
    * ones.
    */
-  | Of<'many' | 'checks' | 'radio', { field: string; from: Source }>
+  | RowOf<'many' | 'checks' | 'radio', { field: string; from: Source }>
   /**
    * `stamp`: adds the current time to the day ('now'; 'unseen' does not show it), or lets the user pick it ('minute').
    * `typed`: the date may also be typed. `starts`: where the wheels begin while there is no value.
    */
-  | Of<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
+  | RowOf<'date', { field: string; stamp?: 'day' | 'now' | 'unseen' | 'minute'; typed?: boolean; starts?: unknown }>
 /** Two or three numbers in one row. */
-export type PairRow = Of<
+export type PairRow = RowOf<
   'pair',
   {
     fields: string[]
@@ -87,14 +87,14 @@ export type PairRow = Of<
   }
 >
 /** Checkboxes that each set a field of their own. */
-export type TicksRow = Of<'ticks', { ticks: [label: string, field: string][]; yes: unknown; no: unknown }>
+export type TicksRow = RowOf<'ticks', { ticks: [label: string, field: string][]; yes: unknown; no: unknown }>
 /** Province, city and county, on the hazard side also town. `choose` returns the fields that the record stores. */
-export type RegionRowTable = Of<
+export type RegionRowTable = RowOf<
   'region',
   { field: string; hazard?: boolean; at?: (form: FormState) => string; choose: (choice: RegionChoice) => Row }
 >
 /** Opens another page, and takes the result of that page into the record. */
-export type OpensRow = Of<
+export type OpensRow = RowOf<
   'opens',
   {
     field: string
@@ -109,15 +109,15 @@ export type OpensRow = Of<
   }
 >
 /**
- * Photos that are sent after the save (`FormStore.photos`). The field holds `KeptFile[]`. `atOnce`: how many can be
+ * Photos that are sent after the save (`FormStore.photos`). The field holds `StoredFile[]`. `atOnce`: how many can be
  * chosen together.
  */
-export type PhotosRow = Of<'photos', { field: string; atOnce?: number }>
+export type PhotosRow = RowOf<'photos', { field: string; atOnce?: number }>
 /**
  * A row with its own component, which gets the row as a prop and the form from `useForm()`. `photo`: the field holds
  * the path of a photo.
  */
-export type OwnRow = Of<'own', { field: string; control: Component; props?: Row; photo?: true }>
+export type OwnRow = RowOf<'own', { field: string; control: Component; props?: Row; photo?: true }>
 export interface Heading {
   kind: 'heading'
   label: string
@@ -176,7 +176,7 @@ export interface Derived {
 }
 
 /** Messages and events around a save. */
-export interface SaveWords {
+export interface SaveMessages {
   /** Shown during the save; '' shows nothing. */
   busy?: string
   done?: string
@@ -212,7 +212,7 @@ export interface FormTable {
   derive?: Derived[]
   /** Locks all rows in "browse" mode. */
   browse?: 'all'
-  saving?: SaveWords
+  saving?: SaveMessages
   /**
    * 'offered' (default): unsaved input is offered when the record is opened again. 'returned': it is restored without a
    * question, but only if the phone has closed the app.
@@ -224,7 +224,7 @@ export interface FormTable {
    */
   time?: string
   /** Groups of fields that have to come from the same person when a colleague has changed the record as well. */
-  together?: Unit[]
+  together?: FieldGroup[]
 }
 
 // ---- functions that build rows
@@ -247,7 +247,7 @@ export const phone = input('phone')
 /** A number that may contain letters. */
 export const code = input('code')
 export const password = input('password')
-export const shown = input('shown')
+export const readOnlyText = input('shown')
 export const pick = choice('pick')
 export const many = choice('many')
 export const checks = choice('checks')
@@ -256,7 +256,7 @@ export const date = (label: string, field: string, more: More<'date'> = {}): Inp
   kind: 'date',
   label,
   field,
-  ...(more.typed && { doubt: noDate }),
+  ...(more.typed && { doubt: warnIfNoDate }),
   ...more,
 })
 export const heading = (label: string, when?: RowSettings['when']): Heading => ({ kind: 'heading', label, when })
@@ -317,7 +317,11 @@ export const region = (
   choose: RegionRowTable['choose'],
   more: More<'region'> = {},
 ): RegionRowTable => ({ kind: 'region', label, field, choose, ...more })
-export const opens = (label: string, field: string, page: Omit<OpensRow, 'kind' | 'label' | 'field'>): OpensRow => ({
+export const opensPage = (
+  label: string,
+  field: string,
+  page: Omit<OpensRow, 'kind' | 'label' | 'field'>,
+): OpensRow => ({
   kind: 'opens',
   label,
   field,
@@ -329,7 +333,7 @@ export const photos = (label: string, field: string, more: More<'photos'> = {}):
   field,
   ...more,
 })
-export const own = (control: Component, label: string, field: string, more: More<'own'> = {}): OwnRow => ({
+export const customRow = (control: Component, label: string, field: string, more: More<'own'> = {}): OwnRow => ({
   kind: 'own',
   control,
   label,
@@ -347,7 +351,7 @@ export { dict } from '../codes'
 
 // ---- functions that read a table
 /** Returns the options that are known without a request. */
-export function optionsOf(from: Source, form?: FormState): Option[] {
+export function knownOptions(from: Source, form?: FormState): Option[] {
   if (Array.isArray(from)) return from
   if (typeof from === 'function') return form ? from(form) : []
   return 'dict' in from ? dictionary.options(from.dict) : []
@@ -377,28 +381,28 @@ export const withFolded = (rows: FormRow[]): FormRow[] =>
 export const allRows = (table: Pick<FormTable, 'sections'>): FormRow[] => withFolded(table.sections.flatMap(rowsOf))
 
 /** Returns each block of the repeated rows, with its number. */
-export const repeatedIn = (rows: FormRow[]): { row: Group; n: number }[] =>
+export const repeatedBlocks = (rows: FormRow[]): { row: Group; n: number }[] =>
   rows.flatMap((row) =>
     row.kind === 'group' ? Array.from({ length: row.slots ?? row.max }, (_, at) => ({ row, n: at + 1 })) : [],
   )
 
 const filled = (value: unknown) => String(value ?? '') !== ''
 /** Returns how many repeated blocks a record fills, up to the last one that has a value. */
-export function rowsFilled(group: Group, record: Row): number {
+export function filledBlocks(group: Group, record: Row): number {
   for (let n = group.slots ?? group.max; n > 0; n--)
     if (group.rows(n).some((row) => fieldsOf(row).some((field) => filled(record[field])))) return n
   return 0
 }
 
 /** Returns the name of a record as users know it, or '' if it has none yet. */
-export function nameIn(table: FormTable, record: Row): string {
+export function recordName(table: FormTable, record: Row): string {
   const named = allRows(table).find((row) => ['text', 'own', 'opens'].includes(row.kind) && 'star' in row && row.star)
   const first = named && fieldsOf(named)[0]
   return String((table.called ? table.called(record) : first && record[first]) ?? '')
 }
 
 /** Returns the props that every control takes from its row. */
-export const headOf = (row: RowSettings & { label: string }, disabled: boolean): RowProps => ({
+export const controlProps = (row: RowSettings & { label: string }, disabled: boolean): RowProps => ({
   label: row.label,
   star: row.star,
   above: row.above,

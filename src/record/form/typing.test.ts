@@ -7,19 +7,19 @@
 import fc from 'fast-check'
 import { expect, test, vi } from 'vitest'
 import { watch } from 'vue'
-import type { WaitingFile } from '@/components/m-video/attachments'
+import type { PendingAttachment } from '@/components/m-video/attachments'
 import type { Page, Row } from '@/platform/types'
 import { createForm } from './engine'
 import { filesOf } from './files'
 import type { Choice, Chosen } from '../choices'
-import { answered, refused, type FormStore, type OpenedForm, type Outcome } from './store'
+import { outcomeOf, refused, type FormStore, type OpenedForm, type Outcome } from './store'
 import { text, type FormTable } from './table'
-import { keepsTyping } from './typing'
+import { useDraft } from './typing'
 
 vi.mock('vue', async (vue) => ({ ...(await vue<object>()), onBeforeUnmount: () => {} }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
-vi.mock('@/common/script/typed', () => ({ whenHidden: () => {}, keepTyped: () => {} }))
+vi.mock('@/common/script/typed', () => ({ onAppHidden: () => {}, keepInput: () => {} }))
 /** Photos on the phone, by the key of their record. */
 const photos = vi.hoisted(() => new Map<string, object[]>())
 vi.mock('@/components/m-video/localMedia', () => {
@@ -31,14 +31,14 @@ vi.mock('@/components/m-video/localMedia', () => {
       ),
     )
   return {
-    liesAt: ({ kept, path = kept }: Row) => path,
-    unsentAt: async (places: string[] = []) =>
+    fileLocation: ({ kept, path = kept }: Row) => path,
+    unsentFiles: async (places: string[] = []) =>
       [...photos.values()].flat().filter((one) => places.includes((one as Row).path)),
-    takeOver: async () => {},
-    dropWaiting: async () => {},
-    forgetRows: forget,
-    dropRows: forget,
-    asWaiting: ({ path }: Row) => ({ kept: path }),
+    assignFiles: async () => {},
+    deletePendingAttachments: async () => {},
+    deleteMediaRows: forget,
+    deleteMedia: forget,
+    toPendingAttachment: ({ path }: Row) => ({ kept: path }),
   }
 })
 const disk = vi.hoisted(() => new Map<string, string>())
@@ -55,7 +55,7 @@ vi.mock('@/platform/kept', () => {
     drop: () => kept.remove(key),
     isRefused: () => false,
   })
-  return { kept, keepWriting }
+  return { kept, createAutosave: keepWriting }
 })
 
 const table: FormTable = { name: 'report', sections: [{ title: '', rows: [text('名称', 'NAME')] }], checks: [] }
@@ -109,7 +109,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
         if (ends === 'refused') return refused('no')
         const of = key || made || (ownKeys ? `k${++keys}` : GUID)
         if (ends !== 'request lost') rows.set(of, { GUID: of, CODE, NAME })
-        return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : answered(undefined)
+        return ends === 'well' ? { ok: true, keys: [of], record: { GUID: of } } : outcomeOf(undefined)
       },
       async find({ data }) {
         const [key, record] = madeFrom(data) ?? []
@@ -124,7 +124,7 @@ async function play(steps: Step[], ownKeys: boolean, by: 'CODE' | 'NAME') {
     }
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
     const files = filesOf(table, form.record)
-    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => false })
+    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => false })
     watch(typing.choosing, (choosing) => expect(choosing, 'there is no conflict without a colleague').toBeUndefined(), {
       flush: 'sync',
     })
@@ -252,7 +252,7 @@ test('a new record on the phone that has only a photo is offered as a draft', as
     const form = createForm(table, store)
     const files = filesOf(table, form.record)
     const page = { ref: { route: 'x' }, dialog } as unknown as Page
-    const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone: () => true })
+    const typing = useDraft({ page, table, form, files, store: () => store, onPhone: () => true })
     await typing.load()
     const waiting = () => photos.get(form.id())?.length ?? 0
     files.lists.set('', { waiting, waitingOnline: () => [], bind: () => {}, resume: () => {} })
@@ -283,11 +283,11 @@ async function openRecord(answers: string[] = [], onPhone = false, found?: Opene
   const form = createForm(whole, store)
   const page = { ref: { route: 'x' }, dialog } as unknown as Page
   const files = filesOf(whole, form.record)
-  const pendingFiles: WaitingFile[] = []
+  const pendingFiles: PendingAttachment[] = []
   const list = { waiting: () => pendingFiles.length, waitingOnline: () => pendingFiles, bind: () => {} }
   files.lists.set('', { ...list, resume: (files) => void pendingFiles.push(...files) })
   const place = { onPhone }
-  const typing = keepsTyping({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
+  const typing = useDraft({ page, table: whole, form, files, store: () => store, onPhone: () => place.onPhone })
   const theirs = (now?: { choices: Choice[] }) =>
     Object.fromEntries((now?.choices ?? []).map(({ id }) => [id, 'theirs']))
   watch(typing.choosing, (now) => now?.answer(theirs(now) as Chosen), { flush: 'sync' })
@@ -351,8 +351,8 @@ test('input that was saved offline stays when the user discards what they typed 
 
 test('a photo that was saved offline stays, and a later one is discarded with the draft', async () => {
   const [saved, since] = ['saved', 'since'].map((kept) => ({ kept, name: kept, ext: 'jpg', node: '' })) as [
-    WaitingFile,
-    WaitingFile,
+    PendingAttachment,
+    PendingAttachment,
   ]
   const draft = { ...SAVED, saved: { ...SAVED.saved, photos: ['saved'] }, files: [saved] }
   storeDrafts({ k: draft })

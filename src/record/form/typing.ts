@@ -1,33 +1,39 @@
 /* Keeps the input of a form as a draft while it is filled in, and offers the draft when the record is opened again. */
 import { nextTick, onBeforeUnmount, ref, watch } from 'vue'
-import { tellFull, whenHidden } from '@/common/script/typed'
-import { asWaiting, forgetRows, liesAt, takeOver, unsentAt } from '@/components/m-video/localMedia'
+import { warnStorageFull, onAppHidden } from '@/common/script/typed'
+import {
+  toPendingAttachment,
+  deleteMediaRows,
+  fileLocation,
+  assignFiles,
+  unsentFiles,
+} from '@/components/m-video/localMedia'
 import { NewGuid } from '@/core/ids'
 import { timeText } from '@/core/dates'
 import type { Page } from '@/platform/types'
-import { asksWhose } from './asksWhose'
+import { useConflictDialog } from './asksWhose'
 import {
-  askAnew,
-  asksToRestore,
-  draftsOf,
-  dropPhotos,
-  forgetOffer,
-  forgetSince,
-  isSaved,
-  joined,
-  photosOf,
-  putInTable,
-  savedIn,
+  forgetAnswers,
+  confirmRestore,
+  formDrafts,
+  deletePhotos,
+  deleteStoredDraft,
+  discardLaterInput,
+  isSavedOffline,
+  mergeDrafts,
+  photoPathsOf,
+  movePhotosToTable,
+  savedPartOf,
   type Draft,
-  type Left,
-  type Offer,
+  type DraftSummary,
+  type StoredDraft,
 } from './draft'
 import type { Form } from './engine'
 import type { filesOf, Waiting } from './files'
-import { keepReturned } from './returned'
-import { arrived, foundKey, isUnanswered, nothing } from './saving'
+import { keepInputWithPage } from './returned'
+import { findArrived, keyOfFound, isUnconfirmed, noProgress } from './saving'
 import type { FormStore } from './store'
-import { nameIn, type FormTable } from './table'
+import { recordName, type FormTable } from './table'
 
 interface FormContext {
   page: Page
@@ -44,7 +50,7 @@ interface FormContext {
   names?: () => string[]
 }
 
-export function keepsTyping({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
+export function useDraft({ page, table, form, files, store, onPhone, names = () => [] }: FormContext) {
   const { record, state, opened } = form
   const mediaKey = ref('')
   /**
@@ -67,7 +73,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
   const currentInput = () => JSON.stringify(form.typedSoFar()?.fields)
   function describe(): Draft | undefined {
     const waiting = files.waitingOnline()
-    if (!keeping) return savedIn({ files: waiting, here: localPhotos, saved: savedPart })
+    if (!keeping) return savedPartOf({ files: waiting, here: localPhotos, saved: savedPart })
     const typed = form.typedSoFar()
     const isNew = !!opened.value.isNew
     // Photos alone need no draft in an existing record of the phone: they are uploaded with that record.
@@ -85,63 +91,65 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     }
   }
   const offersDrafts = table.drafts !== 'returned' && !!store().keptAs
-  const drafts = offersDrafts ? draftsOf(table.name ?? page.ref.route, describe, () => tellFull(page)) : undefined
+  const drafts = offersDrafts
+    ? formDrafts(table.name ?? page.ref.route, describe, () => warnStorageFull(page))
+    : undefined
   const keepDraft = () => void (keeping && drafts?.changed())
   if (drafts) {
     watch(record, keepDraft)
-    whenHidden(() => drafts.now())
+    onAppHidden(() => drafts.now())
     onBeforeUnmount(() => drafts.now())
-  } else if (table.drafts === 'returned') keepReturned(table, form)
+  } else if (table.drafts === 'returned') keepInputWithPage(table, form)
 
-  const { choosing, choose } = asksWhose(table)
+  const { choosing, choose } = useConflictDialog(table)
 
-  const summaryOf = (draft: Draft): Left => ({
-    name: nameIn(table, { ...record, ...draft.first, ...draft.fields }),
+  const summaryOf = (draft: Draft): DraftSummary => ({
+    name: recordName(table, { ...record, ...draft.first, ...draft.fields }),
     at: draft.at,
-    sent: isUnanswered(draft.achieved ?? nothing()),
-    photos: photosOf(draft).length > 0 || files.hasPhotos(draft.fields),
+    sent: isUnconfirmed(draft.achieved ?? noProgress()),
+    photos: photoPathsOf(draft).length > 0 || files.hasPhotos(draft.fields),
   })
   /**
    * Asks whether to restore these drafts, and restores them. `false`: none was restored. `undefined`: the user has not
    * answered, and nothing changes.
    */
-  async function askAndRestore(offers: Offer[], n: number): Promise<Draft | false | undefined> {
-    const draft = offers.map(({ draft }) => draft).reduce(joined)
+  async function askAndRestore(offers: StoredDraft[], n: number): Promise<Draft | false | undefined> {
+    const draft = offers.map(({ draft }) => draft).reduce(mergeDrafts)
     // Some photos may have been uploaded since.
-    draft.here = (await unsentAt(draft.here)).map(liesAt)
+    draft.here = (await unsentFiles(draft.here)).map(fileLocation)
     const hasFiles = !!draft.files?.length || draft.here.length > 0
-    const hasLaterInput = !!draft.saved && !isSaved(draft)
+    const hasLaterInput = !!draft.saved && !isSavedOffline(draft)
     // A draft that changes nothing needs no question: its save has arrived after all.
     if (!hasFiles && !hasLaterInput && !Object.keys(draft.achieved?.steps ?? {}).length && !form.adds(draft))
       return false
     const restores =
-      isSaved(draft) || offers.some(({ saving }) => saving) || (await asksToRestore(page, n, summaryOf(draft)))
+      isSavedOffline(draft) || offers.some(({ saving }) => saving) || (await confirmRestore(page, n, summaryOf(draft)))
     if (restores === undefined) return undefined
-    const toRestore = restores ? draft : savedIn(draft)
+    const toRestore = restores ? draft : savedPartOf(draft)
     if (!toRestore) return false
-    if (!restores) await dropPhotos(draft, draft.saved)
+    if (!restores) await deletePhotos(draft, draft.saved)
     if (opened.value.isNew && draft.id && draft.id !== form.id()) await form.load(draft.id)
     return (state.value === 'ready' && (await form.restore(toRestore, choose)) && toRestore) || undefined
   }
   /** Finds drafts of new records that have become this record: their save arrived, but the response was lost. */
-  async function findDraftsOfThisRecord(candidates: Offer[], known: Offer[]): Promise<Offer[]> {
+  async function findDraftsOfThisRecord(candidates: StoredDraft[], known: StoredDraft[]): Promise<StoredDraft[]> {
     const keys = Object.values(opened.value.record ?? {})
-    const isThis = async ({ place, draft }: Offer) => {
+    const isThis = async ({ place, draft }: StoredDraft) => {
       if (known.some((offer) => offer.place === place)) return false
-      const { tries } = draft.achieved ?? nothing()
+      const { tries } = draft.achieved ?? noProgress()
       if (!tries.length || keys.includes(draft.id)) return !!tries.length
-      const found = await arrived(tries, store().find)
-      return !!found && keys.includes(foundKey(found.found))
+      const found = await findArrived(tries, store().find)
+      return !!found && keys.includes(keyOfFound(found.found))
     }
     const matches = await Promise.all(candidates.map(isThis))
     return candidates.filter((_, n) => matches[n])
   }
-  async function continueWith(offers: Offer[]): Promise<void> {
+  async function continueWith(offers: StoredDraft[]): Promise<void> {
     savedPart = undefined
     localPhotos = []
-    let restoredFrom: Offer[] = []
+    let restoredFrom: StoredDraft[] = []
     let draft: Draft | false | undefined
-    const isTyped = ({ draft }: Offer) => !isSaved(draft)
+    const isTyped = ({ draft }: StoredDraft) => !isSavedOffline(draft)
     /**
      * Typed drafts come last, since later drafts override earlier ones and typed input overrides what was saved
      * offline.
@@ -180,10 +188,10 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
    */
   async function movePhotos(waited: Waiting[] = []): Promise<void> {
     // The table may have some of these photos already: a full phone could not note in the draft that they were moved.
-    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(liesAt)])]
-    const rows = await unsentAt(localPhotos)
-    if (onPhone()) await takeOver(rows, waited, opened.value.key!)
-    else files.resume([...waited, ...rows.map(asWaiting)])
+    if (onPhone()) localPhotos = [...new Set([...localPhotos, ...waited.map(fileLocation)])]
+    const rows = await unsentFiles(localPhotos)
+    if (onPhone()) await assignFiles(rows, waited, opened.value.key!)
+    else files.resume([...waited, ...rows.map(toPendingAttachment)])
   }
   /**
    * Deletes the rows of the draft's photos from the phone's media table, once the draft itself lists them. On a full
@@ -191,26 +199,26 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
    */
   async function clearPhotoRows(): Promise<void> {
     if (onPhone() || !localPhotos.length || drafts?.isRefused()) return
-    await forgetRows(await unsentAt(localPhotos))
+    await deleteMediaRows(await unsentFiles(localPhotos))
     localPhotos = []
   }
   /** Deletes a draft that the user does not want, with its photos. */
-  async function deleteDraft(offer: Offer) {
+  async function deleteDraft(offer: StoredDraft) {
     await files.drop(offer.draft.fields)
-    await forgetOffer(offer)
+    await deleteStoredDraft(offer)
   }
   /** Discards the input of this form. The part that was saved offline stays, unless `all` is set. */
   async function forget(all = false): Promise<void> {
     if (all) savedPart = undefined
     keeping = false
     await files.drop(record)
-    await dropPhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
+    await deletePhotos({ files: files.waitingOnline(), here: localPhotos }, savedPart)
     await drafts?.now()
   }
 
   /** Discards the drafts of another record, except for the parts that were saved offline. */
   async function forgetFor(next: FormStore): Promise<void> {
-    for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await forgetSince(offer)
+    for (const offer of (await drafts?.offers(next.keptAs)) ?? []) if (!offer.saving) await discardLaterInput(offer)
   }
 
   /** Opens the record and restores its drafts. `onLoaded` is called as soon as the record is loaded. */
@@ -218,7 +226,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     const readOffers = () => drafts?.offers(draftKey(), draftKeys().slice(1), store().isBegun) ?? []
     const firstKey = draftKey()
     let offers = await readOffers()
-    const isFree = ({ saving }: Offer) => !saving
+    const isFree = ({ saving }: StoredDraft) => !saving
     if (!(await form.load(offers.find(isFree)?.draft.id || NewGuid()))) return
     onLoaded()
     // Some records determine their draft key only once they are loaded.
@@ -239,7 +247,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       savedPart = undefined
       keeping = false
       await drafts?.now()
-      askAnew(page)
+      forgetAnswers(page)
       await load(onLoaded)
     },
     keepDraft,
@@ -263,12 +271,12 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     async end() {
       // Offline the photos belong to the record. Online a full phone may still have rows of photos that are being
       // uploaded.
-      const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(liesAt)]
+      const sent = onPhone() ? [] : [...localPhotos, ...files.waitingOnline().map(fileLocation)]
       savedPart = undefined
       keeping = false
       localPhotos = []
       await drafts?.now()
-      if (sent.length) await forgetRows(await unsentAt(sent))
+      if (sent.length) await deleteMediaRows(await unsentFiles(sent))
     },
     /** Keeps new input in the draft again, for a form that stays open after its save. */
     goOn() {
@@ -278,9 +286,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
     isKeeping: () => keeping,
     /** Whether discarding the draft would delete photos. */
     hasPhotos: () =>
-      photosOf({ files: files.waitingOnline(), here: localPhotos }).some((photo) => !savedPart?.photos.includes(photo)),
+      photoPathsOf({ files: files.waitingOnline(), here: localPhotos }).some(
+        (photo) => !savedPart?.photos.includes(photo),
+      ),
     /** Whether something was typed since the draft was saved offline. `undefined`: it was not saved offline. */
-    isOverSaved: () => savedPart && !isSaved(describe()!),
+    isOverSaved: () => savedPart && !isSavedOffline(describe()!),
     /**
      * Marks the draft as saved offline: the user reads that the input is saved, although it is stored in the draft
      * only.
@@ -290,7 +300,7 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       if (!draft) return
       const { fields, before, achieved, at } = draft
       const earlier = savedPart
-      savedPart = { fields, before, achieved, at, photos: photosOf(draft) }
+      savedPart = { fields, before, achieved, at, photos: photoPathsOf(draft) }
       await drafts?.now()
       if (drafts?.isRefused()) savedPart = earlier
     },
@@ -307,11 +317,11 @@ export function keepsTyping({ page, table, form, files, store, onPhone, names = 
       const readOffers = async () => (await drafts?.offers(next.keptAs)) ?? []
       // The caller fills its form with these drafts: ask first, and discard what the user does not want.
       for (const offer of await readOffers()) {
-        const isAsked = !offer.saving && !isSaved(offer.draft)
-        if (isAsked && (await asksToRestore(page, 0, summaryOf(offer.draft))) === false) await forgetSince(offer)
+        const isAsked = !offer.saving && !isSavedOffline(offer.draft)
+        if (isAsked && (await confirmRestore(page, 0, summaryOf(offer.draft))) === false) await discardLaterInput(offer)
       }
       const offers = await readOffers()
-      await Promise.all(offers.map((offer) => putInTable(offer, owner)))
+      await Promise.all(offers.map((offer) => movePhotosToTable(offer, owner)))
       return offers.map(({ draft }) => draft)
     },
     /**

@@ -1,23 +1,23 @@
 /* The form as components use it: the engine, its draft, the files of the record, and the save. */
 import { computed, inject, nextTick, provide, reactive, type InjectionKey } from 'vue'
-import { isCutOff } from '@/common/script/cutOff'
+import { isSessionExpired } from '@/common/script/cutOff'
 import { session } from '@/common/script/session'
-import { DOUBTS } from '@/components/form/fields'
+import { INPUT_WARNINGS } from '@/components/form/fields'
 import { usePage } from '@/platform/pages'
-import { placeAt } from '../store'
-import { whenTyped } from './draft'
+import { selectStore } from '../store'
+import { draftTimeText } from './draft'
 import { createForm, type Form } from './engine'
 import { filesOf, type RecordFiles } from './files'
-import type { FormHow } from './filling'
-import { refused, stopped, unsent, type FormPlaces, type FormStore, type Outcome, type Way } from './store'
-import { nameIn, type FormTable, type SaveWords } from './table'
-import { keepsTyping } from './typing'
+import type { FormOptions } from './filling'
+import { refused, stopped, notSent, type FormStores, type FormStore, type Outcome, type SaveMethod } from './store'
+import { recordName, type FormTable, type SaveMessages } from './table'
+import { useDraft } from './typing'
 
 const FORM: InjectionKey<RecordForm> = Symbol('form')
 /** For a row component: the form around it. */
 export const useForm = () => inject(FORM)!
 
-export const NEEDS_NETWORK = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
+export const NEEDS_NETWORK_MESSAGE = '没有网络时不能提交，已填写的内容会保留。恢复在线后再提交。'
 const ONLINE_ONLY = '此记录只能在联网时保存，已填写的内容会保留'
 const SEND_ANOTHER = {
   title: '提示',
@@ -26,7 +26,7 @@ const SEND_ANOTHER = {
   cancel: '取消',
 }
 
-export interface RecordFormHow extends FormHow {
+export interface RecordFormHow extends FormOptions {
   /**
    * Draft keys of the open record, where the record itself determines them. The current key comes first, then earlier
    * ones.
@@ -42,27 +42,27 @@ export interface RecordFormHow extends FormHow {
  */
 export function useRecordForm(
   table: FormTable,
-  places: FormPlaces,
+  places: FormStores,
   { names, photographed, ...how }: RecordFormHow = {},
 ) {
   const page = usePage()
   const isOnline = () => session.mode !== 'offline'
   const openedOnline = isOnline()
-  let store = placeAt(places, openedOnline)
+  let store = selectStore(places, openedOnline)
   const form: Form = createForm(table, store, how)
   const { record, state, opened } = form
   /** Whether the form can't be saved offline, because it has only one store. */
   const stranded = computed(() => !isOnline() && typeof places !== 'function' && !form.locked())
-  const words = reactive<SaveWords>({})
+  const words = reactive<SaveMessages>({})
   function takeWords() {
-    for (const word in words) delete words[word as keyof SaveWords]
+    for (const word in words) delete words[word as keyof SaveMessages]
     Object.assign(words, { busy: '保存中...' }, store.words?.(!!opened.value.isNew) ?? table.saving)
   }
   takeWords()
   /** Whether the record and its files are stored on the phone. Otherwise they go to the server. */
   const onPhone = () => !!opened.value.onPhone
   const files = filesOf(table, record)
-  const typing = keepsTyping({ page, table, form, files, store: () => store, onPhone, names })
+  const typing = useDraft({ page, table, form, files, store: () => store, onPhone, names })
   let loading: Promise<unknown> = Promise.resolve()
   const load = () => (loading = typing.load(takeWords))
 
@@ -82,7 +82,7 @@ export function useRecordForm(
       const loaded = isOpen && !opened.value.isNew
       // A record of the phone is saved there, and uploaded with the others.
       if (loaded && (opened.value.stays || (online && !openedOnline))) return takeWords()
-      const next = placeAt(places, online)
+      const next = selectStore(places, online)
       const isAvailable = !loaded || !next.takeAlong || (await next.takeAlong(opened.value))
       if (!isAvailable || !(await move(next))) page.toast(ONLINE_ONLY, { at: 'bottom' })
     })
@@ -138,17 +138,17 @@ export function useRecordForm(
 
   /** Asks whether a record that was started on an earlier day is of today. `undefined`: the user has not answered. */
   async function isOfToday(startedAt: string): Promise<boolean | undefined> {
-    const day = whenTyped(startedAt).split(' ')[0]
+    const day = draftTimeText(startedAt).split(' ')[0]
     const answer = await page.sheet(['今天的', `${day}的`], `这条记录是${day}开始填写的，是哪天的记录？`)
     return answer === undefined ? undefined : answer === 0
   }
-  async function run(wrap?: (own: Way) => Way): Promise<Outcome> {
+  async function run(wrap?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     // Wait for the record key: a host page may set it just before it saves.
     await nextTick()
     await typing.restored()
     await moving
-    if (stranded.value) return stopped(NEEDS_NETWORK)
-    if (!(await readAnew())) return unsent
+    if (stranded.value) return stopped(NEEDS_NETWORK_MESSAGE)
+    if (!(await readAnew())) return notSent
     if ((await Promise.all(pendingWork)).some((result) => !result)) return stopped('上传失败！')
     // Take the current store: the network may have gone since the tap.
     const way = wrap?.(store) ?? store
@@ -174,13 +174,13 @@ export function useRecordForm(
   }
   /** The last request was refused if the session has expired. Earlier ones may have arrived. */
   async function checkSession(outcome: Outcome): Promise<Outcome> {
-    if (outcome.ok || !outcome.silence || !isCutOff()) return outcome
+    if (outcome.ok || !outcome.silence || !isSessionExpired()) return outcome
     if (outcome.silence === 'sent') form.turnedAway()
     await typing.now()
     return { ...outcome, silence: form.unanswered() ? 'sent' : 'unsent' }
   }
   /** `way` wraps the form's own store, for a page that saves several records together. */
-  async function Savedata(way?: (own: Way) => Way): Promise<Outcome> {
+  async function Savedata(way?: (own: SaveMethod) => SaveMethod): Promise<Outcome> {
     if (saving) {
       if (words.again) page.toast(words.again)
       return refused()
@@ -198,7 +198,7 @@ export function useRecordForm(
   }
 
   /** The name of the record in messages. */
-  const called = () => nameIn(table, record) || '刚才填写的内容'
+  const called = () => recordName(table, record) || '刚才填写的内容'
 
   const { mediaKey, choosing, keepDraft, isKeeping, restored, offerTo, leftFor } = typing
   const { giveTo, forget, forgetFor, end, setAside, goOn, isLost } = typing
@@ -246,7 +246,7 @@ export function useRecordForm(
     withFiles: (of: string, list: RecordFiles) => void files.lists.set(of, list),
   }
   provide(FORM, recordForm)
-  provide(DOUBTS, form.doubts)
+  provide(INPUT_WARNINGS, form.doubts)
   return recordForm
 }
 export type RecordForm = ReturnType<typeof useRecordForm>

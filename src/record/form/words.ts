@@ -1,12 +1,12 @@
 /* Names and values of a form's fields as the user reads them, for the conflict dialog. */
 import { textOf } from '@/common/script/db/db'
-import type { FieldWords } from '../choices'
-import { namesOf } from '../codes'
+import type { FieldLabels } from '../choices'
+import { codeNames } from '../codes'
 import {
   allRows,
   fieldsOf,
-  optionsOf,
-  repeatedIn,
+  knownOptions,
+  repeatedBlocks,
   rowsOf,
   withFolded,
   type FormRow,
@@ -23,9 +23,9 @@ function partsOf({ title, rows }: Section) {
   return parts
 }
 
-export function wordsOf(table: FormTable): FieldWords {
+export function fieldLabelsOf(table: FormTable): FieldLabels {
   const rows = allRows(table)
-  const repeated = repeatedIn(rows)
+  const repeated = repeatedBlocks(rows)
   // A repeated row needs the name of its block: "长度" alone may belong to any of them.
   const single: { row: FormRow; block?: string }[] = [
     ...rows.filter((row) => row.kind !== 'group' && row.kind !== 'fold').map((row) => ({ row })),
@@ -45,7 +45,9 @@ export function wordsOf(table: FormTable): FieldWords {
     },
     show(field, value) {
       const row = find(field)?.row
-      return row && 'from' in row ? namesOf(optionsOf(row.from), value, { unknown: 'itself' }) : textOf(value ?? '')
+      return row && 'from' in row
+        ? codeNames(knownOptions(row.from), value, { unknown: 'itself' })
+        : textOf(value ?? '')
     },
   }
 }

@@ -6,7 +6,7 @@ import type { Page, Row } from '@/platform/types'
  * `storage`, under the key in the query. Only the keys in `places` are allowed, because the query may come from outside
  * the app.
  */
-export const handOver = (page: Page, places: string[]) => (rows: Row[]) => {
+export const returnSelection = (page: Page, places: string[]) => (rows: Row[]) => {
   const { type = '' } = page.query
   if (places.includes(type))
     storage.set(

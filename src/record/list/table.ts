@@ -3,7 +3,7 @@
  * user can do with them. A page needs `useList(table)` and `<ListPage :list="list" />`.
  */
 import type { ListSource } from '@/common/types'
-import type { Menu } from '@/components/list/DropdownBar.vue'
+import type { FilterMenu } from '@/components/list/DropdownBar.vue'
 import type { CardButton, CardLine } from '@/components/list/RowCard.vue'
 import type { Option } from '@/core/options'
 
@@ -41,7 +41,7 @@ export interface ListTable<T, Q> extends ListSource<Q, T> {
     placeholder: string
     /** Loads the list when the user empties the field. */ reloads?: boolean
   }
-  menus?: Menu[]
+  menus?: FilterMenu[]
   /** Sections of the drawer behind the button "筛选". The button is part of the search row, so it needs `search`. */
   drawer?: FilterSection[]
   /** Further fields that "重置" sets, besides those of the drawer. */

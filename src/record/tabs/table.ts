@@ -19,4 +19,4 @@ export interface Tab {
 }
 export const nameOf = ({ name, title }: Tab): string => name ?? title
 /** For tabs that depend on the record: returns them if the condition is true. */
-export const only = (there: unknown, ...tabs: Tab[]): Tab[] => (there ? tabs : [])
+export const tabsIf = (there: unknown, ...tabs: Tab[]): Tab[] => (there ? tabs : [])

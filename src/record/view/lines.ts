@@ -1,17 +1,17 @@
 /* Turns a view table and a record into the lines to draw. Conditions are evaluated, and all values are text. */
-import { dayIn } from '@/core/dates'
+import { withoutTime } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { namesOf } from '../codes'
+import { codeNames } from '../codes'
 import { fieldsOfText, valueAt, type Value, type ViewItem, type ViewRow } from './table'
 
-export interface Shown {
+export interface LabelledValue {
   label: string
   value: string
 }
 export type Line =
-  | ({ kind: 'row' } & Shown)
+  | ({ kind: 'row' } & LabelledValue)
   | { kind: 'heading'; label: string }
-  | { kind: 'grid'; columns: number; cells: Shown[] }
+  | { kind: 'grid'; columns: number; cells: LabelledValue[] }
   | { kind: 'table'; field: string; heads: string[]; rows: string[][]; records: Row[]; opens?: true }
   | { kind: 'slot'; name: string }
 
@@ -23,8 +23,8 @@ export function valueText(value: Value, record: Row): string {
 }
 
 function fieldText(value: Extract<Value, { field: string }>, stored: unknown): string {
-  if (value.from) return namesOf(value.from, stored, value)
-  return value.day ? dayIn(plainText(stored)) : plainText(stored)
+  if (value.from) return codeNames(value.from, stored, value)
+  return value.day ? withoutTime(plainText(stored)) : plainText(stored)
 }
 
 function fillTemplate(text: string, record: Row): string {
@@ -39,8 +39,8 @@ const listAt = (record: Row, field: string): Row[] => {
   return Array.isArray(found) ? found : []
 }
 
-export function linesOf(items: ViewItem[], record: Row): Line[] {
-  const shown = (rows: ViewRow[], of: Row): Shown[] =>
+export function viewLines(items: ViewItem[], record: Row): Line[] {
+  const shown = (rows: ViewRow[], of: Row): LabelledValue[] =>
     rows.filter((row) => passes(row, of)).map((row) => ({ label: row.label, value: valueText(row, of) }))
   return items
     .filter((item) => passes(item, record))
@@ -53,7 +53,7 @@ export function linesOf(items: ViewItem[], record: Row): Line[] {
         case 'slot':
           return [{ kind: 'slot', name: item.name }]
         case 'group':
-          return linesOf(item.rows, record)
+          return viewLines(item.rows, record)
         case 'grid':
           return [{ kind: 'grid', columns: item.columns, cells: shown(item.rows, record) }]
         case 'list': {
@@ -62,7 +62,7 @@ export function linesOf(items: ViewItem[], record: Row): Line[] {
           if (item.as === 'blocks')
             return records.flatMap((one, at): Line[] => [
               { kind: 'heading', label: `${item.label}${at + 1}` },
-              ...linesOf(rows, one),
+              ...viewLines(rows, one),
             ])
           const heads = rows.map(({ label }) => label)
           return [

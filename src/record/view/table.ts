@@ -4,12 +4,12 @@
  * A field name may contain a path: 'plan.GUID' is the GUID of the record's plan.
  */
 import type { Row } from '@/platform/types'
-import type { Reading, Source } from '../codes'
+import type { CodeFormat, OptionSource } from '../codes'
 
 /** A field as it is, or the names of its codes. */
-export interface FieldValue extends Reading {
+export interface FieldValue extends CodeFormat {
   field: string
-  from?: Source
+  from?: OptionSource
   /** Shows only the day of a date and time. */
   day?: true
   /** Shown instead if the value is empty. */
@@ -103,7 +103,7 @@ export const plain = (label: string, field: string, more: More = {}): ViewRow =>
   ...more,
 })
 /** The names of one or more codes. */
-export const named = (label: string, field: string, from: Source, more: More & Reading = {}): ViewRow => ({
+export const named = (label: string, field: string, from: OptionSource, more: More & CodeFormat = {}): ViewRow => ({
   kind: 'row',
   label,
   field,

@@ -1,8 +1,8 @@
 import { expect, test, vi } from 'vitest'
-import { digits, letters } from '@/core/options'
-import { dict, namesOf, type Reading } from '../codes'
-import { together, written, type Opened } from '../store'
-import { linesOf } from './lines'
+import { digitOptions, letterOptions } from '@/core/options'
+import { dict, codeNames, type CodeFormat } from '../codes'
+import { combineStores, jsonRecordStore, type OpenedRecord } from '../store'
+import { viewLines } from './lines'
 import * as words from './table'
 import { fieldsOf, type ViewItem } from './table'
 
@@ -10,7 +10,7 @@ vi.mock('@/common/script/dictionary', () => ({
   dictionary: { name: (_: string, code: string) => ({ '1': '一', '2': '二', '4,5': '四五' })[code] ?? '' },
 }))
 
-test.each<[unknown, string, Reading?]>([
+test.each<[unknown, string, CodeFormat?]>([
   ['1', '一'],
   [1, '一'],
   ['1,2', '一,二'],
@@ -23,7 +23,7 @@ test.each<[unknown, string, Reading?]>([
   ['9', ''],
   ['九', '九', { unknown: 'itself' }],
   [null, '', { unknown: 'itself' }],
-])('the code %j is shown as "%s"', (codes, names, reading) => expect(namesOf(dict('D'), codes, reading)).toBe(names))
+])('the code %j is shown as "%s"', (codes, names, reading) => expect(codeNames(dict('D'), codes, reading)).toBe(names))
 
 const {
   attitude,
@@ -67,10 +67,10 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
   ['a field of one of several records', plain('人', 'plan.OWNER'), [row('人', '李')]],
   ['a record that did not load', plain('人', 'card.OWNER'), [row('人', '')]],
   ['a day', day('日', 'AT'), [row('日', '2024-03-05')]],
-  ['the name of a code from a fixed list', named('级', 'CODE', letters('大 小')), [row('级', '小')]],
+  ['the name of a code from a fixed list', named('级', 'CODE', letterOptions('大 小')), [row('级', '小')]],
   [
     'another field, because the first one is empty',
-    named('级', 'NOTHING', digits('大 小'), { or: { field: 'NAME' } }),
+    named('级', 'NOTHING', digitOptions('大 小'), { or: { field: 'NAME' } }),
     [row('级', '青城山')],
   ],
   ['a fixed text', text('号', '1'), [row('号', '1')]],
@@ -137,7 +137,7 @@ test.each<[string, ViewItem | ViewItem[], unknown[]]>([
     ],
   ],
   ["a slot for the page's own content", slot('map'), [{ kind: 'slot', name: 'map' }]],
-])('a view shows %s', (_, items, lines) => expect(linesOf([items].flat(), record)).toEqual(lines))
+])('a view shows %s', (_, items, lines) => expect(viewLines([items].flat(), record)).toEqual(lines))
 
 test('fieldsOf lists all fields that a view reads', () => {
   const items = [
@@ -148,18 +148,20 @@ test('fieldsOf lists all fields that a view reads', () => {
 })
 
 test('each of several records is shown when it has loaded, even if another one does not load', async () => {
-  const parts: Opened[] = []
+  const parts: OpenedRecord[] = []
   const case_ = { open: async () => ({ record: { A: 1 } }) }
-  const both = { case: case_, plan: written('{"B":2}') }
-  expect(await together(both).open((part) => parts.push(part))).toEqual({ record: { case: { A: 1 }, plan: { B: 2 } } })
+  const both = { case: case_, plan: jsonRecordStore('{"B":2}') }
+  expect(await combineStores(both).open((part) => parts.push(part))).toEqual({
+    record: { case: { A: 1 }, plan: { B: 2 } },
+  })
   expect(parts).toHaveLength(2)
   parts.length = 0
-  expect(await together({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part))).toBe(
+  expect(await combineStores({ ...both, plan: { open: async () => undefined } }).open((part) => parts.push(part))).toBe(
     undefined,
   )
   expect(parts).toEqual([{ record: { case: { A: 1 } } }])
 })
 
 test.each([undefined, '', '{', 'null'])('the query value %j gives no record', async (json) =>
-  expect((await written(json).open())?.record).toBe(undefined),
+  expect((await jsonRecordStore(json).open())?.record).toBe(undefined),
 )

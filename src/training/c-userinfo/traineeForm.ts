@@ -1,16 +1,27 @@
 /* The form for a trainee's own profile. */
-import { identityObjection } from '@/common/training/identityChecks'
+import { identityError } from '@/common/training/identityChecks'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
 import { user } from '@/common/script/user'
 import type { temuserinfo } from '@/common/training/profileApi'
 import { util } from '@/common/script/util'
-import { recordIn, type NoRecord } from '@/components/useRecord'
+import { readTrainingRecord, type NoRecord } from '@/components/useRecord'
 import { storage } from '@/platform/storage'
 import type { Row } from '@/platform/types'
-import { code, date, integer, multiline, phone, pick, region, shown, text, type FormState } from '@/record/form/table'
-import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '../profile/personal'
-import { flat, photo, profileTable, tree } from '../profile/profile'
+import {
+  code,
+  date,
+  integer,
+  multiline,
+  phone,
+  pick,
+  region,
+  readOnlyText,
+  text,
+  type FormState,
+} from '@/record/form/table'
+import { ageField, identityFields, genders, regionPickerStart, regionFields, regionText } from '../profile/personal'
+import { flatOptions, photoRow, profileTable, treeOptions } from '../profile/profile'
 
 const isResident = (r: Row) => sameCode(r.idType, 1)
 const lockedWhen = ({ record }: FormState) => isResident(record)
@@ -18,35 +29,35 @@ const star = true
 
 export const traineeForm = profileTable(
   [
-    photo('照片', 'picturePath'),
+    photoRow('照片', 'picturePath'),
     text('姓名', 'realName', { star }),
-    pick('证件类型', 'idType', flat('idType'), { star }),
+    pick('证件类型', 'idType', flatOptions('idType'), { star }),
     code('证件号码', 'identityNumber', { star, leave: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genders, { always: true, lockedWhen }),
     date('出生日期', 'birthday', { lockedWhen }),
-    shown('年龄', 'age'),
+    readOnlyText('年龄', 'age'),
     phone('手机号', 'cellNumber', { star, maxlength: 11 }),
-    pick('民族', 'nation', flat('Nation')),
-    pick('学历', 'qualification', tree('education')),
-    pick('技术职称', 'technicalTitle', flat('technicalTitle')),
-    pick('专业', 'major', flat('Major')),
+    pick('民族', 'nation', flatOptions('Nation')),
+    pick('学历', 'qualification', treeOptions('education')),
+    pick('技术职称', 'technicalTitle', flatOptions('technicalTitle')),
+    pick('专业', 'major', flatOptions('Major')),
     date('参加工作时间', 'startDate'),
     integer('本岗位年限', 'positionYears', { unit: '年', maxlength: 2 }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
-    region('所在地区', 'regionText', regionOf, { at: ({ record }) => regionAt(record) }),
+    region('所在地区', 'regionText', regionFields, { at: ({ record }) => regionPickerStart(record) }),
     text('详细地址', 'address'),
-    photo('身份证正面', 'idCardFrontPath'),
-    photo('身份证反面', 'idCardBackPath'),
+    photoRow('身份证正面', 'idCardFrontPath'),
+    photoRow('身份证反面', 'idCardBackPath'),
     multiline('备注', 'remarks'),
   ],
   {
     derive: [
       {
         from: ['identityNumber', 'idType'],
-        apply: (r) => (isResident(r) ? fromIdentity(r.identityNumber, 'birthday') : {}),
+        apply: (r) => (isResident(r) ? identityFields(r.identityNumber, 'birthday') : {}),
       },
-      { from: ['birthday'], apply: (r) => ageFrom(r.birthday) },
+      { from: ['birthday'], apply: (r) => ageField(r.birthday) },
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
@@ -64,15 +75,15 @@ export const traineeForm = profileTable(
 
 export async function loadTrainee(): Promise<temuserinfo | NoRecord | undefined> {
   const reply = await user.temuserinfo(session.training(), String(storage.get('user_id')))
-  if (!reply?.success) return recordIn(reply)
+  if (!reply?.success) return readTrainingRecord(reply)
   return { ...reply.data, gender: sameCode(reply.data?.gender, 1) ? '1' : '0' }
 }
-export const askAboutTrainee = [
-  async (r: temuserinfo) => (isResident(r) ? identityObjection(r.realName!.trim(), r.identityNumber!) : undefined),
+export const traineeChecks = [
+  async (r: temuserinfo) => (isResident(r) ? identityError(r.realName!.trim(), r.identityNumber!) : undefined),
 ]
 
 /** Converts the form's record to what the server stores: `regionText` is only for the form. */
-export const traineeBody = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
+export const traineeToSend = ({ regionText: _, ...record }: temuserinfo): temuserinfo => ({
   ...record,
   realName: record.realName?.trim(),
 })

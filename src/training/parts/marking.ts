@@ -11,5 +11,5 @@ export function scoreOf(items: MarkingItem[], missed: string[]): number {
 }
 
 /** Minutes and seconds, such as "3:05". */
-export const clockText = (seconds: number) =>
+export const timerText = (seconds: number) =>
   `${Math.floor(seconds / 60)}:${String(Math.floor(seconds % 60)).padStart(2, '0')}`

@@ -9,11 +9,11 @@ import { sameCode } from '@/common/script/sameCode'
 type Names = Record<string, string>
 
 /** `examType` of the classes of a training organisation. */
-export const classKinds: Names = { 0: '初训', 1: '复训', 2: '换证' }
+export const classExamTypes: Names = { 0: '初训', 1: '复训', 2: '换证' }
 /** `examType` of sign-ups and examinations. */
-export const examKinds: Names = { 0: '初考', 2: '换证' }
+export const signupExamTypes: Names = { 0: '初考', 2: '换证' }
 /** `examType` of examination results. */
-export const resultKinds: Names = { 0: '初考', 1: '补考', 2: '换证' }
+export const resultExamTypes: Names = { 0: '初考', 1: '补考', 2: '换证' }
 
 export const subjects: Names = { 0: '理论', 1: '实操', 2: '理论+实操' }
 export const signupStates: Names = { 0: '待审核', 1: '审核不通过', 2: '待缴费', 3: '培训中', 4: '已达标' }
@@ -50,7 +50,7 @@ export function examColour(code: unknown): string {
   return isOneOf(code, 2, 5, 8, 9) ? 'var(--good)' : 'var(--brand-deep)'
 }
 
-export const results: Names = {
+export const examResults: Names = {
   1: '合格',
   2: '不合格',
   3: '作弊',

@@ -1,11 +1,11 @@
 import { mainHome } from '@/common/script/mainHome'
 import type { ApiResult, Listed, TrainingPage } from '@/common/types'
 import { openPages } from '@/platform/pages'
-import { answered, refused, type Outcome } from '@/record/form/store'
+import { outcomeOf, refused, type Outcome } from '@/record/form/store'
 import { settingsReady, systemConfig } from '@/static/config/systemConfig'
 
 /** Converts the response of a call to one page of a list. `undefined`: no response. */
-export async function pagedRows<T>(
+export async function pageOfList<T>(
   call: Promise<ApiResult<TrainingPage<T>> | undefined>,
 ): Promise<Listed<T> | undefined> {
   const body = await call
@@ -14,7 +14,7 @@ export async function pagedRows<T>(
 }
 
 /** Reads all pages of a list. `undefined`: a page could not be read. */
-export async function everyRow<T>(
+export async function readAllPages<T>(
   read: (page: number, size: number) => Promise<Listed<T> | undefined>,
 ): Promise<T[] | undefined> {
   const rows: T[] = []
@@ -27,14 +27,14 @@ export async function everyRow<T>(
 }
 
 /** Reads one page of notices. They need the client credential from the settings, but no sign-in. */
-export async function noticePage(page: number, size: number) {
+export async function readNotices(page: number, size: number) {
   await settingsReady()
-  return pagedRows(mainHome.getNotice(systemConfig.gdToken, page, size))
+  return pageOfList(mainHome.getNotice(systemConfig.gdToken, page, size))
 }
 
 /** Reloads the lists of all open pages, after a change that they may show. */
 export const refreshLists = () => openPages().forEach((page) => page.api.refreshCaseList?.())
 
 /** Outcome of a save, from the response of the training back-end. */
-export const taken = (reply: ApiResult | undefined): Outcome =>
-  reply && !reply.success ? refused(reply.msg) : answered(reply)
+export const saveOutcome = (reply: ApiResult | undefined): Outcome =>
+  reply && !reply.success ? refused(reply.msg) : outcomeOf(reply)

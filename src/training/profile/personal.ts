@@ -1,5 +1,5 @@
 /* Gender, region and age for the profile forms of trainees and examiners. */
-import { ageOf, identityFacts } from '@/common/training/identity'
+import { ageOf, readIdentityNumber } from '@/common/training/identity'
 import type { Option } from '@/core/options'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import type { Row } from '@/platform/types'
@@ -11,7 +11,7 @@ export const genders: Option[] = [
 ]
 
 /** Converts a chosen region to the fields of a record, which hold its codes and names. */
-export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
+export const regionFields = ({ province, city, area }: RegionChoice): Row => ({
   province: province?.value ?? '',
   provincename: province?.title ?? '',
   city: city?.value ?? '',
@@ -23,7 +23,7 @@ export const regionOf = ({ province, city, area }: RegionChoice): Row => ({
  * Code of the region at which the picker opens. For a record without a region this is the root region of the
  * deployment.
  */
-export const regionAt = (r: Row): string => r.county || r.city || r.province || systemConfig.rootRegionCode
+export const regionPickerStart = (r: Row): string => r.county || r.city || r.province || systemConfig.rootRegionCode
 export const regionText = (r: Row): string =>
   [r.provincename, r.cityname, r.countyname].map((name) => name ?? '').join('')
 
@@ -31,11 +31,11 @@ export const regionText = (r: Row): string =>
  * Gender, birthday and age, from the number of a resident identity card. `birthday`: name of the record's field for the
  * birthday.
  */
-export function fromIdentity(number: unknown, birthday: string): Row {
-  const facts = identityFacts(String(number ?? ''))
-  return facts ? { gender: String(facts.gender), [birthday]: facts.birthday, ...ageFrom(facts.birthday) } : {}
+export function identityFields(number: unknown, birthday: string): Row {
+  const facts = readIdentityNumber(String(number ?? ''))
+  return facts ? { gender: String(facts.gender), [birthday]: facts.birthday, ...ageField(facts.birthday) } : {}
 }
-export function ageFrom(birthday: unknown): Row {
+export function ageField(birthday: unknown): Row {
   const age = ageOf(birthday)
   return age === undefined ? {} : { age: String(age) }
 }

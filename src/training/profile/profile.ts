@@ -9,8 +9,8 @@ import type { ApiResult } from '@/common/types'
 import type { Option } from '@/core/options'
 import type { Row } from '@/platform/types'
 import { NoRecord } from '@/components/useRecord'
-import { answered, refused, type FormStore, type Saving } from '@/record/form/store'
-import { own, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
+import { outcomeOf, refused, type FormStore, type SaveContext } from '@/record/form/store'
+import { customRow, type AskedList, type FormRow, type FormTable, type RowSettings } from '@/record/form/table'
 import PhotoRow from './PhotoRow.vue'
 import SmsCodeField from './SmsCodeField.vue'
 
@@ -18,7 +18,7 @@ import SmsCodeField from './SmsCodeField.vue'
  * Options from a list of the training back-end. If the server refuses it, there are no options. If there is no
  * response, the form offers to retry.
  */
-export const asked = <T>(
+export const serverOptions = <T>(
   list: string,
   call: () => Promise<ApiResult<T> | undefined>,
   options: (found: T) => Option[] | undefined,
@@ -31,10 +31,11 @@ export const asked = <T>(
 })
 const toOptions = (items: DictionaryItem[] | undefined) =>
   items?.map(({ dictKey, dictValue }) => ({ key: String(dictKey), value: dictValue }))
-/** Options from a code list. `flat` is for lists that the server returns without levels, `tree` for the others. */
-export const flat = (code: string) => asked(code, () => user.dictionarynew(session.training(), { code }), toOptions)
-export const tree = (code: string) =>
-  asked(
+/** Options from a code list. `flatOptions` is for lists that the server returns without levels, `treeOptions` for the others. */
+export const flatOptions = (code: string) =>
+  serverOptions(code, () => user.dictionarynew(session.training(), { code }), toOptions)
+export const treeOptions = (code: string) =>
+  serverOptions(
     code,
     () => user.dictionary(session.training(), { code }),
     (found) => toOptions(found?.[0]?.children),
@@ -44,13 +45,13 @@ export const tree = (code: string) =>
  * A row for a photo. The photo is uploaded as soon as the user has chosen it, and the record gets its path on the
  * server.
  */
-export const photo = (label: string, field: string) => own(PhotoRow, label, field, { photo: true })
+export const photoRow = (label: string, field: string) => customRow(PhotoRow, label, field, { photo: true })
 /**
  * A row for a code that the user gets by SMS. `send` requests the code and resolves with an error message if that
  * fails.
  */
-export const smsCode = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
-  own(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
+export const smsCodeRow = (field: string, send: (r: Row) => Promise<string | undefined>, more: RowSettings = {}) =>
+  customRow(SmsCodeField, '短信验证码', field, { ...more, props: { send } })
 
 /** A form that consists of one card. If the phone has closed the app, the input is restored without a question. */
 export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | 'derive'>): FormTable => ({
@@ -61,7 +62,7 @@ export const profileTable = (rows: FormRow[], more: Pick<FormTable, 'checks' | '
   ...more,
 })
 
-export interface ProfileSending<R extends object> {
+export interface ProfileCalls<R extends object> {
   /** Reads the record from the server. `undefined`: no response. */
   load(): Promise<R | NoRecord | undefined>
   /**
@@ -70,9 +71,9 @@ export interface ProfileSending<R extends object> {
    */
   ask?: ((r: R) => Promise<string | undefined>)[]
   /** Sends the record. Resolves with an error message; `undefined`: it was saved; `false`: no response. */
-  send(r: R, saving: Saving): Promise<string | false | undefined>
+  send(r: R, saving: SaveContext): Promise<string | false | undefined>
 }
-export const profileStore = <R extends object>({ load, ask = [], send }: ProfileSending<R>): FormStore => ({
+export const profileStore = <R extends object>({ load, ask = [], send }: ProfileCalls<R>): FormStore => ({
   keptAs: '',
   async open() {
     const record = await load()
@@ -86,7 +87,7 @@ export const profileStore = <R extends object>({ load, ask = [], send }: Profile
       if (error) return refused(error)
     }
     const error = await send(r, saving)
-    if (error === false) return answered(undefined)
+    if (error === false) return outcomeOf(undefined)
     return error === undefined ? { ok: true, keys: [] } : refused(error)
   },
 })

@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest'
-import { filtered, itemsOf, nameItems } from './filtered'
+import { filterOptions, findItems, nameItems } from './filtered'
 
 const fruits = ['Apple', 'banana', 'Cherry'].map((name) => ({ name }))
 
 test('the filter is a regular expression that ignores case, and an incomplete one gives undefined', () => {
-  expect(filtered(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
-  expect(filtered(fruits, '(')).toBeUndefined()
-  expect(filtered(fruits, '')).toEqual(fruits)
+  expect(filterOptions(fruits, 'a')?.map(({ name }) => name)).toEqual(['Apple', 'banana'])
+  expect(filterOptions(fruits, '(')).toBeUndefined()
+  expect(filterOptions(fruits, '')).toEqual(fruits)
 })
 
 test('selected entries are replaced by the dictionary items with the same code, as text or number', () => {
@@ -15,6 +15,6 @@ test('selected entries are replaced by the dictionary items with the same code, 
     { F_ItemName: '崩塌', F_ItemValue: 0 },
   ]
   nameItems(items)
-  expect(itemsOf([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
-  expect(itemsOf([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
+  expect(findItems([{ subcode: '2' }, { subcode: 0 }], items)).toEqual(items)
+  expect(findItems([{ subcode: '2' }, { subcode: '' }], items)).toBeUndefined()
 })

@@ -5,10 +5,10 @@ import { toRaw } from 'vue'
 export type OptionRecord = Record<string, any>
 
 /** The record as text. Options with equal text count as the same option. */
-export const serial = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
+export const optionText = (option: unknown): string => JSON.stringify(toRaw(option)) ?? ''
 
 /** The options whose name matches the filter. `undefined`: the filter is no valid regular expression (yet). */
-export function filtered(options: OptionRecord[], filter: string): OptionRecord[] | undefined {
+export function filterOptions(options: OptionRecord[], filter: string): OptionRecord[] | undefined {
   if (!filter) return options
   try {
     const pattern = new RegExp(filter, 'i')
@@ -27,7 +27,7 @@ export function nameItems(items: OptionRecord[]) {
 }
 
 /** Replaces each entry by the item with its `subcode`. `undefined`: an entry has no `subcode`. */
-export function itemsOf(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
+export function findItems(entries: OptionRecord[], items: OptionRecord[]): OptionRecord[] | undefined {
   if (entries.some(({ subcode }) => subcode === undefined || subcode === null || subcode === '')) return undefined
   return entries.map((entry) => items.find(({ value }) => String(value) === String(entry.subcode)) ?? entry)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { brokenLabel, chartOption, sizeText, type ChartRecord } from './chartOption'
+import { wrapLabel, chartOption, cssSize, type ChartRecord } from './chartOption'
 
 const record: ChartRecord = {
   name: ['滑坡', '崩塌'],
@@ -10,8 +10,8 @@ const record: ChartRecord = {
 const option = (given: Partial<ChartRecord>, kind: 'bar' | 'line' | 'pie' = 'bar'): any => chartOption(given, kind)
 
 test('labels of the category axis are wrapped, rotated and thinned out as the record says', () => {
-  expect(brokenLabel('一二三四五六七八', 3)).toBe('一二三\n四五六\n七八\n')
-  expect(brokenLabel('一二三', 3)).toBe('一二三')
+  expect(wrapLabel('一二三四五六七八', 3)).toBe('一二三\n四五六\n七八\n')
+  expect(wrapLabel('一二三', 3)).toBe('一二三')
   expect(option({ ...record, XaxleArrange: '3' }).xAxis.axisLabel.formatter('一二三四')).toBe('一二三\n四\n')
   expect(option({ ...record, XaxleInterval: 5 }).xAxis.axisLabel.interval).toBe(3)
   expect(option({ ...record, XaxleRotate: 0 }).xAxis.axisLabel.rotate).toBe(60)
@@ -38,4 +38,4 @@ test.each([
   [9, '9rem'],
   [10, '10px'],
   ['50%', '50%'],
-])('size %s becomes the CSS length %s', (given, text) => expect(sizeText(given)).toBe(text))
+])('size %s becomes the CSS length %s', (given, text) => expect(cssSize(given)).toBe(text))

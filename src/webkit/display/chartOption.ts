@@ -41,7 +41,7 @@ const TOTAL = '总体情况'
 /**
  * Breaks a label into lines of `width` characters. The line break at the end keeps the label clear of the axis below.
  */
-export function brokenLabel(label: string, width: number): string {
+export function wrapLabel(label: string, width: number): string {
   if (!(width > 0) || label.length <= width) return label
   return (label.match(new RegExp(`[^]{1,${width}}`, 'g')) ?? []).map((piece) => `${piece}\n`).join('')
 }
@@ -101,7 +101,7 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
         ...categories.label,
         rotate: record.XaxleRotate || 60,
         interval: record.XaxleInterval ? Math.floor(data.length / record.XaxleInterval) : 0,
-        formatter: (label: string) => brokenLabel(label, Number(record.XaxleArrange)),
+        formatter: (label: string) => wrapLabel(label, Number(record.XaxleArrange)),
       },
     },
     yAxis: {
@@ -120,5 +120,5 @@ export function chartOption(record: Partial<ChartRecord>, kind: ChartKind): ECha
 }
 
 /** Converts a size to CSS: text stays unchanged, numbers below 10 are `rem`, others pixels. */
-export const sizeText = (size: string | number): string =>
+export const cssSize = (size: string | number): string =>
   typeof size === 'string' ? size : size < 10 ? `${size}rem` : `${size}px`

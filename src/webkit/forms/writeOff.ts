@@ -1,15 +1,15 @@
 /* The fields of the write-off form for a hazard point, from top to bottom. */
-export type Kind = 'shown' | 'text' | 'date' | 'heading'
-export interface Line {
+export type LineKind = 'shown' | 'text' | 'date' | 'heading'
+export interface FormLine {
   label: string
   field: string
-  kind: Kind
+  kind: LineKind
 }
 export type Ground = 'ISZLGC' | 'ISBQBR' | 'ISZRZT'
 
-const line = (kind: Kind, label: string, field: string): Line => ({ kind, label, field })
+const line = (kind: LineKind, label: string, field: string): FormLine => ({ kind, label, field })
 
-export const BASICS: Line[] = [
+export const BASICS: FormLine[] = [
   line('shown', '灾害点名称', 'DISASTERNAME'),
   line('text', '野外编号', 'OUTDOORCODE'),
   line('shown', '灾害类型', 'DISASTERTYPE'),
@@ -19,7 +19,7 @@ export const BASICS: Line[] = [
   line('date', '批准销号时间', 'XHSJ'),
 ]
 /** Each ground has a checkbox. Checking it enables the lines below; unchecking clears and disables them. */
-export const GROUNDS: { box: Ground; label: string; lines: Line[] }[] = [
+export const GROUNDS: { box: Ground; label: string; lines: FormLine[] }[] = [
   {
     box: 'ISZLGC',
     label: '完成治理工程',
@@ -45,8 +45,8 @@ export const GROUNDS: { box: Ground; label: string; lines: Line[] }[] = [
   },
   { box: 'ISZRZT', label: '确认责任主体', lines: [line('text', '责任主体明确情况', 'ZRZTQK')] },
 ]
-export const OTHER: Line[] = [line('heading', '其他', ''), line('text', '灾害点现状', 'ZHDXZ')]
-export const OFFICER: Line[] = [
+export const OTHER: FormLine[] = [line('heading', '其他', ''), line('text', '灾害点现状', 'ZHDXZ')]
+export const OFFICER: FormLine[] = [
   line('text', '同意销号意见', 'BZ'),
   line('text', '填表单位', 'FILLTABLEUNIT'),
   line('text', '填表人', 'FILLTABLEPEOPLE'),

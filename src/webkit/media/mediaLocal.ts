@@ -1,5 +1,5 @@
 /* The files of one record in the phone database, for web pages that work offline. */
-import { drawnName } from '@/components/m-video/kinds'
+import { displayedName } from '@/components/m-video/kinds'
 import { host } from '../host'
 import { $mediaUpload, type MediaItem } from './mediaUpload'
 
@@ -32,5 +32,5 @@ export async function recordItems(moduleId: string, key: string): Promise<MediaI
   const items = await new Promise<MediaItem[] | undefined>((done) =>
     network.isOnline ? $mediaUpload.getMultimediaList(moduleId, key, done) : $mediaLocal.select('', key, '', done),
   )
-  return items?.map((item) => ({ ...item, name: drawnName(item.name) }))
+  return items?.map((item) => ({ ...item, name: displayedName(item.name) }))
 }

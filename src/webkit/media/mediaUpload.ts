@@ -4,7 +4,7 @@ import { mapSettings } from '@/map/web/settings'
 import { uploadFile } from '@/components/m-video/mediaServer'
 import { files } from '@/platform/files'
 import type { LocalFile, Row } from '@/platform/types'
-import { ask, notice } from '../host'
+import { sendRequest, showToast } from '../host'
 
 export interface MediaItem extends Row {
   /** Code of the file's category. */
@@ -33,7 +33,7 @@ type Add = (
   later?: boolean,
 ) => Promise<void>
 
-export interface Changes {
+export interface MediaChanges {
   /** New links as "category#file,", one after the other. */
   addData: string
   /** Keys of deleted links, each followed by a comma. */
@@ -41,9 +41,9 @@ export interface Changes {
   moduleID: string
   belongObjectGuid: string
 }
-export async function saveChanges(changes: Changes): Promise<boolean> {
+export async function saveChanges(changes: MediaChanges): Promise<boolean> {
   const url = `${mapSettings.mediaUrl}/MultimediaWebsite/api/MultMedia/UpdateMediaInfo`
-  const reply = await ask({ url, method: 'POST', data: changes })
+  const reply = await sendRequest({ url, method: 'POST', data: changes })
   return reply !== undefined && reply !== false && !(isObj(reply) && reply.Success === false)
 }
 
@@ -69,7 +69,7 @@ const picture = (from: 'album' | 'camera') => makeAdd(() => files.images({ max: 
 
 export const $mediaUpload = {
   async getMultimediaList(moduleId: string, key: string, done: (items?: MediaItem[]) => void) {
-    const items = await ask({
+    const items = await sendRequest({
       url: `${mapSettings.mediaUrl}/api/MultMedia/FindMedInfoList`,
       method: 'POST',
       data: { moduleId, belongObjectGuid: key },
@@ -79,8 +79,8 @@ export const $mediaUpload = {
   /** `done` is called only after the link was deleted. */
   async delMultimediaRelates([businessID]: string[], done: () => void) {
     const url = `${mapSettings.mediaUrl}/api/MultMedia/RemoveFileInfo?id=${encodeURIComponent(businessID!)}`
-    if ((await ask({ url, method: 'POST', data: {} })) === 0) done()
-    else notice('删除失败！')
+    if ((await sendRequest({ url, method: 'POST', data: {} })) === 0) done()
+    else showToast('删除失败！')
   },
   getAlbumPic: picture('album'),
   getCameraPic: picture('camera'),

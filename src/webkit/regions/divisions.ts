@@ -7,7 +7,7 @@ import { http } from '@/platform/http'
 import type { Row } from '@/platform/types'
 import { cfGetApiData } from '@/map/web/requests'
 import { pageAddress } from '@/map/web/settings'
-import { ask, regionUrl } from '../host'
+import { sendRequest, regionUrl } from '../host'
 
 export interface DistrictNode {
   code: string
@@ -37,7 +37,7 @@ export async function loadDistrictsJson(key: string): Promise<DistrictNode[] | u
   return undefined
 }
 
-export const division = (raw: DistrictNode): Division => ({ id: raw.code, code: raw.code, name: raw.name, raw })
+export const toDivision = (raw: DistrictNode): Division => ({ id: raw.code, code: raw.code, name: raw.name, raw })
 
 /** Divisions from a tree of nodes. `towns` loads the towns of a county from their own file. */
 export function treeDivisions(
@@ -51,14 +51,14 @@ export function treeDivisions(
       const childNodes = node ? (node.children ?? (towns ? await loadDistrictsJson(of) : [])) : await roots()
       const visibleNodes = node && childNodes ? cut(childNodes) : childNodes
       visibleNodes?.forEach((one) => nodesByCode.set(one.code, one))
-      return visibleNodes?.map(division)
+      return visibleNodes?.map(toDivision)
     },
   }
 }
 
 /** The divisions directly below `parent`, from the region service. `undefined`: the request failed. */
 export async function areasBelow(parent: string): Promise<Division[] | undefined> {
-  const reply = await ask({
+  const reply = await sendRequest({
     url: regionUrl('/api/AdministrativeApi/GetAllByParentCodesExtWithAuth'),
     method: 'POST',
     data: [parent === COUNTRY ? 0 : parent],
@@ -72,7 +72,7 @@ export async function areasBelow(parent: string): Promise<Division[] | undefined
  * Divisions from the region service for one user. `code` is the division where the user's rights begin, `user` their
  * own one. At the levels above `code`, only the user's own division is offered.
  */
-export function ownDivisions(code: string, user: string): Divisions {
+export function userDivisions(code: string, user: string): Divisions {
   const fixedLevels = levelOf(code)
   const userCodes = [provinceOf(user), cityOf(user), countyOf(user)]
   return {
@@ -91,5 +91,5 @@ export function inDistrict(code: string, district: string): boolean {
   return code.slice(0, level * 2) === district.slice(0, level * 2)
 }
 
-export const tiles = (divisions: readonly Division[]): Option[] =>
+export const toOptions = (divisions: readonly Division[]): Option[] =>
   divisions.map(({ code, name }) => ({ key: code, value: name }))

@@ -4,7 +4,7 @@ import type { Divisions } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
 import type { Option } from '@/core/options'
 
-export interface Told {
+export interface LevelChoice {
   code: string
   name: string
 }
@@ -12,7 +12,11 @@ export interface Told {
 /**
  * `onChange` is called for each level whose choice changed, from the top down. If a choice was lost, its code is ''.
  */
-export function useLevels(source: () => Divisions, depth: 3 | 4, onChange?: (choice: Told, level: number) => void) {
+export function useLevels(
+  source: () => Divisions,
+  depth: 3 | 4,
+  onChange?: (choice: LevelChoice, level: number) => void,
+) {
   const cascade = createCascade(source, depth)
   const reportedCodes = cascade.levels.map(() => '')
   watch(

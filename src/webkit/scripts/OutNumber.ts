@@ -1,5 +1,5 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import OutNumber from '../regions/OutNumber.vue'
 import OutNumberTwo from '../regions/OutNumberTwo.vue'
 
-export default script({ 'out-number': OutNumber, 'out-number-two': OutNumberTwo })
+export default componentPlugin({ 'out-number': OutNumber, 'out-number-two': OutNumberTwo })

@@ -1,5 +1,5 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import AreaMultiselect from '../regions/AreaMultiselect.vue'
 import AreaTile from '../regions/AreaTile.vue'
 
-export default script({ 'area-tile': AreaTile, 'area-multiselect': AreaMultiselect })
+export default componentPlugin({ 'area-tile': AreaTile, 'area-multiselect': AreaMultiselect })

@@ -1,6 +1,6 @@
 /* Don't use this on the same page as `area0.ts`, which registers another `area-select`. */
-import { script } from '..'
+import { componentPlugin } from '..'
 import AreaRange from '../regions/AreaRange.vue'
 import AreaWheels from '../regions/AreaWheels.vue'
 
-export default script({ 'area-select': AreaWheels, 'area-range': AreaRange })
+export default componentPlugin({ 'area-select': AreaWheels, 'area-range': AreaRange })

@@ -1,10 +1,10 @@
 /* Don't use this on the same page as `area.ts`, which registers another `area-select`. */
-import { script } from '..'
+import { componentPlugin } from '..'
 import AreaMultipleSelect from '../regions/AreaMultipleSelect.vue'
 import AreaSelect from '../regions/AreaSelect.vue'
 import AreaSelectTwo from '../regions/AreaSelectTwo.vue'
 
-export default script({
+export default componentPlugin({
   'area-select': AreaSelect,
   'area-multiple-select': AreaMultipleSelect,
   'area-select-two': AreaSelectTwo,

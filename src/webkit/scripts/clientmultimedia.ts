@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import ClientMultimedia from '../media/ClientMultimedia.vue'
 
-export default script({ 'client-multimedia': ClientMultimedia })
+export default componentPlugin({ 'client-multimedia': ClientMultimedia })

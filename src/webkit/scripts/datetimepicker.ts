@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import DateTimePicker from '../fields/DateTimePicker.vue'
 
-export default script({ datetimepicker: DateTimePicker })
+export default componentPlugin({ datetimepicker: DateTimePicker })

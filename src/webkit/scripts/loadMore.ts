@@ -1,5 +1,5 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import LoadMoreBtn from '../display/LoadMoreBtn.vue'
 import LoadMoreSlide from '../display/LoadMoreSlide.vue'
 
-export default script({ 'load-more-btn': LoadMoreBtn, 'load-more-slide': LoadMoreSlide })
+export default componentPlugin({ 'load-more-btn': LoadMoreBtn, 'load-more-slide': LoadMoreSlide })

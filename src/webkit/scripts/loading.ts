@@ -1,5 +1,5 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import ShowLoading from '../display/ShowLoading.vue'
 import PointLoading from '../display/PointLoading.vue'
 
-export default script({ 'show-loading': ShowLoading, 'point-loading': PointLoading })
+export default componentPlugin({ 'show-loading': ShowLoading, 'point-loading': PointLoading })

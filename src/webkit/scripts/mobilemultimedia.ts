@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import MobileMedia from '../media/MobileMedia.vue'
 
-export default script({ 'mobile-media': MobileMedia })
+export default componentPlugin({ 'mobile-media': MobileMedia })

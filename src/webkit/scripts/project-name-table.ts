@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import ProjectNameTable from '../forms/ProjectNameTable.vue'
 
-export default script({ 'project-name-table': ProjectNameTable })
+export default componentPlugin({ 'project-name-table': ProjectNameTable })

@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import RemoveTable from '../forms/RemoveTable.vue'
 
-export default script({ 'remove-table': RemoveTable })
+export default componentPlugin({ 'remove-table': RemoveTable })

@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import SelectRun from '../choice/SelectRun.vue'
 
-export default script({ 'select-run': SelectRun })
+export default componentPlugin({ 'select-run': SelectRun })

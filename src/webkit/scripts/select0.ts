@@ -1,4 +1,4 @@
-import { script } from '..'
+import { componentPlugin } from '..'
 import MltSelect from '../choice/MltSelect.vue'
 
-export default script({ 'mlt-select': MltSelect })
+export default componentPlugin({ 'mlt-select': MltSelect })

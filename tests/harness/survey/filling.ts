@@ -1,11 +1,11 @@
 /* Fills in a survey form row by row, with another value in each row, and reads what the form shows. */
 import { nextTick } from 'vue'
 import type { Row } from '@/platform/types'
-import { fieldsOf, optionsOf, rowsOf, type FormRow } from '@/record/form/table'
+import { fieldsOf, knownOptions, rowsOf, type FormRow } from '@/record/form/table'
 import { kindOf } from '@/hazard/kinds'
-import { surveyTableOf } from '@/hazard/survey/ofKind'
+import { loadSurveyTable } from '@/hazard/survey/ofKind'
 
-const tableOf = (kind: string) => surveyTableOf(kindOf(kind)!)
+const tableOf = (kind: string) => loadSurveyTable(kindOf(kind)!)
 
 const form = () => [...document.querySelectorAll<HTMLElement>('.record-form')].at(-1)!
 /** Waits until a tap has taken effect, even if the change is not drawn yet. */
@@ -41,7 +41,7 @@ async function fillRow(row: FormRow, rowElement: HTMLElement): Promise<Row> {
   if (rowElement.querySelector('.form-row.disabled') || rowElement.matches('.disabled'))
     throw new Error(`${field} is locked`)
   if ('from' in row) {
-    const options = optionsOf(row.from)
+    const options = knownOptions(row.from)
     const chosen = options[n % options.length]
     const others = row.kind === 'many' || row.kind === 'checks' ? [options.at(-1)!] : []
     const codes = options.filter((option) => option === chosen || others.includes(option)).map(({ key }) => key)

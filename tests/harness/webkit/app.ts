@@ -1,6 +1,6 @@
 import { createApp, defineComponent, h } from 'vue'
 import App from '@/App.vue'
-import { startLocalTables } from '@/localTables'
+import { setUpLocalTables } from '@/localTables'
 import { pages, routeOf, startPages } from '@/platform/pages'
 import { webviews } from '@/platform/webview'
 import { settingsReady } from '@/static/config/systemConfig'
@@ -16,7 +16,7 @@ startPages({
   load: () => Promise.resolve(defineComponent(() => () => h('div'))),
 })
 const app = createApp(App)
-startLocalTables(app)
+setUpLocalTables(app)
 app.mount('#app')
 
 async function show(section: string, extras: object = {}) {

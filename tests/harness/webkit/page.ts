@@ -1,12 +1,12 @@
 import type { Component, Plugin } from 'vue'
 import { startFrame } from '@/map/frame'
-import { keepUser } from '@/map/pages/useHandover'
+import { storeUser } from '@/map/pages/useHandover'
 import { storage } from '@/platform/storage'
 import type { BridgeFrame } from '@/platform/types'
 
 const sections = import.meta.glob<{ default: Component; scripts?: Plugin[] }>('./*.vue')
 const { section } = (window.frameElement as BridgeFrame).bridge!.self.extras
-keepUser(storage.get('userInfo') || undefined)
+storeUser(storage.get('userInfo') || undefined)
 Object.assign(window, { heard: [] })
 const { default: page, scripts } = await sections[`./${section}.vue`]!()
 startFrame(page, scripts)

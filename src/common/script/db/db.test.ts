@@ -20,7 +20,7 @@ const { memoryDatabase } = await import('@/platform/db.memory')
 const { db } = await import('./db')
 const { localCommon } = await import('./localCommon')
 const { localRecords } = await import('./localRecords')
-const { creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
+const { createStatement: creationOf, definitionOf, tableDefinitions } = await import('./tableDefinitions')
 
 /** The arguments that a function passes to its callback. */
 const resultOf = <T extends unknown[]>(call: (done: (...a: T) => void) => void) =>

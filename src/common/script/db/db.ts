@@ -1,7 +1,7 @@
 import { util } from '@/common/script/util'
 import { connection, database } from '@/platform/db'
 import type { Database, Row, Statement } from '@/platform/types'
-import { creationOf } from './tableDefinitions'
+import { createStatement } from './tableDefinitions'
 
 /** `result`: the rows, the number of changed rows, or the reason of a failure. */
 type Done<T = unknown> = (ok: boolean, result: T) => void
@@ -21,25 +21,25 @@ export const textOf = (value: unknown): string =>
   value === undefined ? '' : typeof value === 'object' && value !== null ? JSON.stringify(value) : String(value)
 
 /** Checks a table or column name and throws if it is not a plain one: names can't be bound as parameters. */
-export function nameOf(name: string): string {
+export function checkedName(name: string): string {
   if (!/^\w+$/.test(name)) throw new Error(`No table or column name: ${name}`)
   return name
 }
 
-export const insertion = (table: string, record: Row, withId = false): Statement => {
+export const insertStatement = (table: string, record: Row, withId = false): Statement => {
   const keys = Object.keys(record).filter((key) => !withId || key !== 'id')
-  const columns = [...(withId ? ['id'] : []), ...keys.map(nameOf)]
+  const columns = [...(withId ? ['id'] : []), ...keys.map(checkedName)]
   return {
-    sql: `insert into ${nameOf(table)} (${columns.join(',')}) values (${columns.map(() => '?').join(',')})`,
+    sql: `insert into ${checkedName(table)} (${columns.join(',')}) values (${columns.map(() => '?').join(',')})`,
     values: [...(withId ? [null] : []), ...keys.map((key) => textOf(record[key]))],
   }
 }
 
 /** Updates all columns but the key. `was`: the row's old key, if the record has a new one. */
-export const change = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
+export const updateStatement = (table: string, record: Row, key: string, was: unknown = record[key]): Statement => {
   const keys = Object.keys(record).filter((k) => k !== key || was !== record[key])
   return {
-    sql: `update ${nameOf(table)} set ${keys.map((k) => `${nameOf(k)} = ?`).join(',')} where ${nameOf(key)} = ?`,
+    sql: `update ${checkedName(table)} set ${keys.map((k) => `${checkedName(k)} = ?`).join(',')} where ${checkedName(key)} = ?`,
     values: [...keys.map((k) => textOf(record[k])), textOf(was)],
   }
 }
@@ -101,17 +101,17 @@ export function makeDb(base: Database) {
 
     /** Creates the table if it is missing. An existing table stays as it is. */
     async initTable(table: string, template: Row, done?: Done, withId = false): Promise<void> {
-      const existing = await run(() => ({ sql: `select 1 from ${nameOf(table)} limit 1` }))
+      const existing = await run(() => ({ sql: `select 1 from ${checkedName(table)} limit 1` }))
       if (existing.ok) return done?.(true, 0)
       execute(() => {
-        Object.keys(template).forEach(nameOf)
-        return { sql: creationOf(nameOf(table), template, withId) }
+        Object.keys(template).forEach(checkedName)
+        return { sql: createStatement(checkedName(table), template, withId) }
       }, done)
     },
     /** Adds the two columns for the upload status, and reports each. An existing column is reported as a failure. */
     statusTable(table: string, done?: Done): void {
       for (const column of ['ISUPLOAD', 'DATASTATUS'])
-        execute(() => ({ sql: `ALTER TABLE ${nameOf(table)} ADD ${column} varchar(255)` }), done)
+        execute(() => ({ sql: `ALTER TABLE ${checkedName(table)} ADD ${column} varchar(255)` }), done)
     },
 
     /** `condition` begins with "AND". The rows are sorted by the column `order` in descending order. */
@@ -123,10 +123,10 @@ export function makeDb(base: Database) {
       order?: string,
       done?: Done<PagedRows>,
     ): void {
-      const from = (what: string) => `SELECT ${what} FROM ${nameOf(table)} WHERE 1=1 ${condition ?? ''}`
+      const from = (what: string) => `SELECT ${what} FROM ${checkedName(table)} WHERE 1=1 ${condition ?? ''}`
       void page(
         () => ({ sql: from('COUNT(*) as count'), values }),
-        () => ({ sql: from('*') + (order ? ` ORDER BY ${nameOf(order)} desc` : ''), values }),
+        () => ({ sql: from('*') + (order ? ` ORDER BY ${checkedName(order)} desc` : ''), values }),
         paging,
         done,
       )
@@ -145,16 +145,16 @@ export function makeDb(base: Database) {
     },
 
     add: (table: string, record: Row, done?: Done, withId = false) =>
-      execute(() => insertion(table, record, withId), done),
+      execute(() => insertStatement(table, record, withId), done),
     /** Reports `true` even if no row has this key. */
     update: (table: string, record: Row, key: string, done?: (ok: boolean) => void) =>
-      execute(() => change(table, record, key), done && ((ok) => done(ok))),
+      execute(() => updateStatement(table, record, key), done && ((ok) => done(ok))),
     del: (table: string, column: string, value: unknown, done?: (ok: boolean) => void) =>
       execute(
-        () => ({ sql: `delete from ${nameOf(table)} where ${nameOf(column)} = ?`, values: [textOf(value)] }),
+        () => ({ sql: `delete from ${checkedName(table)} where ${checkedName(column)} = ?`, values: [textOf(value)] }),
         done && ((ok) => done(ok)),
       ),
-    delAll: (table: string, done?: Done) => execute(() => ({ sql: `delete from ${nameOf(table)}` }), done),
+    delAll: (table: string, done?: Done) => execute(() => ({ sql: `delete from ${checkedName(table)}` }), done),
   }
 }
 

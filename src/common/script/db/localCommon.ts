@@ -3,8 +3,8 @@ import { database, setUpDatabase } from '@/platform/db'
 import { messages } from '@/platform/messages'
 import type { Database } from '@/platform/types'
 import { db, makeDb } from './db'
-import { EXTRA } from './localRecords'
-import { indexesOf, workTables } from './tableDefinitions'
+import { CREATE_LOCAL_EXTRA } from './localRecords'
+import { indexStatements, workTables } from './tableDefinitions'
 
 /**
  * Messages that are open or waiting to be shown. A full phone refuses one statement after the other, and the user needs
@@ -48,9 +48,9 @@ export const localCommon = {
       if (existing && !missing.length) continue
       if (!existing) await on.initTable(name, DTO, undefined, true)
       const added = missing.map((column) => `ALTER TABLE ${name} ADD ${column} varchar(255)`)
-      await base.batch([...added, ...indexesOf(name, DTO)].map((sql) => ({ sql })))
+      await base.batch([...added, ...indexStatements(name, DTO)].map((sql) => ({ sql })))
     }
-    await base.run({ sql: EXTRA })
+    await base.run({ sql: CREATE_LOCAL_EXTRA })
   },
 
   ...localCalls,

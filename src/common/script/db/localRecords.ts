@@ -2,37 +2,38 @@ import type { LocalRecords } from '@/common/types'
 import { timeText } from '@/core/dates'
 import { NewGuid } from '@/core/ids'
 import { kindByTable } from '@/core/kinds'
-import { changedStatus } from '@/core/uploadStatus'
+import { statusAfterEdit } from '@/core/uploadStatus'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { database } from '@/platform/db'
 import { makeQueue } from '@/platform/queue'
 import type { Database, Row, Statement } from '@/platform/types'
-import { change, insertion, nameOf, textOf } from './db'
+import { updateStatement, insertStatement, checkedName, textOf } from './db'
 import { definitionOf, tableDefinitions } from './tableDefinitions'
 
 /**
  * Table for the fields that have no column in their own table, as JSON. With them, a record from the server returns to
  * it complete.
  */
-export const EXTRA = 'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
+export const CREATE_LOCAL_EXTRA =
+  'create table if not exists local_extra (tbl text, guid text, json text, primary key (tbl, guid))'
 
 const BASIC = tableDefinitions.tbl_hazardbasicinfo_history
 
 /** The fields of a record that are columns of a table. A field that is `undefined` is left out. */
-export function fitting(columns: Row, record: Row): Row {
+export function pickColumns(columns: Row, record: Row): Row {
   return Object.fromEntries(Object.entries(record).filter(([key, value]) => key in columns && value !== undefined))
 }
 
 /** Row of the list of hazard points for a survey record. `whole`: columns that the record lacks are emptied. */
-export function basicInfo(record: Row, type: string, whole: boolean): Row {
+export function listRowOf(record: Row, type: string, whole: boolean): Row {
   const own: Row = { ...record, DISASTERTYPE: type }
   if ('DISASTERUNITNAME' in record || whole) own.DISASTERNAME = record.DISASTERUNITNAME ?? ''
   if ('COUNTYCODE' in record || whole) own.COUNTY = record.COUNTYCODE ?? ''
   // The lists show these times and sort by them.
   if (record.CREATORTIME) own.CREATETIME = record.CREATORTIME
   if (record.UPDATETIME || record.CREATORTIME) own.MODIFYTIME = record.UPDATETIME || record.CREATORTIME
-  return whole ? util.diff(BASIC.DTO, own) : fitting(BASIC.DTO, own)
+  return whole ? util.diff(BASIC.DTO, own) : pickColumns(BASIC.DTO, own)
 }
 
 function extraOf(table: string, columns: Row, record: Row, guid: string): Statement[] {
@@ -64,7 +65,7 @@ const listedChanges = (given: Row, before: Row): Row => changedIn(given, before,
  * Moves the ranges of a hazard point to its new code. Ranges refer to their point by its code, in most cases in both
  * columns.
  */
-export const rangesFollow = (before: string, code: string): Statement[] =>
+export const rangeMoves = (before: string, code: string): Statement[] =>
   ['SUBCODE', 'SJLYID'].map((column) => ({
     sql: `update tbl_spatialinfo_history set ${column} = ? where ${column} = ?`,
     values: [code, before],
@@ -75,94 +76,100 @@ export function planSave(table: string, record: Row, loaded?: Row): { guid: stri
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
   const rec: Row = kind && record.COUNTY ? { ...record, COUNTYCODE: record.COUNTY } : record
-  const given = fitting(columns, rec)
+  const given = pickColumns(columns, rec)
 
   if (loaded) {
     const guid = textOf(loaded.GUID)
-    Object.assign(given, changedStatus(loaded), { GUID: guid })
+    Object.assign(given, statusAfterEdit(loaded), { GUID: guid })
     if (kind) Object.assign(given, { UPDATEUSERID: session.userId(), UPDATETIME: timeText() })
-    const statements = [change(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
+    const statements = [updateStatement(table, given, 'GUID'), ...extraOf(table, columns, rec, guid)]
     if (kind && loaded.UNIFIEDCODE) {
-      const listed = basicInfo(listedChanges(given, loaded), kind, false)
-      statements.push(change(BASIC.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
+      const listed = listRowOf(listedChanges(given, loaded), kind, false)
+      statements.push(updateStatement(BASIC.name, listed, 'UNIFIEDCODE', loaded.UNIFIEDCODE))
       const code = textOf(given.UNIFIEDCODE)
-      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangesFollow(loaded.UNIFIEDCODE, code))
+      if (code && code !== loaded.UNIFIEDCODE) statements.push(...rangeMoves(loaded.UNIFIEDCODE, code))
     }
-    return { guid, statements: [...statements, authored(guid), clearReason(guid)] }
+    return { guid, statements: [...statements, noteAuthor(guid), clearReason(guid)] }
   }
 
   const guid = textOf(rec.GUID) || NewGuid()
   Object.assign(given, { GUID: guid, ISUPLOAD: '1', DATASTATUS: '1' })
   if (kind) Object.assign(given, { CREATORUSERID: session.userId(), CREATORTIME: timeText(), MODIFYTYPE: 'A' })
-  const statements = [insertion(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
+  const statements = [insertStatement(table, util.diff(columns, given)), ...extraOf(table, columns, rec, guid)]
   if (kind) {
     // The list may already contain the point, downloaded without its survey record.
     const code = textOf(given.UNIFIEDCODE)
-    const { sql, values } = insertion(BASIC.name, basicInfo(given, kind, true))
-    if (code) statements.push(change(BASIC.name, basicInfo(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'))
+    const { sql, values } = insertStatement(BASIC.name, listRowOf(given, kind, true))
+    if (code)
+      statements.push(updateStatement(BASIC.name, listRowOf(listedChanges(given, {}), kind, false), 'UNIFIEDCODE'))
     statements.push({
       sql: `${sql.replace(/ values \((.*)\)$/, ' select $1')}
         where not exists (select 1 from ${BASIC.name} where UNIFIEDCODE = ? and UNIFIEDCODE <> '')`,
       values: [...values!, code],
     })
   }
-  return { guid, statements: [...statements, authored(guid)] }
+  return { guid, statements: [...statements, noteAuthor(guid)] }
 }
 
 /**
  * Marks rows of `local_extra` that name the author of a pending change: another user may have the phone by the time of
  * the upload. A later change by another user keeps the first author.
  */
-export const AUTHOR = 'author'
-export const authored = (guid: string): Statement => {
+export const AUTHOR_MARK = 'author'
+export const noteAuthor = (guid: string): Statement => {
   const { RealName, userName } = session.user()
   return {
     sql: 'insert or ignore into local_extra (tbl, guid, json) values (?, ?, ?)',
-    values: [AUTHOR, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
+    values: [AUTHOR_MARK, guid, JSON.stringify({ id: session.userId(), name: RealName || userName || '' })],
   }
 }
 
 /** Marks rows of `local_extra` that hold the reason why an upload failed. A change of the record deletes it. */
-export const REASON = 'reason'
+export const FAILURE_MARK = 'reason'
 const clearReason = (guid: string): Statement => ({
   sql: 'delete from local_extra where tbl = ? and guid = ?',
-  values: [REASON, guid],
+  values: [FAILURE_MARK, guid],
 })
 
 /**
  * Statements that replace a row by the server version. The user has changed nothing, so no author or time is stored.
  */
-export function planTaken(table: string, record: Row, before: Row): Statement[] {
+export function planOverwrite(table: string, record: Row, before: Row): Statement[] {
   const columns: Row = definitionOf(table)?.DTO ?? {}
   const kind = kindByTable(table)?.name
-  const given = readable(util.diff(columns, record))
+  const given = withoutNulls(util.diff(columns, record))
   for (const state of ['ISUPLOAD', 'DATASTATUS']) delete given[state]
   const guid = textOf((given.GUID ||= before.GUID))
   const statements = [
-    change(table, given, 'GUID', before.GUID),
+    updateStatement(table, given, 'GUID', before.GUID),
     { sql: 'delete from local_extra where tbl = ? and guid = ?', values: [table.toLowerCase(), before.GUID] },
     ...extraOf(table, columns, record, guid),
   ]
   if (kind && before.UNIFIEDCODE)
     statements.push(
-      change(BASIC.name, basicInfo(listedChanges(given, before), kind, false), 'UNIFIEDCODE', before.UNIFIEDCODE),
+      updateStatement(
+        BASIC.name,
+        listRowOf(listedChanges(given, before), kind, false),
+        'UNIFIEDCODE',
+        before.UNIFIEDCODE,
+      ),
     )
   return statements
 }
 
 /** The row with '' in place of `null` and the text 'null'. */
-export const readable = (row: Row): Row =>
+export const withoutNulls = (row: Row): Row =>
   Object.fromEntries(Object.entries(row).map(([key, value]) => [key, value === null || value === 'null' ? '' : value]))
 
 /** Queue for all code that reads a row and writes it again, so that no other change gets lost in between. */
-export const inTurn = makeQueue()
+export const inWriteQueue = makeQueue()
 
 export function makeLocalRecords(base: Database): LocalRecords {
   const records: LocalRecords = {
     async find<T extends object = Row>(table: string, column: string, value: string) {
       const found = await base.run({
-        sql: `select t.*, e.json as local_extra from ${nameOf(table)} t
-          left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${nameOf(column)} = ? limit 1`,
+        sql: `select t.*, e.json as local_extra from ${checkedName(table)} t
+          left join local_extra e on e.tbl = ? and e.guid = t.GUID where t.${checkedName(column)} = ? limit 1`,
         values: [table.toLowerCase(), textOf(value)],
       })
       if (!found.ok) return null
@@ -171,11 +178,11 @@ export function makeLocalRecords(base: Database): LocalRecords {
       const extra: Row = local_extra ? JSON.parse(local_extra) : {}
       // A column that was added later is still empty: its value is in `local_extra`.
       for (const key of Object.keys(row)) if (row[key] === null && key in extra) delete row[key]
-      return { ...extra, ...readable(row) } as T
+      return { ...extra, ...withoutNulls(row) } as T
     },
 
     save: (table, rec, loaded) =>
-      inTurn(async () => {
+      inWriteQueue(async () => {
         const existing = loaded ? await records.find(table, 'GUID', loaded.GUID) : undefined
         // An update without a matching row would look like a successful save.
         if (loaded && !existing) return { ok: false, guid: textOf(loaded.GUID) }

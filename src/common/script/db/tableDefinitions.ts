@@ -267,14 +267,14 @@ export function definitionOf(table: string): TableDefinition | undefined {
 }
 
 /** Statement that creates a table whose columns hold text. */
-export function creationOf(table: string, template: object, withId: boolean): string {
+export function createStatement(table: string, template: object, withId: boolean): string {
   const columns = Object.keys(template).map((key) => `${key} varchar(255)`)
   if (withId) columns.unshift('id INTEGER PRIMARY KEY AUTOINCREMENT')
   return `CREATE TABLE ${table}(${columns.join(', ')})`
 }
 
 /** Indexes for the columns by which rows are looked up. A download of tasks looks up thousands. */
-export const indexesOf = (table: string, template: object): string[] =>
+export const indexStatements = (table: string, template: object): string[] =>
   ['GUID', 'UNIFIEDCODE', 'SUBCODE']
     .filter((column) => column in template)
     .map((column) => `CREATE INDEX IF NOT EXISTS ${table}_${column} ON ${table}(${column})`)

@@ -9,7 +9,7 @@ const listOf = (given: unknown): Row[] => (Array.isArray(given) ? given.map((one
  * Converts messages to the form that pages use. Other apps write messages, too, so any field may have any type. A
  * message without an id is left out.
  */
-export function messagesOf(given: unknown): ImMessage[] {
+export function readMessages(given: unknown): ImMessage[] {
   return listOf(given).flatMap(({ ID, from, to, nick, time, key, payload }) => {
     const id = plainText(ID)
     if (!id) return []

@@ -2,10 +2,10 @@
  */
 import { files } from '@/platform/files'
 import type { Credentials } from '@/common/types'
-import { body200, endpoint, headersFor, parseResult } from '../request'
+import { body200, endpoint, headersFor, parseRecord } from '../request'
 import { util } from '../util'
-import { messagesOf } from './message'
-import type { Done, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
+import { readMessages } from './message'
+import type { ImResult, ImClient, ImMember, ImMessage, MessagesReceived, Signature } from './types'
 
 export interface Addresses {
   messagingUrl: string
@@ -17,7 +17,7 @@ export interface Addresses {
   uploadAs: () => Credentials
 }
 type Answer = { id: number; ok: true; data: unknown } | { id: number; ok: false; message: string }
-type Refusal = Extract<Done, { ok: false }>
+type Refusal = Extract<ImResult, { ok: false }>
 type Event = { event: 'message'; data: unknown } | { event: 'kicked' | 'ready' }
 
 const NO_ANSWER: Refusal = { ok: false, message: '网络异常，请稍后重试', lost: true }
@@ -56,7 +56,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   let failures = 0
   let retry: ReturnType<typeof setTimeout> | undefined
   let calls = 0
-  const pendingCalls = new Map<number, (answer: Done<never>) => void>()
+  const pendingCalls = new Map<number, (answer: ImResult<never>) => void>()
   const messageListeners: ((m: MessagesReceived) => void)[] = []
   const kickedListeners: (() => void)[] = []
   const connectionListeners: ((isConnected: boolean) => void)[] = []
@@ -72,15 +72,15 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   }
 
   function receive(text: string) {
-    const given = parseResult<Answer | Event>(text)
+    const given = parseRecord<Answer | Event>(text)
     if (typeof given !== 'object') return
     if ('id' in given) {
       // Messages that arrived before this answer are reported before it.
       deliver()
       const { id, ...answer } = given
-      pendingCalls.get(id)?.(answer as Done<never>)
+      pendingCalls.get(id)?.(answer as ImResult<never>)
     } else if (given.event === 'message') {
-      for (const message of messagesOf(given.data)) {
+      for (const message of readMessages(given.data)) {
         if (known.has(message.ID)) continue
         known.add(message.ID)
         since = Math.max(since, message.time)
@@ -123,12 +123,12 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     })
   }
 
-  function ask<T>(name: string, args: object = {}, timeout = ANSWER_TIMEOUT_MS): Promise<Done<T>> {
+  function ask<T>(name: string, args: object = {}, timeout = ANSWER_TIMEOUT_MS): Promise<ImResult<T>> {
     return new Promise((done) => {
       const current = socket
       if (current?.readyState !== WebSocket.OPEN) return done(NO_ANSWER)
       const id = ++calls
-      const finish = (answer: Done<never>) => {
+      const finish = (answer: ImResult<never>) => {
         clearTimeout(limit)
         pendingCalls.delete(id)
         done(answer)
@@ -139,8 +139,8 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     })
   }
 
-  let signingIn: Promise<Done> | undefined
-  function signIn(): Promise<Done> {
+  let signingIn: Promise<ImResult> | undefined
+  function signIn(): Promise<ImResult> {
     return (signingIn ??= (async () => {
       // The user may have signed out while the signature was requested.
       if (ended || (socket?.readyState !== WebSocket.OPEN && !(await connect()))) return NO_ANSWER
@@ -160,7 +160,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
   }
 
   /** Runs an operation. After a lost connection it signs in again first. */
-  async function call<T>(name: string, args: object): Promise<Done<T>> {
+  async function call<T>(name: string, args: object): Promise<ImResult<T>> {
     if (ended || !identity) return { ok: false, message: '会商服务未登录' }
     if (socket?.readyState !== WebSocket.OPEN || signingIn) {
       const signedIn = await signIn()
@@ -193,10 +193,14 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
     messageListeners.length = 0
   }
 
-  async function send(to: string, key: string | undefined, payload: ImMessage['payload']): Promise<Done<ImMessage>> {
+  async function send(
+    to: string,
+    key: string | undefined,
+    payload: ImMessage['payload'],
+  ): Promise<ImResult<ImMessage>> {
     const sent = await call<unknown>('send', { to, key, payload })
     if (!sent.ok) return sent
-    const [data] = messagesOf([sent.data])
+    const [data] = readMessages([sent.data])
     return data ? { ok: true, data } : NO_ANSWER
   }
 
@@ -235,7 +239,7 @@ export function socketClient({ messagingUrl, signatureUrl, uploadUrl, as, upload
       })
       if (!page.ok) return page
       const { messages, mark: next, complete } = page.data
-      return { ok: true, data: { list: messagesOf(messages), next, complete } }
+      return { ok: true, data: { list: readMessages(messages), next, complete } }
     },
     sendText: (to, text, key) => send(to, key, { text }),
     async sendPicture(to, picture, key) {

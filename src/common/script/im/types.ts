@@ -5,7 +5,7 @@ import type { LocalFile } from '@/platform/types'
  * Result of an operation. A refusal has the service's reason, which pages may show. `lost`: no response, so the
  * operation may have been done.
  */
-export type Done<T = unknown> = { ok: true; data: T } | { ok: false; message: string; lost?: true }
+export type ImResult<T = unknown> = { ok: true; data: T } | { ok: false; message: string; lost?: true }
 
 export interface ImMessage {
   ID: string
@@ -56,26 +56,26 @@ export interface Signature {
 export interface ImClient {
   /** Signature that proves the signed-in user's identity. The server refuses to sign for another user. */
   genTestUserSig(userID: string): Promise<Signature | undefined>
-  login(userID: string, userSig: string): Promise<Done>
+  login(userID: string, userSig: string): Promise<ImResult>
   /** Ends the session and the delivery of messages. */
   logout(): void
-  introduce(profile: ImProfile): Promise<Done>
+  introduce(profile: ImProfile): Promise<ImResult>
   /** Asks the server to create the account of a user who has never signed in. */
-  importAccount(person: ImMember): Promise<Done>
+  importAccount(person: ImMember): Promise<ImResult>
   /**
    * Creates a work group and returns its id. A second call with the same `key` returns the same group, with these
    * members.
    */
-  createGroup(group: { name: string; owner: string; members: string[]; key?: string }): Promise<Done<string>>
-  groupProfile(groupID: string): Promise<Done<{ ownerID: string; name: string }>>
-  members(groupID: string, count?: number, offset?: number): Promise<Done<ImMember[]>>
-  addMembers(groupID: string, userIDs: string[]): Promise<Done>
-  removeMembers(groupID: string, userIDs: string[], reason: string): Promise<Done>
+  createGroup(group: { name: string; owner: string; members: string[]; key?: string }): Promise<ImResult<string>>
+  groupProfile(groupID: string): Promise<ImResult<{ ownerID: string; name: string }>>
+  members(groupID: string, count?: number, offset?: number): Promise<ImResult<ImMember[]>>
+  addMembers(groupID: string, userIDs: string[]): Promise<ImResult>
+  removeMembers(groupID: string, userIDs: string[], reason: string): Promise<ImResult>
   /** One page of a group's messages. `mark`: '' for the newest page, then `next` of the page before. */
-  messages(groupID: string, mark?: string, count?: number): Promise<Done<MessagePage>>
+  messages(groupID: string, mark?: string, count?: number): Promise<ImResult<MessagePage>>
   /** Sends a message and resolves with it as the service has stored it. */
-  sendText(groupID: string, text: string, key?: string): Promise<Done<ImMessage>>
-  sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<Done<ImMessage>>
+  sendText(groupID: string, text: string, key?: string): Promise<ImResult<ImMessage>>
+  sendPicture(groupID: string, picture: LocalFile, key?: string): Promise<ImResult<ImMessage>>
   onMessage(f: (received: MessagesReceived) => void): void
   /** Reports that the connection is lost or back. The client reconnects by itself. */
   onConnection(f: (isConnected: boolean) => void): void

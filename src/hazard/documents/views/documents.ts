@@ -1,10 +1,10 @@
 /* Views of the documents that a hazard point has for an emergency, and of the projects that remove the danger. */
-import { digits, type Option } from '@/core/options'
+import { digitOptions, type Option } from '@/core/options'
 import { dict } from '@/record/codes'
 import { each, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 
 /** Shows the prevention plan (`plan`) with the basic record of the point (`basic`). */
-export const preventionPlan: ViewTable = {
+export const preventionPlanView: ViewTable = {
   sections: [
     {
       title: '基本信息',
@@ -59,7 +59,7 @@ export const preventionPlan: ViewTable = {
   ],
 }
 
-export const workCard: ViewTable = {
+export const workCardView: ViewTable = {
   sections: [
     {
       title: '基本信息',
@@ -113,7 +113,7 @@ const ofHousehold = (label: string, field: string): ViewRow =>
   plain(label, `household.${field}`, { or: { field: `basic.${field}` } })
 
 /** Shows the card of one household, with data from the other documents of its point. */
-export const householdCard: ViewTable = {
+export const householdCardView: ViewTable = {
   sections: [
     {
       title: '户主信息',
@@ -179,14 +179,14 @@ export const householdCard: ViewTable = {
   ],
 }
 
-const settlements = digits('- 集中安置 分散安置 购房安置 其他安置').slice(1)
-const yesNo: Option[] = digits('否 是')
+const settlements = digitOptions('- 集中安置 分散安置 购房安置 其他安置').slice(1)
+const yesNo: Option[] = digitOptions('否 是')
 /** Old records contain the text of the option instead of its code. */
 const optionText = (label: string, field: string, from: Option[]): ViewRow =>
   named(label, field, from, { whole: true, unknown: 'itself' })
 
 /** Shows the relocation of a household. */
-export const relocation: ViewTable = {
+export const relocationView: ViewTable = {
   sections: [
     {
       title: '基本信息',
@@ -240,7 +240,7 @@ export const relocation: ViewTable = {
 }
 
 /** Shows engineering works at a point. */
-export const works: ViewTable = {
+export const worksView: ViewTable = {
   sections: [
     {
       title: '项目立项',

@@ -13,69 +13,77 @@ import {
   type FormRow,
 } from '@/record/form/table'
 import * as lists from '../../lists'
-import { latitude, longitude, town, unifiedCode } from '../../survey/table'
+import { latitudeRow, longitudeRow, townRow, unifiedCodeRow } from '../../survey/table'
 
 type DateSettings = Parameters<typeof date>[2]
 /** A date that the user picks or types. */
-export const day = (label: string, field: string, more?: DateSettings) => date(label, field, { typed: true, ...more })
+export const typedDate = (label: string, field: string, more?: DateSettings) =>
+  date(label, field, { typed: true, ...more })
 /** A date that also gets the time at which the user picks it. */
-export const moment = (label: string, field: string, more?: DateSettings) =>
-  day(label, field, { stamp: 'now', ...more })
+export const dateWithTime = (label: string, field: string, more?: DateSettings) =>
+  typedDate(label, field, { stamp: 'now', ...more })
 
 /** A new unified code also fills in the names of its region. */
-export const region: FormRow[] = [
-  unifiedCode,
+export const regionRows: FormRow[] = [
+  unifiedCodeRow,
   text('省', 'PROVINCENAME'),
   text('市', 'CITYNAME'),
   text('县', 'COUNTYNAME'),
-  town,
+  townRow,
   text('村', 'VILLAGE'),
   text('组', 'TEAM'),
 ]
 
 const position = (zones: typeof lists.zones, systems: typeof lists.zones): FormRow[] => [
-  longitude,
-  latitude,
+  longitudeRow,
+  latitudeRow,
   pick('分带', 'FD', zones),
   pick('坐标系', 'ZBX', systems),
   decimal('X', 'X'),
   decimal('Y', 'Y'),
   decimal('Z', 'Z'),
 ]
-export const positionByDigits = position(lists.zones, lists.coordinateSystems)
-export const positionByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
+export const positionRowsByDigits = position(lists.zones, lists.coordinateSystems)
+export const positionRowsByLetters = position(lists.zonesByLetter, lists.coordinateSystemsByLetter)
 
-export const measures: FormRow[] = [
+export const measureRows: FormRow[] = [
   many('群测群防', 'MASSMONITORING', lists.massMonitoring),
   many('专业监测', 'PROFESSIONMONITORING', lists.professionalMonitoring),
   many('搬迁避让', 'RELOCATION', lists.relocation),
   many('工程治理', 'ENGINEERINGMANAGEMENT', lists.engineering),
 ]
 
-export const surfaces = group('控制面结构', 4, (n) => [
+export const surfaceRows = group('控制面结构', 4, (n) => [
   pick(`类型${n}`, `CTRLSURFTYPE${n}`, dict('CONTROLSURFACETYPE')),
   attitude(`产状${n}`, `CTRLSURFDIRECTION${n}`, `CTRLSURFANGLE${n}`),
   decimal(`长度${n}(m)`, `CTRLSURFLENGTH${n}`),
   decimal(`间距${n}(m)`, `CTRLSURFSPACE${n}`),
 ])
 /** The local table has columns for three surfaces: these are the fields of the fourth. */
-export const lastSurface = surfaces.rows(4).flatMap(fieldsOf)
+export const fourthSurface = surfaceRows.rows(4).flatMap(fieldsOf)
 
 /** Fields of every kind that the local table has no column for. */
-export const beside = ['F_PROJECTNAME', 'FD', 'ZBX', 'GROUPMONITORINGSTAFF', 'GROUPMONITORINGSTAFFTEL', 'ZHDADDREASON']
+export const withoutColumn = [
+  'F_PROJECTNAME',
+  'FD',
+  'ZBX',
+  'GROUPMONITORINGSTAFF',
+  'GROUPMONITORINGSTAFFTEL',
+  'ZHDADDREASON',
+]
 
-export const check = (field: string, message: string): Check => ({ field, message })
+export const required = (field: string, message: string): Check => ({ field, message })
 /** Name and position of the point. */
 export const placeChecks: Check[] = [
-  check('DISASTERUNITNAME', '请输入名称！'),
-  check('UNIFIEDCODE', '请输入统一编号！'),
-  { ...check('TOWNNAME', '请选择乡镇！'), onlineOnly: true },
-  check('LOCATION', '请输入地理位置！'),
-  check('LONGITUDE', '请输入经度！'),
-  check('LATITUDE', '请输入纬度！'),
+  required('DISASTERUNITNAME', '请输入名称！'),
+  required('UNIFIEDCODE', '请输入统一编号！'),
+  { ...required('TOWNNAME', '请选择乡镇！'), onlineOnly: true },
+  required('LOCATION', '请输入地理位置！'),
+  required('LONGITUDE', '请输入经度！'),
+  required('LATITUDE', '请输入纬度！'),
 ]
-export const levelCheck = check('DISASTERLEVEL', '请选择灾情等级！')
+export const levelCheck = required('DISASTERLEVEL', '请选择灾情等级！')
 export const threatChecks: Check[] = [
-  check('THREATENPEOPLE', '请输入威胁人数！'),
-  check('THREATENASSETS', '请输入威胁资产！'),
+  required('THREATENPEOPLE', '请输入威胁人数！'),
+  required('THREATENASSETS', '请输入威胁资产！'),
 ]

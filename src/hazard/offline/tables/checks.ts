@@ -2,13 +2,13 @@
 import { hcApi } from '@/common/hazard/hcApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { user } from '@/common/script/user'
-import { accepted } from '@/common/script/request'
-import { decided } from '@/core/review'
-import { firstStands } from '@/core/unheard'
+import { isAccepted } from '@/common/script/request'
+import { decisionText } from '@/core/review'
+import { alreadySavedText } from '@/core/unheard'
 import type { Row } from '@/platform/types'
 import { checkForm } from '../../review/checkForm'
-import { readBeside, TRIED } from '../beside'
-import { mayGo, noAnswer, Trouble, waitForSave, type UploadTable } from '../uploadTable'
+import { readMetadata, UNCONFIRMED_SAVES } from '../beside'
+import { deletionHint, noResponseError, UploadError, refuseIfUnsaved, type UploadTable } from '../uploadTable'
 
 export default {
   table: 'tbl_hc',
@@ -23,27 +23,27 @@ export default {
   async find(sending) {
     const { own, came } = sending
     const reply = await user.getHCDataSet(hazardToken(), own.GUID)
-    if (!reply?.Success) throw noAnswer()
+    if (!reply?.Success) throw noResponseError()
     const rows = Object.values(reply.Result ?? {}).flat()
     if (rows.some((row) => [row.GUID, row.guid].includes(own.GUID))) {
-      await waitForSave(sending, checkForm.name!, own.GUID, '核查')
+      await refuseIfUnsaved(sending, checkForm.name!, own.GUID, '核查')
       return { key: own.GUID }
     }
-    const tried = (await readBeside<Row[]>(TRIED, own.GUID)) ?? []
+    const tried = (await readMetadata<Row[]>(UNCONFIRMED_SAVES, own.GUID)) ?? []
     const sentResults = [...tried, came].filter((one) => one?.HCYJ) as Row[]
     if (sentResults.some(({ HCYJ, HCZT }) => HCYJ === own.HCYJ && HCZT === own.HCZT)) return { key: '' }
     const firstResult = sentResults[0]
-    if (!firstResult) throw new Trouble('这一项已经核查过了')
-    const message = firstStands(decided(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
-    throw new Trouble(`${message}。${mayGo('的“核查”')}`)
+    if (!firstResult) throw new UploadError('这一项已经核查过了')
+    const message = alreadySavedText(decisionText(firstResult.HCZT === '2' ? '通过' : '不通过', firstResult.HCYJ))
+    throw new UploadError(`${message}。${deletionHint('的“核查”')}`)
   },
 
   async sends(key, record) {
     if (key) {
       const result = { ISTG: record.HCZT === '2' ? '1' : '0', OPTION: record.HCYJ } as const
       const reply = await hcApi.checkComit(hazardToken(), result, { GUID: key })
-      if (!reply) throw noAnswer()
-      if (!accepted(reply)) throw new Trouble(reply.Result?.message || '核查结果没有提交成功')
+      if (!reply) throw noResponseError()
+      if (!isAccepted(reply)) throw new UploadError(reply.Result?.message || '核查结果没有提交成功')
     }
     return { keys: [], row: record }
   },

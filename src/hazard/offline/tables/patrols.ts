@@ -1,24 +1,32 @@
 /* Uploads patrols. A task has one patrol, which can end it. */
-import { DECIDED, patrolHeldBy } from '@/common/hazard/approval'
+import { APPROVED_MESSAGE, whyPatrolReadOnly } from '@/common/hazard/approval'
 import { textOf } from '@/common/script/db/db'
 import { hazardToken } from '@/common/script/hazardToken'
-import { saved } from '@/common/script/request'
+import { isSaved } from '@/common/script/request'
 import { user } from '@/common/script/user'
-import { endsTask, isDeclared } from '@/core/review'
+import { completesTask, needsDeclaration } from '@/core/review'
 import type { Row } from '@/platform/types'
-import { wordsOf } from '@/record/form/words'
-import { formNames, patrolForm, patrolName } from '../../review/patrolForm'
+import { fieldLabelsOf } from '@/record/form/words'
+import { formNames, patrolForm, patrolDraftKey } from '../../review/patrolForm'
 import { patrolToSend } from '../../review/patrolStore'
-import { note, readRows } from '../beside'
-import { statusAfter } from '../phoneCopy'
-import { DELETED_THERE, mayGo, noAnswer, Trouble, waitForSave, type Sending, type UploadTable } from '../uploadTable'
+import { runStatements, readRows } from '../beside'
+import { taskStatusAfter } from '../phoneCopy'
+import {
+  DELETED_ON_SERVER_MESSAGE,
+  deletionHint,
+  noResponseError,
+  UploadError,
+  refuseIfUnsaved,
+  type PendingRow,
+  type UploadTable,
+} from '../uploadTable'
 
 /** The patrol with the same key; for a patrol that was never on the server, the one that its task has there. */
-async function readServerPatrol({ own: { GUID, TASKGUID }, known }: Sending): Promise<Row | undefined> {
+async function readServerPatrol({ own: { GUID, TASKGUID }, known }: PendingRow): Promise<Row | undefined> {
   const reply = await (known || !TASKGUID
     ? user.GetDetail(hazardToken(), GUID)
     : user.GetEntityByTASKGUID(hazardToken(), TASKGUID))
-  if (!reply?.Success) throw noAnswer()
+  if (!reply?.Success) throw noResponseError()
   return reply.Result ?? undefined
 }
 
@@ -31,22 +39,24 @@ export default {
     const [task] = await readRows('select DISASTERNAME from tbl_task_assignment where GUID = ?', [TASKGUID])
     return [task?.DISASTERNAME, '巡查记录'].filter(Boolean).join(' ')
   },
-  words: async () => wordsOf(patrolForm),
+  words: async () => fieldLabelsOf(patrolForm),
 
   async refuses(row) {
     const theirs = (await readServerPatrol(row)) ?? {}
-    const readOnlyBecause = await patrolHeldBy(hazardToken(), theirs.DECLAREGUID)
-    if (readOnlyBecause === undefined) throw noAnswer()
+    const readOnlyBecause = await whyPatrolReadOnly(hazardToken(), theirs.DECLAREGUID)
+    if (readOnlyBecause === undefined) throw noResponseError()
     // A task that a colleague has finished can't be opened, so a draft of it must not stop the upload.
-    if (!readOnlyBecause && !endsTask(theirs))
-      await waitForSave(row, formNames.record, patrolName(row.own.TASKGUID, row.own.GUID), '巡排查')
+    if (!readOnlyBecause && !completesTask(theirs))
+      await refuseIfUnsaved(row, formNames.record, patrolDraftKey(row.own.TASKGUID, row.own.GUID), '巡排查')
     // No hint to delete the patrol while its approval is running: after a refusal it can still be uploaded.
-    return readOnlyBecause === DECIDED ? readOnlyBecause + mayGo('的“巡排查”') : readOnlyBecause || undefined
+    return readOnlyBecause === APPROVED_MESSAGE
+      ? readOnlyBecause + deletionHint('的“巡排查”')
+      : readOnlyBecause || undefined
   },
 
   async find(row) {
     const record = await readServerPatrol(row)
-    if (row.known && !record) throw new Trouble(DELETED_THERE)
+    if (row.known && !record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
     return { key: textOf(record?.GUID ?? ''), record }
   },
 
@@ -54,15 +64,15 @@ export default {
     // A declaration on the server belongs to the answer that was given with it: `patrolToSend` removes it if the answer
     // has changed.
     const record = await patrolToSend(merged, () => '', theirs)
-    if (!record) throw noAnswer()
+    if (!record) throw noResponseError()
     const reply = await user.SaveEntityXC(key, hazardToken(), key ? { ...record, GUID: key } : record)
-    if (!reply) throw noAnswer()
-    if (!saved(reply)) throw new Trouble(reply.Result?.message || '巡查记录没有保存成功')
+    if (!reply) throw noResponseError()
+    if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '巡查记录没有保存成功')
     // The task of a new point stays open until its declaration is submitted. Offline the phone could not know that the
     // point is new, and may have listed the task as done.
     const updateTask = 'update tbl_task_assignment set STATUS = ? where GUID = ?'
-    await note({ sql: updateTask, values: [statusAfter(record), record.TASKGUID] })
-    if (isDeclared(record.ISYHDCHANGE) || record.DECLAREGUID)
+    await runStatements({ sql: updateTask, values: [taskStatusAfter(record), record.TASKGUID] })
+    if (needsDeclaration(record.ISYHDCHANGE) || record.DECLAREGUID)
       tell('还没有提交，请在“巡排查”中编辑这条任务，补全后提交。')
     const returnedKey = reply.Result?.resultdata
     const GUID = key || (typeof returnedKey === 'string' && returnedKey) || record.GUID

@@ -3,12 +3,12 @@ import { textOf } from '@/common/script/db/db'
 import { moveRanges } from '@/common/hazard/newCode'
 import { rangeApi } from '@/common/hazard/rangeApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { saved } from '@/common/script/request'
+import { isSaved } from '@/common/script/request'
 import type { RangeRecord } from '@/core/records'
 import type { Row } from '@/platform/types'
 import { hazardKinds } from '../../kinds'
 import { readRows } from '../beside'
-import { noAnswer, Trouble, type UploadTable } from '../uploadTable'
+import { noResponseError, UploadError, type UploadTable } from '../uploadTable'
 
 async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
   const [point] = await readRows('select SJLY from tbl_hazardbasicinfo_history where UNIFIEDCODE = ?', [SUBCODE])
@@ -22,7 +22,7 @@ async function sourceOf({ SJLY, SJLYID, SUBCODE }: Row) {
 async function layerOf(range: Row): Promise<RangeRecord[]> {
   const { approval, SJLYID } = await sourceOf(range)
   const list = await (approval ? rangeApi.GetHistoryLayer : rangeApi.GetLayer)(hazardToken(), range.LAYERID, SJLYID)
-  if (!list?.Success) throw noAnswer()
+  if (!list?.Success) throw noResponseError()
   return [...(list.Result?.resultdata ?? [])]
 }
 
@@ -87,8 +87,8 @@ export default {
     const content = { SPATIALNAME, LAYERID, DESCRIBE, SUBTYPE, BOUNDARY }
     const body = approval ? { ...content, SUBCODE: own.SUBCODE, SJLY, SJLYID } : { ...content, SUBCODE: SJLYID }
     const reply = await (approval ? rangeApi.SaveFormSH : rangeApi.SaveEntity)(hazardToken(), key, body)
-    if (!reply) throw noAnswer()
-    if (!saved(reply)) throw new Trouble(reply.Result?.message || '范围没有保存成功')
+    if (!reply) throw noResponseError()
+    if (!isSaved(reply)) throw new UploadError(reply.Result?.message || '范围没有保存成功')
     const returnedKey = reply.Result?.resultdata
     const newKey =
       key ||

@@ -1,18 +1,26 @@
 /* Uploads surveys of all hazard kinds, with their files. */
 import { textOf } from '@/common/script/db/db'
-import { rangesFollow } from '@/common/script/db/localRecords'
+import { rangeMoves } from '@/common/script/db/localRecords'
 import { hazardBasicInfoApi } from '@/common/hazard/hazardBasicInfoApi'
 import { regionCodeApi } from '@/common/script/regionCodeApi'
 import type { Statement } from '@/platform/types'
-import { isOpenToChanges, UNDER_APPROVAL } from '@/common/hazard/approval'
+import { isEditable, NOT_EDITABLE_MESSAGE } from '@/common/hazard/approval'
 import { hazardToken } from '@/common/script/hazardToken'
 import { recordToSave } from '../../survey/saving'
 import { hazardKinds, type HazardKind } from '../../kinds'
-import { familyOf, findMade, keyIn, readServerRecord, saveOnServer } from '../../records'
-import { nextSerial, serialOf } from '../../unifiedCode'
-import { note, readRows } from '../beside'
-import { surveyWords } from '../surveyWords'
-import { DELETED_THERE, mayGo, noAnswer, REFUSED, Trouble, type Sending, type UploadTable } from '../uploadTable'
+import { familyOf, findSavedRecord, serverKeyOf, readServerRecord, saveOnServer } from '../../records'
+import { nextSerial, padSerial } from '../../unifiedCode'
+import { runStatements, readRows } from '../beside'
+import { surveyFieldNames } from '../surveyWords'
+import {
+  DELETED_ON_SERVER_MESSAGE,
+  deletionHint,
+  noResponseError,
+  NOT_SAVED_MESSAGE,
+  UploadError,
+  type PendingRow,
+  type UploadTable,
+} from '../uploadTable'
 
 const LISTED = 'tbl_hazardbasicinfo_history'
 
@@ -25,25 +33,25 @@ const NEW = '3'
  */
 async function freeCode(kind: HazardKind, county: string): Promise<string> {
   const next = await regionCodeApi.GetMaxCodeNew(hazardToken(), county)
-  if (!next?.Success || !next.Result) throw noAnswer()
+  if (!next?.Success || !next.Result) throw noResponseError()
   const ofKind = county + kind.typeCode
   const sql = `select UNIFIEDCODE from ${LISTED} where substr(UNIFIEDCODE, 1, 8) = ?`
   const localCodes = (await readRows(sql, [ofKind])).map(({ UNIFIEDCODE }) => UNIFIEDCODE)
-  const code = ofKind + serialOf(next.Result)
+  const code = ofKind + padSerial(next.Result)
   return localCodes.includes(code) ? ofKind + nextSerial(localCodes) : code
 }
 
 /** Gives a new point another code after asking the user: on the server another point has its code by now. */
-async function renumber(kind: HazardKind, { own: record, ask, tell }: Sending): Promise<void> {
+async function renumber(kind: HazardKind, { own: record, ask, tell }: PendingRow): Promise<void> {
   const oldCode: string = record.UNIFIEDCODE
   const newCode = await freeCode(kind, oldCode.slice(0, 6))
   const text = `“${record.DISASTERUNITNAME}”的统一编号 ${oldCode} 已被其他灾害点使用，改用 ${newCode} 上传？`
-  if (!(await ask(text, '改用新编号', '全部改用新编号'))) throw new Trouble('统一编号已被其他灾害点使用')
+  if (!(await ask(text, '改用新编号', '全部改用新编号'))) throw new UploadError('统一编号已被其他灾害点使用')
   const changeCode = (table: string): Statement => ({
     sql: `update ${table} set UNIFIEDCODE = ? where UNIFIEDCODE = ?`,
     values: [newCode, oldCode],
   })
-  await note(changeCode(kind.localTable), changeCode(LISTED), ...rangesFollow(oldCode, newCode))
+  await runStatements(changeCode(kind.localTable), changeCode(LISTED), ...rangeMoves(oldCode, newCode))
   record.UNIFIEDCODE = newCode
   tell(`统一编号改为 ${newCode}`)
 }
@@ -53,26 +61,26 @@ const tableOf = (kind: HazardKind): UploadTable => ({
   of: 'UNIFIEDCODE',
   listed: { table: LISTED, by: 'UNIFIEDCODE' },
   title: (row) => row.DISASTERUNITNAME || kind.name,
-  words: () => surveyWords(kind),
-  filesOf: keyIn,
+  words: () => surveyFieldNames(kind),
+  filesOf: serverKeyOf,
 
   async refuses({ own, came, known }) {
     if (!known) return undefined
     const listed = await hazardBasicInfoApi.GetEntityByUNIFIEDCODE(hazardToken(), came?.UNIFIEDCODE || own.UNIFIEDCODE)
-    if (!listed) throw noAnswer()
-    return isOpenToChanges(listed.Result?.resultdata ?? {}) ? undefined : UNDER_APPROVAL + mayGo()
+    if (!listed) throw noResponseError()
+    return isEditable(listed.Result?.resultdata ?? {}) ? undefined : NOT_EDITABLE_MESSAGE + deletionHint()
   },
 
   async find(row) {
     const { own, came, known } = row
-    if (!own.UNIFIEDCODE) throw new Trouble('没有统一编号，请补充后再上传')
+    if (!own.UNIFIEDCODE) throw new UploadError('没有统一编号，请补充后再上传')
     let sjly = textOf(own.SJLY)
-    let key = keyIn(came ?? own)
+    let key = serverKeyOf(came ?? own)
     if (!known) {
       // An earlier save may have arrived without a response, under the code that the point had then.
-      const earlier = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findMade(kind, came))
-      const existing = earlier && earlier.key ? earlier : await findMade(kind, own)
-      if (!existing || (came && earlier === undefined)) throw noAnswer()
+      const earlier = came && came.UNIFIEDCODE !== own.UNIFIEDCODE && (await findSavedRecord(kind, came))
+      const existing = earlier && earlier.key ? earlier : await findSavedRecord(kind, own)
+      if (!existing || (came && earlier === undefined)) throw noResponseError()
       if (existing.taken) await renumber(kind, row)
       if (!existing.key) return { key: '' }
       sjly = NEW
@@ -81,9 +89,9 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     // The survey of a quick report or a patrol is found by the key of that report or patrol, and saved by its own key.
     const sjlyid = familyOf(sjly) === 'history' ? textOf((came ?? own).SJLYID || key) : key
     const onServer = await readServerRecord(kind, { sjly, sjlyid, UNIFIEDCODE: came?.UNIFIEDCODE || own.UNIFIEDCODE })
-    if (!onServer) throw noAnswer()
-    if (onServer.refused) throw new Trouble(onServer.refused)
-    if (!onServer.record) throw new Trouble(DELETED_THERE)
+    if (!onServer) throw noResponseError()
+    if (onServer.refused) throw new UploadError(onServer.refused)
+    if (!onServer.record) throw new UploadError(DELETED_ON_SERVER_MESSAGE)
     // The server may lack the second county field, which the phone always fills. Fill it here too, so that it is no
     // difference.
     const { COUNTY, COUNTYCODE } = onServer.record
@@ -96,10 +104,10 @@ const tableOf = (kind: HazardKind): UploadTable => ({
     const body = known ? record : recordToSave(record, { sjly })
     if (!known && author) body.CREATEUSER ||= author.name
     const sent = await saveOnServer(kind, family, key, body, textOf(theirs?.UNIFIEDCODE ?? ''))
-    if (!sent.ok) throw sent.silence ? noAnswer() : new Trouble(sent.message || REFUSED)
+    if (!sent.ok) throw sent.silence ? noResponseError() : new UploadError(sent.message || NOT_SAVED_MESSAGE)
     const { keys } = sent
     // Without a key the photos can't be bound: the next upload looks for the record again.
-    if (!keys[0]) throw noAnswer()
+    if (!keys[0]) throw noResponseError()
     const source = family === 'project' && { SJLYID: keys[0] }
     // The row keeps its local GUID, which its files on the phone refer to. `SJLYID` holds the key of the survey in its
     // project.

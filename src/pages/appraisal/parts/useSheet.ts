@@ -1,10 +1,10 @@
 import { examiner } from '@/common/script/examiner'
 import { session } from '@/common/script/session'
-import { recordIn, useRecord } from '@/components/useRecord'
+import { readTrainingRecord, useRecord } from '@/components/useRecord'
 
 /** The marking sheet of one examinee and subject. */
 export const useSheet = (id: string) =>
   useRecord(async () => {
     const reply = await examiner.getSheet(session.training(), { id })
-    return recordIn(reply)
+    return readTrainingRecord(reply)
   })

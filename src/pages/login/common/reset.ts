@@ -2,7 +2,7 @@ import { session } from '@/common/script/session'
 import { usePage } from '@/platform/pages'
 
 /** Shared by the two ways to reset a password. */
-export function useReset() {
+export function usePasswordReset() {
   const page = usePage()
   return {
     say: (text: string) => page.toast(text, { at: 'centre', ms: 2000 }),

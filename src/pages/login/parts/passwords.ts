@@ -1,6 +1,6 @@
 /* Encryption and rules for passwords. A module of its own, which loads while the user types. */
 import { util } from '@/common/script/util'
 
-export { sealed } from '@/common/script/digest'
-export { passwordHash } from '@/common/script/passwordHash'
-export const tooSimple = util.checkPassword
+export { encryptPassword as sealed } from '@/common/script/digest'
+export { hashPassword as passwordHash } from '@/common/script/passwordHash'
+export const isTooSimple = util.checkPassword

@@ -1,22 +1,22 @@
 import { ref, watch, type Ref } from 'vue'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NETWORK_ERROR } from '@/common/script/submit'
 import { versionManager } from '@/common/script/version-manager'
-import { painted } from '@/core/painted'
+import { afterPaint } from '@/core/painted'
 import { usePage } from '@/platform/pages'
 import { secret } from '@/platform/secret'
 import { isStoreFull, storage, STORE_FULL } from '@/platform/storage'
 
 /** The input of the sign-in form that the phone remembers. The password is in the credential store. */
-export interface Remembered {
+export interface RememberedInput {
   userName?: string
   phone?: string
   flagSelect?: boolean
 }
 
-export const remembered = (): Remembered => storage.get<Remembered>('userflag') || {}
+export const rememberedInput = (): RememberedInput => storage.get<RememberedInput>('userflag') || {}
 
 /** Remembers the input and the password. `of`: the account that the password belongs to. */
-export async function remember(form: Remembered, password?: string, of = form.userName): Promise<void> {
+export async function rememberInput(form: RememberedInput, password?: string, of = form.userName): Promise<void> {
   storage.set('userflag', form)
   if (password === undefined) return
   // Ignore errors: a failing credential store must not prevent the sign-in.
@@ -24,8 +24,8 @@ export async function remember(form: Remembered, password?: string, of = form.us
 }
 
 /** Fills in the remembered account and password. Clears the password when the user enters another account. */
-export async function fillIn(account: Ref<string>, password: Ref<string>): Promise<void> {
-  const { flagSelect, userName, phone } = remembered()
+export async function fillInPassword(account: Ref<string>, password: Ref<string>): Promise<void> {
+  const { flagSelect, userName, phone } = rememberedInput()
   // `phone` is set: the last sign-in was by SMS code, so the password may belong to another user.
   if (!flagSelect || phone) return
   const [text, of = userName] = await Promise.all([secret.read(), secret.owner()])
@@ -47,7 +47,7 @@ export function useSignInPage() {
   /** Whether the last call got no response: the form then offers an offline sign-in. */
   const unanswered = ref(false)
   page.expose({ FaceMessage: middle })
-  void painted().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
+  void afterPaint().then(() => versionManager.updateVersion({ fail: ({ message }) => low(message ?? '') }))
   return {
     low,
     middle,
@@ -69,7 +69,7 @@ export function useSignInPage() {
     /** Asks for permission to use the camera before it opens a page that needs it. A refusal shows a message. */
     async withCamera(open: () => void): Promise<void> {
       const { device } = (await import('@/platform/device').catch(() => undefined)) ?? {}
-      if (!device) return low(NO_ANSWER)
+      if (!device) return low(NETWORK_ERROR)
       if ((await device.allow('camera')) === 'granted') open()
       else low('请先授权相机权限！')
     },
@@ -82,7 +82,7 @@ export function useSignInPage() {
  * Locates the phone early, for later check-ins. Only with an existing permission: asking here could lead to a refusal
  * that would also block the check-ins.
  */
-export async function warmPosition(): Promise<void> {
+export async function locateEarly(): Promise<void> {
   const permission = await navigator.permissions?.query({ name: 'geolocation' }).catch(() => undefined)
   if (permission?.state !== 'granted') return
   const { device } = await import('@/platform/device')

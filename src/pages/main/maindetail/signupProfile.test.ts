@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { SignupProfile } from '@/common/training/trainingRecords'
 import { createForm } from '@/record/form/engine'
 import { profileStore } from '@/training/profile/profile'
-import { blankProfile, signupBody, signupProfileForm, startWith, wholeYears } from './signupProfile'
+import { blankProfile, signupBody, signupProfileForm, profileToEdit, toWholeYears } from './signupProfile'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { baseUrl: 'http://app/', miniOUrl: 'http://store/' } }))
 vi.mock('@/common/script/session', () => ({ session: { training: () => ({}) } }))
@@ -29,7 +29,7 @@ const received = {
 }
 
 async function edit(profile: Partial<SignupProfile>, initial = false) {
-  const load = async () => startWith({ ...received, ...profile })
+  const load = async () => profileToEdit({ ...received, ...profile })
   const form = createForm(signupProfileForm(initial), profileStore({ load, send: async () => undefined }))
   await form.load('')
   return { record: form.record as SignupProfile, objection: () => form.missing()?.message }
@@ -79,5 +79,5 @@ it.each([
   ['25', '25'],
   ['', ''],
 ])('%s years in a post are shown as %s', (typed, shown) => {
-  expect(wholeYears(typed)).toBe(shown)
+  expect(toWholeYears(typed)).toBe(shown)
 })

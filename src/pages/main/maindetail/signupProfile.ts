@@ -1,17 +1,17 @@
 /* Profile form of a training sign-up: its fields, checks, derived values, and the request body. */
-import { ageOf, identityFacts } from '@/common/training/identity'
+import { ageOf, readIdentityNumber } from '@/common/training/identity'
 import { sameCode } from '@/common/script/sameCode'
 import type { NationalCertificate, SignupProfile } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
 import type { Row } from '@/platform/types'
-import { date, decimal, integer, multiline, phone, pick, shown, star, text } from '@/record/form/table'
+import { date, decimal, integer, multiline, phone, pick, readOnlyText, star, text } from '@/record/form/table'
 import { genders } from '@/training/profile/personal'
-import { flat, profileTable, tree } from '@/training/profile/profile'
+import { flatOptions, profileTable, treeOptions } from '@/training/profile/profile'
 
 /** The profile as the form edits it. */
-export type Edited = SignupProfile
+export type EditedProfile = SignupProfile
 
-export const takeCertificate = (c: NationalCertificate): Partial<Edited> => ({
+export const certificateFields = (c: NationalCertificate): Partial<EditedProfile> => ({
   countryCertificateId: c.certId,
   firstCertificateDate: c.firstCertDate,
   reviewDate: c.nextReplyTime,
@@ -22,19 +22,19 @@ export const takeCertificate = (c: NationalCertificate): Partial<Edited> => ({
 /** Rows of the form. `disabled`: for an initial training, which renews no certificate. */
 const rows = (disabled: boolean) =>
   [
-    shown('姓名', 'name', star),
+    readOnlyText('姓名', 'name', star),
     pick('性别', 'gender', genders, star),
     date('出生日期', 'birthday', star),
-    shown('身份证号', 'identity'),
+    readOnlyText('身份证号', 'identity'),
     integer('年龄', 'age', star),
-    pick('技术职称', 'technicalTitle', flat('technicalTitle'), star),
-    pick('专业', 'major', flat('Major'), star),
-    pick('从事专业', 'workMajor', flat('Major'), star),
-    pick('职务', 'post', flat('Post'), star),
-    pick('学历', 'qualification', tree('education'), star),
+    pick('技术职称', 'technicalTitle', flatOptions('technicalTitle'), star),
+    pick('专业', 'major', flatOptions('Major'), star),
+    pick('从事专业', 'workMajor', flatOptions('Major'), star),
+    pick('职务', 'post', flatOptions('Post'), star),
+    pick('学历', 'qualification', treeOptions('education'), star),
     date('参加工作时间', 'startWorkTime'),
-    pick('民族', 'nation', flat('Nation')),
-    decimal('本岗位年限', 'positionYears', { leave: wholeYears }),
+    pick('民族', 'nation', flatOptions('Nation')),
+    decimal('本岗位年限', 'positionYears', { leave: toWholeYears }),
     text('所在企业名称', 'companyName'),
     text('企业电话', 'companyPhone'),
     phone('联系电话', 'phone', star),
@@ -44,13 +44,13 @@ const rows = (disabled: boolean) =>
       always: true,
       fills: (id, { record }) => {
         const chosen = certificatesOf(record).find(({ certId }) => certId === id)
-        return chosen ? takeCertificate(chosen) : {}
+        return chosen ? certificateFields(chosen) : {}
       },
     }),
-    shown('初发证日期', 'firstCertificateDate'),
-    shown('应复审日期', 'reviewDate'),
-    shown('证书生效日期', 'certificateStartDate'),
-    shown('证书失效日期', 'certificateEndDate'),
+    readOnlyText('初发证日期', 'firstCertificateDate'),
+    readOnlyText('应复审日期', 'reviewDate'),
+    readOnlyText('证书生效日期', 'certificateStartDate'),
+    readOnlyText('证书失效日期', 'certificateEndDate'),
     multiline('备注', 'remarks'),
   ].map((row) => ({ placeholder: '请填写', ...row }))
 const renewals = [
@@ -61,7 +61,7 @@ const certificatesOf = ({ certificateList }: Row): NationalCertificate[] => cert
 const asOption = ({ certId }: NationalCertificate) => ({ key: certId, value: certId })
 
 /** Cuts off part of a year: 2.5 becomes 2. Other input stays as it is. */
-export function wholeYears(typed: unknown): unknown {
+export function toWholeYears(typed: unknown): unknown {
   const years = Math.trunc(Number(typed))
   return typed === '' || typed == null || Number.isNaN(years) ? typed : String(years)
 }
@@ -69,7 +69,7 @@ export function wholeYears(typed: unknown): unknown {
 const isEmpty = (code: unknown) => sameCode(code, '')
 
 /** The profile as the form starts with it. */
-export function startWith(profile: Edited): Edited {
+export function profileToEdit(profile: EditedProfile): EditedProfile {
   const certificateList = profile.certificateList ?? []
   return {
     ...profile,
@@ -78,14 +78,17 @@ export function startWith(profile: Edited): Edited {
     // Clear the renewal interval: the server may return the one of an earlier sign-up.
     renewalTypeYear: '',
     countryCertificateId: '',
-    ...(certificateList[0] && takeCertificate(certificateList[0])),
+    ...(certificateList[0] && certificateFields(certificateList[0])),
   }
 }
 
 export const signupProfileForm = (initial: boolean) =>
   profileTable(rows(initial), {
     derive: [
-      { from: ['identity'], apply: (r) => (sameCode(r.idType, 1) ? onlyKnown(identityFacts(r.identity ?? '')) : {}) },
+      {
+        from: ['identity'],
+        apply: (r) => (sameCode(r.idType, 1) ? onlyKnown(readIdentityNumber(r.identity ?? '')) : {}),
+      },
       { from: ['birthday'], apply: (r) => onlyKnown({ age: ageOf(r.birthday) }) },
     ],
     checks: [
@@ -103,12 +106,12 @@ export const signupProfileForm = (initial: boolean) =>
   })
 
 /** Drops unknown values, so that they don't overwrite what is in the form. */
-function onlyKnown(facts: Partial<Edited> | undefined): Partial<Edited> {
+function onlyKnown(facts: Partial<EditedProfile> | undefined): Partial<EditedProfile> {
   return Object.fromEntries(Object.entries(facts ?? {}).filter(([, value]) => value !== undefined))
 }
 
 /** The profile as the sign-up sends it: all fields that the server gave, with the user's changes. */
-export function signupBody(r: Edited): Edited {
+export function signupBody(r: EditedProfile): EditedProfile {
   const years = Number(r.positionYears)
   return {
     ...r,
@@ -119,7 +122,7 @@ export function signupBody(r: Edited): Edited {
   }
 }
 
-export const blankProfile: Edited = {
+export const blankProfile: EditedProfile = {
   name: '',
   identity: '',
   idType: '',

@@ -1,13 +1,13 @@
 /* The layers of the map page: for each one its server fields, labels, icons and filters. */
 import { orAll } from '@/record/list/table'
 import type { LayerKind } from '@/common/script/mapview'
-import type { Menu } from '@/components/list/DropdownBar.vue'
-import { caseIcon, HAZARD_TYPES, positionOf, typeIcon } from '@/core/fieldMap'
+import type { FilterMenu } from '@/components/list/DropdownBar.vue'
+import { caseIcon, HAZARD_TYPES, positionOf, hazardMarker } from '@/core/fieldMap'
 import { kindFacts } from '@/core/kinds'
 import type { QueryIn, Route, Row } from '@/platform/types'
 
 /** Filter that all layers share. Each layer sends only its own fields (`sent`). The others keep their values. */
-export interface Filter {
+export interface LayerFilter {
   name: string
   type: string
   alarm: string
@@ -19,7 +19,7 @@ export interface Filter {
   city: string
   county: string
 }
-export const noFilter = (): Filter => ({
+export const emptyFilter = (): LayerFilter => ({
   name: '',
   type: '',
   alarm: '',
@@ -32,14 +32,14 @@ export const noFilter = (): Filter => ({
   county: '',
 })
 
-type Field = keyof Filter
-const menu = (field: Field, title: string, options: Menu['options']): Menu => ({
+type Field = keyof LayerFilter
+const menu = (field: Field, title: string, options: FilterMenu['options']): FilterMenu => ({
   title,
   field,
   options: orAll(options, title),
 })
 const SIZES = ['小型', '中型', '大型', '特大型']
-const sizes = (codes: string): Menu['options'] => SIZES.map((value, n) => ({ key: codes[n]!, value }))
+const sizes = (codes: string): FilterMenu['options'] => SIZES.map((value, n) => ({ key: codes[n]!, value }))
 const menus = {
   type: menu(
     'type',
@@ -71,7 +71,7 @@ export interface Layer {
   /** Icon of a record's marker, a file in the folder of the map icons. */
   marker: (r: Row) => string
   /** Menus of the filter bar, in their order. */
-  menus: Menu[]
+  menus: FilterMenu[]
   /** By filter field: the name under which the server expects it. */
   sent: Partial<Record<Field, string>>
   /** Server columns for the two sort orders, by time and by region. */
@@ -93,7 +93,7 @@ export const layers: Record<LayerKind, Layer> = {
     name: 'DISASTERNAME',
     line: locationLine('LOCATION'),
     cardIcon: (r) => kindPicture(r.DISASTERTYPE),
-    marker: (r) => `disaster/${typeIcon(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
+    marker: (r) => `disaster/${hazardMarker(r.DISASTERTYPE) ?? 'collapse16_2.png'}`,
     menus: [menus.type, menus.disaster, menus.danger, menus.sort],
     sent: { name: 'txt_Key', type: 'DISASTERTYPE', disaster: 'DISASTERLEVEL', danger: 'DANGERLEVEL' },
     sort: { OCCURTIME: 'SURVEYTIME', XZQH: 'COUNTY' },
@@ -147,9 +147,9 @@ export const layers: Record<LayerKind, Layer> = {
   },
 }
 
-export const sortColumn = (layer: Layer, filter: Filter): string => layer.sort[filter.sort] ?? ''
+export const sortColumn = (layer: Layer, filter: LayerFilter): string => layer.sort[filter.sort] ?? ''
 
-export function queryOf(layer: Layer, filter: Filter): Row {
+export function serverQuery(layer: Layer, filter: LayerFilter): Row {
   const sent = { ...layer.sent, province: 'PROVINCE', city: 'CITY', county: 'COUNTY' }
   const value = (field: string) => {
     const chosen = filter[field as Field]
@@ -159,4 +159,4 @@ export function queryOf(layer: Layer, filter: Filter): Row {
   return Object.fromEntries(Object.entries(sent).map(([field, name]) => [name, value(field)]))
 }
 
-export const position = (r: Row | undefined) => positionOf(r?.LONGITUDE, r?.LATITUDE)
+export const recordPosition = (r: Row | undefined) => positionOf(r?.LONGITUDE, r?.LATITUDE)

@@ -2,7 +2,7 @@
 import type { TrackPoint } from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/shapes'
 import type { Row } from '@/platform/types'
-import { position } from './layers'
+import { recordPosition } from './layers'
 
 const ICONS = 'hybrid/html/img/map-icons/'
 
@@ -16,7 +16,7 @@ export interface MarkerSpec {
 /** A marker for each record that has a position. */
 export function markersOf(rows: readonly Row[], describe: (row: Row, index: number) => MarkerSpec): Marker[] {
   return rows.flatMap((row, index) => {
-    const at = position(row)
+    const at = recordPosition(row)
     if (!at) return []
     const { id, name, icon, corner } = describe(row, index)
     const title = String(name ?? '')
@@ -37,7 +37,7 @@ export function markersOf(rows: readonly Row[], describe: (row: Row, index: numb
  * Gives the chosen marker its highlighted icon: each icon exists as "..._2", and highlighted as "..._1". Unchanged
  * markers stay the same objects.
  */
-export function highlight(markers: Marker[], id: string | undefined): Marker[] {
+export function withHighlight(markers: Marker[], id: string | undefined): Marker[] {
   return markers.map((marker) => {
     const chosen = String(marker.id) === id
     const plain = marker.iconPath.replace('_1.', '_2.')
@@ -49,7 +49,7 @@ export function highlight(markers: Marker[], id: string | undefined): Marker[] {
 const RED = { color: '#ff0000', width: 4 }
 
 /** A closed line for each ring of a WKT POLYGON or MULTIPOLYGON, whose pairs have the longitude first. */
-export function outlines(wkt: string): Line[] {
+export function outlinesFromWkt(wkt: string): Line[] {
   return [...wkt.matchAll(/\(([^()]+)\)/g)].map(([, ring]) => {
     const points = ring!.split(',').map((pair) => {
       const [longitude, latitude] = pair.trim().split(/\s+/)
@@ -68,8 +68,8 @@ const end = (id: string, title: string, picture: string, at: TrackPoint): Marker
   ...at,
   callout: { content: title, borderRadius: 40 },
 })
-export const trackStart = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)
-export const trackEnd = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
+export const trackStartMarker = (at: TrackPoint) => end('start', '轨迹开始', 'LineStart', at)
+export const trackEndMarker = (at: TrackPoint) => end('end', '轨迹结束', 'LineEnd', at)
 export const trackLine = (points: TrackPoint[]): Line => ({ points, ...RED })
 
 /** The positions of a stored track. Empty if it can't be parsed. */

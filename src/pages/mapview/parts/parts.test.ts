@@ -2,8 +2,8 @@ import { expect, it, vi } from 'vitest'
 import type { LayerKind } from '@/common/script/mapview'
 import type { Marker } from '@/hazard/map/shapes'
 import { dragDirection } from './drag'
-import { layers, noFilter, queryOf, sortColumn } from './layers'
-import { highlight, markersOf, outlines, trackPoints } from './markers'
+import { layers, emptyFilter, serverQuery, sortColumn } from './layers'
+import { withHighlight, markersOf, outlinesFromWkt, trackPoints } from './markers'
 
 vi.stubGlobal('localStorage', { getItem: () => null })
 
@@ -15,9 +15,9 @@ it.each<[LayerKind, string, object]>([
   [4, 'MODIFYTIME', { MONITORPOINTNAME: '沟', ...area }],
 ])('layer %i sends only its own fields of the filter', (kind, column, query) => {
   const chosen = { name: '沟', type: '滑坡', alarm: '4', disaster: 'A', danger: 'B', station: '14', sort: 'OCCURTIME' }
-  const filter = { ...noFilter(), ...chosen, province: '510000' }
-  expect(queryOf(layers[kind], filter)).toEqual(query)
-  expect([sortColumn(layers[kind], filter), sortColumn(layers[kind], noFilter())]).toEqual([column, ''])
+  const filter = { ...emptyFilter(), ...chosen, province: '510000' }
+  expect(serverQuery(layers[kind], filter)).toEqual(query)
+  expect([sortColumn(layers[kind], filter), sortColumn(layers[kind], emptyFilter())]).toEqual([column, ''])
 })
 
 it('creates a marker for each record with a position, with its index in the list as id', () => {
@@ -33,16 +33,16 @@ it('creates a marker for each record with a position, with its index in the list
 it('highlights one marker and leaves the others alone', () => {
   const icons = ['landslide16_2.png', 'slope16_1.png', 'fw_zh1.png']
   const markers = icons.map((iconPath, n) => ({ id: n ? `${n}` : '0', iconPath })) as Marker[]
-  const chosen = highlight(markers, '0')
+  const chosen = withHighlight(markers, '0')
   expect(chosen.map((m) => m.iconPath)).toEqual(['landslide16_1.png', 'slope16_2.png', 'fw_zh1.png'])
   expect(chosen[2]).toBe(markers[2])
-  expect(highlight(chosen, '').map((m) => m.iconPath)).toEqual(['landslide16_2.png', 'slope16_2.png', 'fw_zh1.png'])
+  expect(withHighlight(chosen, '').map((m) => m.iconPath)).toEqual(['landslide16_2.png', 'slope16_2.png', 'fw_zh1.png'])
 })
 
 it('draws a closed line for each ring of an area', () => {
   const ring = '1 2,3 4,5 6'
   const points = (wkt: string) =>
-    outlines(wkt).map((l) => l.points.map((p) => `${p.longitude}/${p.latitude}`).join(' '))
+    outlinesFromWkt(wkt).map((l) => l.points.map((p) => `${p.longitude}/${p.latitude}`).join(' '))
   expect(points(`POLYGON((${ring}))`)).toEqual(['1/2 3/4 5/6 1/2'])
   expect(points(`MULTIPOLYGON (((${ring})), ((7 8, 9 10)))`)).toEqual(['1/2 3/4 5/6 1/2', '7/8 9/10 7/8'])
   expect(points('nothing')).toEqual([])

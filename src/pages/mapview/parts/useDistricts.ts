@@ -2,7 +2,7 @@ import { computed, ref } from 'vue'
 import { mapview } from '@/common/script/mapview'
 import type { Division, Divisions } from '@/common/types'
 import { createCascade } from '@/components/region/cascade'
-import { homeRegion } from '@/core/fieldMap'
+import { splitRegionCode } from '@/core/fieldMap'
 
 const NONE = '行政区划'
 const EMPTY_CODES = ['', '', '']
@@ -23,7 +23,7 @@ export function useDistricts(xzqhcode: string, failed: () => void) {
     },
   }
   const wheels = createCascade(() => source, 3)
-  const own = Object.values(homeRegion(xzqhcode)).filter(Boolean)
+  const own = Object.values(splitRegionCode(xzqhcode)).filter(Boolean)
   const chosen = ref<(Division | undefined)[]>([])
   let latestRequest = 0
 

@@ -4,14 +4,14 @@ import { createPagedList } from '@/components/list/pagedList'
 import type { Centre, Circle } from '@/hazard/map/shapes'
 import { windowInfo } from '@/platform/pages'
 import type { Page, Row } from '@/platform/types'
-import { position } from './layers'
+import { recordPosition } from './layers'
 import { markersOf } from './markers'
-import { METRES, nearbyKinds, RADII } from './nearby'
+import { METRES_PER_DEGREE, nearbyKinds, RADII } from './nearby'
 
 /**
  * Paging of the lists on the map page: a list only ends with an empty page, since the number of pages may still grow.
  */
-export const MAP_PAGES = { size: 1, totalCounts: 'pages' } as const
+export const MAP_PAGING = { size: 1, totalCounts: 'pages' } as const
 export const PAGE_SIZE = 30
 const HEADER = 45
 
@@ -23,12 +23,12 @@ export function useNearby(host: Page) {
   const pointed = shallowRef<{ index: number }>()
   const list = createPagedList<{ kind: number; radius: number }, Row>(
     {
-      ...MAP_PAGES,
+      ...MAP_PAGING,
       async load({ page, filter: { kind, radius } }) {
         const { generation } = list
-        const [x, y] = position(centre.value)!
+        const [x, y] = recordPosition(centre.value)!
         const { kind: recordKind } = nearbyKinds[kind]!
-        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES, x, y, recordKind)
+        const reply = await mapview.getAroundPage(page, PAGE_SIZE, radius / METRES_PER_DEGREE, x, y, recordKind)
         if (reply?.Success) return { rows: reply.Result?.rows ?? [], total: (reply.Result?.total ?? 0) + 1 }
         if (generation === list.generation && centre.value) host.toast('查询失败')
         return undefined
@@ -57,7 +57,7 @@ export function useNearby(host: Page) {
       })),
     ),
     circles: computed((): Circle[] => {
-      const at = position(centre.value)
+      const at = recordPosition(centre.value)
       if (!at) return []
       const look = { fillColor: '#06daff66', color: '#0079fe', strokeWidth: 3 }
       return [{ longitude: at[0], latitude: at[1], radius: list.filter.radius, ...look }]
@@ -66,9 +66,9 @@ export function useNearby(host: Page) {
      * Centre and zoom that show the whole circle between the page's header and the panel, which covers the lower 40 %.
      */
     view(): Centre {
-      const [longitude, latitude] = position(centre.value)!
+      const [longitude, latitude] = recordPosition(centre.value)!
       const { width, height } = windowInfo
-      const across = (2.2 * list.filter.radius) / METRES / Math.cos((latitude * Math.PI) / 180)
+      const across = (2.2 * list.filter.radius) / METRES_PER_DEGREE / Math.cos((latitude * Math.PI) / 180)
       const lower = (height * 0.4 - HEADER) / 2
       return {
         longitude,

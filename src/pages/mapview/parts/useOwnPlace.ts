@@ -6,7 +6,7 @@ import type { Page } from '@/platform/types'
 const INTERVAL_MS = 10_000
 
 /** The position of the phone, updated while the page is visible. */
-export function useOwnPlace(page: Page) {
+export function useOwnPosition(page: Page) {
   const own = shallowRef<Place>()
   let shown = false
   let asking = false

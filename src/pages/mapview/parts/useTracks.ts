@@ -1,12 +1,20 @@
 import { computed, ref, shallowRef } from 'vue'
 import { mapview, type TrackRecord } from '@/common/script/mapview'
-import { pageOf } from '@/common/script/request'
+import { readPage } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { gapText, isAmong, offerKept, trackRecord, trackRecorder, type Track, type TrackPoint } from '@/core/track'
+import {
+  gapText,
+  isTrackUploaded,
+  offerPendingTracks,
+  trackRecord,
+  createTrackRecorder,
+  type Track,
+  type TrackPoint,
+} from '@/core/track'
 import type { Line, Marker } from '@/hazard/map/shapes'
 import { device } from '@/platform/device'
 import type { Page } from '@/platform/types'
-import { trackEnd, trackLine, trackPoints, trackStart } from './markers'
+import { trackEndMarker, trackLine, trackPoints, trackStartMarker } from './markers'
 
 /**
  * Tracks at monitoring points: records a new one, and draws a point's newest one. `onStart` gets the first position.
@@ -24,7 +32,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
   const subject = ref('')
 
   let current: Track | undefined
-  const recorder = trackRecorder({
+  const recorder = createTrackRecorder({
     name: 'mapview',
     person,
     device,
@@ -32,7 +40,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       current = track
       if (track.points.length > 1) return
       lines.value = []
-      marks.value = [trackStart(at)]
+      marks.value = [trackStartMarker(at)]
       onStart(at)
     },
     onGap: (ms) => page.toast(`有${gapText(ms)}没有收到定位，轨迹继续记录`),
@@ -58,11 +66,11 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
     return saved
   }
   async function sendAgain(track: Track): Promise<boolean> {
-    const stored = pageOf(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
+    const stored = readPage(await mapview.getGj(token, { BUSINESSGUID: track.subject }))
     if (!stored?.rows) return false
-    return isAmong(stored.rows, recordOf(track)) || send(track)
+    return isTrackUploaded(stored.rows, recordOf(track)) || send(track)
   }
-  const offer = () => offerKept(recorder, page, sendAgain)
+  const offer = () => offerPendingTracks(recorder, page, sendAgain)
 
   let latestRequest = 0
   return {
@@ -89,7 +97,7 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       endAddress.value = track.endAddress
       const last = track.points.at(-1)
       if (!last) return page.toast('轨迹记录失败！')
-      marks.value = [...marks.value, trackEnd(last)]
+      marks.value = [...marks.value, trackEndMarker(last)]
       const saved = await send(track)
       page.toast(saved ? '轨迹记录成功！' : '轨迹记录失败！')
       if (!saved && page.ref.alive) void offer()
@@ -100,9 +108,9 @@ export function useTracks(page: Page, onStart: (at: TrackPoint) => void) {
       const request = ++latestRequest
       const reply = await mapview.getGj(token, { BUSINESSGUID: point })
       if (request !== latestRequest) return
-      const points = trackPoints(pageOf(reply)?.rows?.[0]?.TRAJECTORY)
+      const points = trackPoints(readPage(reply)?.rows?.[0]?.TRAJECTORY)
       lines.value = points.length ? [trackLine(points)] : []
-      marks.value = points.length ? [trackStart(points[0]!), trackEnd(points.at(-1)!)] : []
+      marks.value = points.length ? [trackStartMarker(points[0]!), trackEndMarker(points.at(-1)!)] : []
     },
     /** Removes the track from the map, for other records. A recording keeps its line. */
     clear() {

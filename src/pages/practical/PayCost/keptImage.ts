@@ -11,11 +11,11 @@ const IMAGE = 'EWIMG'
 const FEE = 'EWIMGfee'
 const nameOf = (fee: Fee) => JSON.stringify([fee.examineId, fee.payCategory, fee.payFee])
 
-export function keepImage(fee: Fee, png: string): void {
+export function storeCode(fee: Fee, png: string): void {
   storage.set(IMAGE, png)
   storage.set(FEE, nameOf(fee))
 }
 
-export const keptImage = (fee: Fee): string => (storage.get(FEE) === nameOf(fee) ? storage.get<string>(IMAGE) : '')
+export const storedCode = (fee: Fee): string => (storage.get(FEE) === nameOf(fee) ? storage.get<string>(IMAGE) : '')
 
-export const forgetImage = (): void => [IMAGE, FEE].forEach((key) => storage.remove(key))
+export const deleteStoredCode = (): void => [IMAGE, FEE].forEach((key) => storage.remove(key))

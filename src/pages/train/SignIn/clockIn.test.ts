@@ -1,5 +1,5 @@
 import { expect, it, vi } from 'vitest'
-import { type ClockIn, tooEarlyOrDone, tooFar } from './clockIn'
+import { type ClockIn, refusalBeforeLocating, refusalByDistance } from './clockIn'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 vi.mock('@/common/script/session', () => ({ session: {} }))
@@ -16,16 +16,16 @@ const degree = (Math.PI * 6371008.8) / 180
 const north = (metres: number) => ({ longitude: 104.0657, latitude: 30.6594 + metres / degree, accuracy: 10 })
 
 it('allows a clock-in within 4 km of the site, and refuses one if either position is unknown', () => {
-  expect(tooFar(site, north(3999))).toBeUndefined()
-  expect(tooFar(site, north(4001))).toBe('请在4km范围内打卡!')
-  expect(tooFar(site, undefined)).toContain('未能获取您的位置')
+  expect(refusalByDistance(site, north(3999))).toBeUndefined()
+  expect(refusalByDistance(site, north(4001))).toBe('请在4km范围内打卡!')
+  expect(refusalByDistance(site, undefined)).toContain('未能获取您的位置')
   for (const unknown of ['', 'x', null as never])
-    expect(tooFar({ ...site, longitude: unknown }, north(0))).toContain('缺少坐标')
+    expect(refusalByDistance({ ...site, longitude: unknown }, north(0))).toContain('缺少坐标')
 })
 
 it('allows a clock-in from the start time until the last one is made', () => {
   const at = (time: string, ...made: string[]) =>
-    tooEarlyOrDone(
+    refusalBeforeLocating(
       { site, steps: made.map((t) => ({ name: '', time: t })) } as unknown as ClockIn,
       new Date(`${time}+08:00`),
     )

@@ -3,11 +3,11 @@ import type { ArrangeExaminer, ClockInQuery, ClockInRecord } from '@/common/trai
 import { serverTime } from '@/core/dates'
 import { metresBetween } from '@/common/script/distance'
 import { mainHome } from '@/common/script/mainHome'
-import { placeText } from '@/common/script/places'
+import { addressOrCoordinates } from '@/common/script/places'
 import { session } from '@/common/script/session'
 import type { ApiResult } from '@/common/types'
-import { NoRecord, recordIn } from '@/components/useRecord'
-import type { Fix } from '@/platform/types'
+import { NoRecord, readTrainingRecord } from '@/components/useRecord'
+import type { PositionFix } from '@/platform/types'
 
 const MAX_METRES = 4000
 
@@ -18,18 +18,18 @@ export interface ClockIn {
   site: Site
   /** All clock-ins of the record, in order. `time` is empty until they are made. */
   steps: { name: string; time: string }[]
-  send(at: Fix): Answer
+  send(at: PositionFix): Answer
 }
 
 /** Reason to refuse a clock-in before the phone is located. `undefined`: none. */
-export function tooEarlyOrDone({ site, steps }: ClockIn, now = new Date()): string | undefined {
+export function refusalBeforeLocating({ site, steps }: ClockIn, now = new Date()): string | undefined {
   if (steps.every((step) => step.time)) return '您已签到，请勿重复签到'
   const start = serverTime(site.startTime)
   return start && now < start ? '未到签到时间，请稍后再签到' : undefined
 }
 
 /** Reason to refuse a clock-in from a position. An unknown position is refused, too. */
-export function tooFar(site: Site, at: Fix | undefined): string | undefined {
+export function refusalByDistance(site: Site, at: PositionFix | undefined): string | undefined {
   if (!at) return '未能获取您的位置，请打开定位后重试'
   const metres = metresBetween(site, at)
   if (metres === undefined) return '签到地点缺少坐标，无法签到'
@@ -42,7 +42,7 @@ const ofClass = (
 ): ClockIn => ({
   site: r,
   steps: [{ name: '签到', time: r.clockInTime }],
-  send: (at) => send({ clockInAddress: placeText(at), operReserveId: r.operReserveId }),
+  send: (at) => send({ clockInAddress: addressOrCoordinates(at), operReserveId: r.operReserveId }),
 })
 
 const ofExaminer = (r: ArrangeExaminer): ClockIn => ({
@@ -66,10 +66,10 @@ const made = <T extends object>(found: T | NoRecord | undefined, make: (record: 
 /** The data of a clock-in. `undefined`: no response. */
 export async function readClockIn({ kind, id }: ClockInQuery): Promise<ClockIn | NoRecord | undefined> {
   const as = session.training()
-  if (kind === 'examiner') return made(recordIn(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)
+  if (kind === 'examiner') return made(readTrainingRecord(await mainHome.arrangeexaminerDetail(as, id)), ofExaminer)
   const [read, send] =
     kind === 'theory'
       ? [mainHome.TheoryTrainClockInData, mainHome.clockInTheoryTrain]
       : [mainHome.operTrainClockInData, mainHome.clockInOperTrain]
-  return made(recordIn(await read(as, id)), (found) => ofClass(found, (rec) => send(session.training(), rec)))
+  return made(readTrainingRecord(await read(as, id)), (found) => ofClass(found, (rec) => send(session.training(), rec)))
 }

@@ -2,20 +2,27 @@
 import { mainHome } from '@/common/script/mainHome'
 import { sameCode } from '@/common/script/sameCode'
 import { session } from '@/common/script/session'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NETWORK_ERROR } from '@/common/script/submit'
 import { user } from '@/common/script/user'
 import type { kpyInfo } from '@/common/training/profileApi'
 import type { Worktype } from '@/common/training/trainingRecords'
 import { util } from '@/common/script/util'
-import { recordIn, type NoRecord } from '@/components/useRecord'
-import { digits } from '@/core/options'
+import { readTrainingRecord, type NoRecord } from '@/components/useRecord'
+import { digitOptions } from '@/core/options'
 import { storage } from '@/platform/storage'
-import type { Saving } from '@/record/form/store'
-import { code, multiline, phone, pick, region, shown, text } from '@/record/form/table'
-import { ageFrom, fromIdentity, genders, regionAt, regionOf, regionText } from '@/training/profile/personal'
-import { asked, flat, photo, profileTable } from '@/training/profile/profile'
+import type { SaveContext } from '@/record/form/store'
+import { code, multiline, phone, pick, region, readOnlyText, text } from '@/record/form/table'
+import {
+  ageField,
+  identityFields,
+  genders,
+  regionPickerStart,
+  regionFields,
+  regionText,
+} from '@/training/profile/personal'
+import { serverOptions, flatOptions, photoRow, profileTable } from '@/training/profile/profile'
 
-const position = flat('technicalTitle')
+const position = flatOptions('technicalTitle')
 const named = (types: Worktype[] | undefined) => types?.map(({ id, name }) => ({ key: id, value: name }))
 const as = () => session.training()
 const disabled = true
@@ -23,19 +30,19 @@ const star = true
 
 export const examinerForm = profileTable(
   [
-    photo('照片', 'picturePath'),
-    shown('账号', 'account'),
+    photoRow('照片', 'picturePath'),
+    readOnlyText('账号', 'account'),
     text('姓名', 'name', { star }),
     code('身份证号', 'identityNumber', { star, maxlength: 18, leave: (n) => String(n ?? '').toUpperCase() }),
     pick('性别', 'gender', genders, { disabled }),
-    shown('出生日期', 'birthdate'),
-    shown('年龄', 'age'),
-    pick('政治面貌', 'politicalRoleCode', flat('politicCountenance')),
+    readOnlyText('出生日期', 'birthdate'),
+    readOnlyText('年龄', 'age'),
+    pick('政治面貌', 'politicalRoleCode', flatOptions('politicCountenance')),
     pick('技术职称', 'position', position, { fills: (title) => (title ? {} : { positionName: '' }) }),
     pick(
       '发证对象',
       'certObjectId',
-      asked(
+      serverOptions(
         'certObject',
         () => mainHome.getFZDXList(as()),
         (found) => named(found?.records),
@@ -45,27 +52,27 @@ export const examinerForm = profileTable(
     pick(
       '作业/资格类别',
       'eligibleTypeId',
-      asked('eligibleType', () => mainHome.getZYZGList(as(), ''), named),
+      serverOptions('eligibleType', () => mainHome.getZYZGList(as(), ''), named),
       { disabled },
     ),
     pick(
       '操作/单位类型',
       'operTypeId',
-      asked('operType', () => mainHome.getCZDWList(as(), ''), named),
+      serverOptions('operType', () => mainHome.getCZDWList(as(), ''), named),
       { disabled },
     ),
-    pick('在岗状态', 'status', digits('在岗 离职'), { disabled }),
+    pick('在岗状态', 'status', digitOptions('在岗 离职'), { disabled }),
     phone('手机号', 'phone', { star, maxlength: 11 }),
     text('电子邮箱', 'email'),
     text('所在单位', 'organ'),
-    region('所在地区', 'regionText', regionOf, { at: ({ record }) => regionAt(record) }),
+    region('所在地区', 'regionText', regionFields, { at: ({ record }) => regionPickerStart(record) }),
     text('详细地址', 'address'),
     multiline('备注', 'remarks'),
   ],
   {
     derive: [
-      { from: ['identityNumber'], apply: (r) => fromIdentity(r.identityNumber, 'birthdate') },
-      { from: ['birthdate'], apply: (r) => ageFrom(r.birthdate) },
+      { from: ['identityNumber'], apply: (r) => identityFields(r.identityNumber, 'birthdate') },
+      { from: ['birthdate'], apply: (r) => ageField(r.birthdate) },
       { from: ['countyname'], apply: (r) => ({ regionText: regionText(r) }) },
     ],
     checks: [
@@ -82,18 +89,18 @@ export const examinerForm = profileTable(
 
 export async function loadExaminer(): Promise<kpyInfo | NoRecord | undefined> {
   const reply = await user.kpyInfo(as(), String(storage.get('user_id')))
-  return reply?.success ? { ...reply.data } : recordIn(reply)
+  return reply?.success ? { ...reply.data } : readTrainingRecord(reply)
 }
-export const askAboutExaminer = [
+export const examinerChecks = [
   async (r: kpyInfo) => {
     const reply = await user.identityAuthKpy(as(), { fullName: r.name?.trim(), idCard: r.identityNumber })
-    if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NO_ANSWER
+    if (!reply?.success) return reply?.data?.errorMessage || reply?.msg || NETWORK_ERROR
     return reply.data?.success ? undefined : reply.data?.errorMessage || '姓名和身份证号不匹配'
   },
 ]
 
 /** The profile as the server takes it: the document is always an identity card, and the title has its name, too. */
-export function examinerBody(record: kpyInfo, { options }: Saving): kpyInfo {
+export function examinerBody(record: kpyInfo, { options }: SaveContext): kpyInfo {
   const kept = { ...record }
   delete kept.regionText
   const title = options(position).find((o) => sameCode(o.key, record.position))

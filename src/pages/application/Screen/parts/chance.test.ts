@@ -8,24 +8,24 @@
  */
 import fc from 'fast-check'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { handIn, handInRecord, refusedOnes, sendOwed } from '@/common/hazard/handIn'
-import { CHANGED, isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
-import { againstFiling, patrolStore } from '@/hazard/review/patrolStore'
+import { submitPatrol, submitPatrolByKey, refusedDeclarations, retryPendingSubmissions } from '@/common/hazard/handIn'
+import { CHANGED, needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { findSaveBlocker, patrolStore } from '@/hazard/review/patrolStore'
 import type { Row } from '@/platform/types'
 import { kindOf } from '@/hazard/kinds'
-import { openedByHost } from '@/hazard/survey/opening'
+import { recordsForHost } from '@/hazard/survey/opening'
 import { surveyStore } from '@/hazard/survey/store'
-import { PLACES } from '@/hazard/survey/place'
+import { PLACE_GROUPS } from '@/hazard/survey/place'
 import type { SurveyTable } from '@/hazard/survey/table'
 import { createForm, type Form } from '@/record/form/engine'
-import type { Typed } from '@/record/form/laidOver'
-import { sideBySide, type FormStore } from '@/record/form/store'
+import type { DraftInput } from '@/record/form/laidOver'
+import { combineRecords, type FormStore } from '@/record/form/store'
 import { text, type FormTable } from '@/record/form/table'
 import { bgScreen, hxScreen, type DeclarationTable } from './declaration'
 import { declarationStore } from './declarationStore'
-import { file, type Part } from './filing'
-import { noteFiled } from './noted'
+import { savePatrol, type SavableForm } from './filing'
+import { trackProgress } from './noted'
 
 const TASK = 't'
 const CODE = 'p'
@@ -217,7 +217,9 @@ vi.mock('@/platform/kept', () => ({
     keys: async (prefix: string) => [...world.kept.keys()].filter((key) => key.startsWith(prefix)),
   },
 }))
-vi.mock('@/common/hazard/newCode', () => ({ withRanges: (_from: string, _to: string, save: () => unknown) => save() }))
+vi.mock('@/common/hazard/newCode', () => ({
+  saveAndMoveRanges: (_from: string, _to: string, save: () => unknown) => save(),
+}))
 vi.mock('@/platform/messages', () => ({ messages: { toast: () => undefined } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: ['1', '2'] } }))
 
@@ -264,19 +266,19 @@ const step = fc.oneof(
 ) as fc.Arbitrary<Step>
 
 // ---- the forms, combined as tabForm.vue does it
-const FORMS: Record<string, DeclarationTable> = { [CHANGE]: bgScreen, [WRITE_OFF]: hxScreen }
+const FORMS: Record<string, DeclarationTable> = { [CHANGE_TAB]: bgScreen, [WRITE_OFF_TAB]: hxScreen }
 const SURVEY: SurveyTable = {
   kind: kindOf(NAME)!,
   sections: [{ title: '', rows: [text('村', 'VILLAGE')] }],
   checks: [],
-  together: PLACES,
+  together: PLACE_GROUPS,
 }
 function degreesAt(second: string): Row {
   const [orzLongitude, orzLatitude] = [103, 31].map((degree) => ({ degree, minute: 0, second: Number(second) }))
-  return sideBySide({ orzLongitude, orzLatitude })
+  return combineRecords({ orzLongitude, orzLatitude })
 }
 const pick = (row: Row, fields: string[]): Row => Object.fromEntries(fields.map((field) => [field, row[field]]))
-const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF : CHANGE)
+const tabOf = (answer: unknown) => (String(answer) === WRITTEN_OFF ? WRITE_OFF_TAB : CHANGE_TAB)
 
 async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   vi.clearAllTimers()
@@ -286,9 +288,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
 
   /** By form: the stored draft. */
   let drafts: Record<string, string> = {}
-  const storeDraft = (name: string, typed?: Typed) =>
+  const storeDraft = (name: string, typed?: DraftInput) =>
     void (world.isClosed || (drafts[name] = JSON.stringify(typed ?? null)))
-  const draftOf = (name: string): Typed | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
+  const draftOf = (name: string): DraftInput | undefined => JSON.parse(drafts[name] ?? 'null') ?? undefined
   /** By form: input since the last complete save or discard. All of it has to survive. */
   let unsavedInput: Record<string, Row> = {}
   /** The last note that the colleague wrote into the record. */
@@ -304,7 +306,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     const listedRecord = (knows || isNew) && !addsPoint ? ofTask() : undefined
     // A finished task is read-only.
     if (listedRecord && world.isDone) return undefined
-    const note = noteFiled(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
+    const note = trackProgress(addsPoint ? 'new' : TASK, structuredClone(listedRecord ?? {}), async (form, typed) =>
       storeDraft(form, { fields: { ...typed, ...draftOf(form)?.fields } }),
     )
     await note.resume()
@@ -364,11 +366,11 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       formOf('survey', () => {
         const host = { ...point, origin: 'st', DECLAREID: filed.DECLAREGUID }
         const keys = () => ({ ...host, ZhdGuid: filed.ZhdGuid, DECLAREID: filed.DECLAREGUID })
-        return [SURVEY, surveyStore(SURVEY, openedByHost(host, true), true, keys)]
+        return [SURVEY, surveyStore(SURVEY, recordsForHost(host, true), true, keys)]
       })
 
     const saved = new Set<Form>()
-    const partOf = (name: string, form: Form): Part & { changed(): Row } => ({
+    const partOf = (name: string, form: Form): SavableForm & { changed(): Row } => ({
       changed: form.changed,
       isSaved: () => saved.has(form) && !Object.keys(form.changed()).length,
       async Savedata(way) {
@@ -386,16 +388,16 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     return {
       record,
       declares,
-      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE,
+      surveys: () => declares() && tabOf(record.record.ISYHDCHANGE) === CHANGE_TAB,
       declaration,
       survey,
       async file(submits: boolean) {
         const tab = tabOf(record.record.ISYHDCHANGE)
-        const outcome = await file({
+        const outcome = await savePatrol({
           submits: submits && declares(),
           filed,
           reached: (now) => note.reached(now.DECLAREGUID ? { ...now, by: tab } : now),
-          record: { ...partOf('record', record), against: () => againstFiling(record) },
+          record: { ...partOf('record', record), against: () => findSaveBlocker(record) },
           declaration: declares() ? note.asLast(partOf(tab, await declaration()), tab) : undefined,
           survey: this.surveys() ? partOf('survey', await survey()) : undefined,
           application: addsPoint ? { PROJECTGUID: 'g' } : undefined,
@@ -415,7 +417,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
     Object.assign(world, { fault, calls: 0, struck: false })
     const outcome = await run()
     const { struck, isClosed } = world
-    await sendOwed()
+    await retryPendingSubmissions()
     if (world.isClosed) page = undefined
     Object.assign(world, { fault: undefined, isDown: false, isClosed: false, struck })
     // The user of a closed app did not see the outcome.
@@ -505,9 +507,9 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       case 'submits from the list':
         // The list may be older than the record.
         if (serverRecord && !addsPoint) {
-          const outcome = await act(step.fault, () => handInRecord(serverRecord.GUID))
+          const outcome = await act(step.fault, () => submitPatrolByKey(serverRecord.GUID))
           const { DECLAREGUID, ISYHDCHANGE } = ofTask()!
-          if (outcome?.ok && !outcome.left && (isNew || isDeclared(ISYHDCHANGE)))
+          if (outcome?.ok && !outcome.left && (isNew || needsDeclaration(ISYHDCHANGE)))
             expect(holds(DECLAREGUID), 'a submitted patrol is in its approval').toBe(true)
         }
         break
@@ -520,7 +522,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
       case 'colleague files': {
         if (serverRecord || isNew) break
         isShared = true
-        const declared = isDeclared(step.answer) && {
+        const declared = needsDeclaration(step.answer) && {
           DECLAREGUID: saveDeclaration('', { WXHS: '9', STATETYPE: FORMS[tabOf(step.answer)]!.declares }),
         }
         saveRecord('', { TASKGUID: TASK, XCPEOPLE: '唐敏', XCINFO: 'c', ISYHDCHANGE: step.answer, ...declared })
@@ -542,7 +544,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
 
   // ---- the connection is back: the user restores the drafts and saves
   await act(undefined, async () => {
-    for (const { record, declaration } of await refusedOnes()) await handIn(record, declaration)
+    for (const { record, declaration } of await refusedDeclarations()) await submitPatrol(record, declaration)
   })
   page = await open(false)
   if (isNew && world.isDone) return
@@ -565,7 +567,7 @@ async function play(isNew: boolean, ownKeys: boolean, steps: readonly Step[]) {
   if (outcome) expect(ofTask()!.XCINFO).toBe(wanted)
   if (colleaguesNote) expect(ofTask()!.NOTE, "a colleague's note stays").toBe(colleaguesNote)
   const { ISSUBMIT, DECLAREGUID, ISYHDCHANGE } = ofTask() ?? {}
-  if (ISSUBMIT === '1' && isDeclared(ISYHDCHANGE))
+  if (ISSUBMIT === '1' && needsDeclaration(ISYHDCHANGE))
     expect(approvalOf(DECLAREGUID), 'a submitted declaration is in an approval').toBeTruthy()
 }
 

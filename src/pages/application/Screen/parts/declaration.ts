@@ -1,14 +1,26 @@
 /* Form tables of the two declarations that a patrol can make: a hazard point has changed, or is to be written off. */
 import { dictionary } from '@/common/script/dictionary'
-import { byName, type Option } from '@/core/options'
-import { objects } from '@/hazard/lists'
+import { storedByName, type Option } from '@/core/options'
+import { threatenedObjects } from '@/hazard/lists'
 import { formNames } from '@/hazard/review/patrolForm'
 import { changeTypes } from '@/hazard/review/records'
-import { PLACES } from '@/hazard/survey/place'
+import { PLACE_GROUPS } from '@/hazard/survey/place'
 import type { Row } from '@/platform/types'
-import { date, dict, heading, many, own, pick, region, star, text, type Check, type FormRow } from '@/record/form/table'
+import {
+  date,
+  dict,
+  heading,
+  many,
+  customRow,
+  pick,
+  region,
+  star,
+  text,
+  type Check,
+  type FormRow,
+} from '@/record/form/table'
 import type { FormTable, RegionRowTable } from '@/record/form/table'
-import { apart } from '@/record/form/store'
+import { extractRecord } from '@/record/form/store'
 import CodeRow from './CodeRow.vue'
 import { DFM_to_D } from './degrees'
 import PositionRow from './PositionRow.vue'
@@ -21,7 +33,7 @@ export interface DeclarationTable extends FormTable {
 }
 
 /** Hazard kinds as options. The record stores the name of the kind, not its code. */
-const kinds = (): Option[] => byName(dictionary.options('HazardType'))
+const kinds = (): Option[] => storedByName(dictionary.options('HazardType'))
 
 /** Fields that follow from the chosen region. */
 const regionFields: RegionRowTable['choose'] = ({ province, city, area, town }) => {
@@ -40,15 +52,15 @@ const numeric = { keyboard: 'decimal' } as const
 const pointRows = (when: { disabled?: boolean }): FormRow[] => [
   pick('灾害等级', 'DISASTERLEVEL', dict('DISASTERLEVEL'), star),
   pick('隐患点类型', 'DISASTERTYPE', kinds, { ...star, lockedWhen: ({ mode }) => !['', 'add'].includes(mode) }),
-  own(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
+  customRow(CodeRow, '隐患点编号', 'UNIFIEDCODE', { ...star, placeholder: '请点击生成' }),
   region('地理位置', 'place', regionFields, {
     ...star,
     hazard: true,
     at: ({ record }) => record.TOWN || record.COUNTY,
   }),
   date('发生时间', 'OCCURTIME', { ...star, ...when, placeholder: '请选择时间' }),
-  own(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
-  own(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),
+  customRow(PositionRow, '经度', 'orzLongitude', { ...star, above: true }),
+  customRow(PositionRow, '纬度', 'orzLatitude', { ...star, above: true }),
   heading('威胁人数财产'),
   text('户', 'WXHS', { ...star, ...numeric }),
   text('人', 'THREATENPEOPLE', { ...star, ...numeric }),
@@ -67,7 +79,8 @@ const applicantRows: FormRow[] = [
 const positionCheck = (name: string, degreesField: string, most: 180 | 90, message: string): Check => ({
   field: degreesField,
   message,
-  refuse: (record, { mode }) => (mode === 'add' || !record[name]) && !DFM_to_D(apart(record, degreesField), most),
+  refuse: (record, { mode }) =>
+    (mode === 'add' || !record[name]) && !DFM_to_D(extractRecord(record, degreesField), most),
 })
 const checks: Check[] = [
   { field: 'DISASTERUNITNAME', message: '请输入隐患点名称！' },
@@ -90,7 +103,7 @@ const shared = {
   layout: 'cards',
   browse: 'all',
   checks,
-  together: [POSITION_FIELDS, ...PLACES],
+  together: [POSITION_FIELDS, ...PLACE_GROUPS],
   saving: { done: '保存成功！', doneAt: 'bottom', marked: true, failed: '' },
 } satisfies Partial<FormTable>
 
@@ -105,7 +118,7 @@ export const bgScreen: DeclarationTable = {
       rows: [
         text('隐患点名称', 'DISASTERUNITNAME', star),
         ...pointRows({ disabled: true }),
-        many('威胁对象', 'WXDX', objects),
+        many('威胁对象', 'WXDX', threatenedObjects),
         text('威胁对象详情', 'WXDXXQ'),
         pick('申报类型', 'STATETYPE', changeTypes, { always: true, lockedWhen: ({ mode }) => mode === 'xpc' }),
         text('基本信息', 'JBXX'),
@@ -142,7 +155,7 @@ export const hxScreen: DeclarationTable = {
 }
 
 /** Fields of the declaration that the survey form copies, each with the event that sends the value there. */
-export const LEADING: Row = {
+export const SURVEY_EVENTS: Row = {
   DISASTERUNITNAME: 'setName',
   WXHS: 'setHOME',
   THREATENPEOPLE: 'setPEO',

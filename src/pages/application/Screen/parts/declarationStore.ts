@@ -1,15 +1,15 @@
 /* Reads and saves declarations on the server. Offline, a new declaration of a change begins with the phone's survey. */
-import { heldBy } from '@/common/hazard/approval'
+import { whyReadOnly } from '@/common/hazard/approval'
 import { screenApi } from '@/common/hazard/screenApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { reasonOf } from '@/common/script/request'
+import { refusalReason } from '@/common/script/request'
 import { dayText } from '@/core/dates'
 import { readPosition } from '@/core/degrees'
 import { kindOf, kindOrSlope } from '@/hazard/kinds'
 import { readLocalRecord } from '@/hazard/records'
 import { emptyDeclaration } from '@/hazard/review/records'
 import type { Row } from '@/platform/types'
-import { answered, apart, sideBySide, type FormStore, type OpenedForm } from '@/record/form/store'
+import { outcomeOf, extractRecord, combineRecords, type FormStore, type OpenedForm } from '@/record/form/store'
 import { systemConfig } from '@/static/config/systemConfig'
 import type { DeclarationTable } from './declaration'
 import { D_to_DFM, DFM_to_D, DFM_to_YSJWD } from './degrees'
@@ -28,12 +28,12 @@ const writesOff = ({ STATETYPE }: Row) => STATETYPE === 'D'
 
 /** Degrees, minutes and seconds for the form. Typed ones are kept, others are computed from the decimal position. */
 const degreeFields = ({ LONGITUDE, LATITUDE, orzLongitude, orzLatitude }: Row): Row =>
-  sideBySide({
+  combineRecords({
     orzLongitude: orzLongitude?.degree ? orzLongitude : D_to_DFM(LONGITUDE, 180),
     orzLatitude: orzLatitude?.degree ? orzLatitude : D_to_DFM(LATITUDE, 90),
   })
 /** All position fields of the declaration, for a position that was picked on the map. */
-export function positioned(LONGITUDE: string, LATITUDE: string): Row {
+export function positionFields(LONGITUDE: string, LATITUDE: string): Row {
   const [x, y] = [D_to_DFM(LONGITUDE, 180), D_to_DFM(LATITUDE, 90)]
   return {
     LONGITUDE,
@@ -60,7 +60,7 @@ function declarationToEdit(found: Row, { UNIFIEDCODE, DISASTERTYPE, DISASTERUNIT
 }
 
 /** Fields of a point that the map of its ranges needs. */
-export function onMap(found: Row): Row {
+export function pointForMap(found: Row): Row {
   const { DISASTERUNITNAME: DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE } = found
   return { DISASTERNAME, DISASTERTYPE, LATITUDE, LONGITUDE, SJLY, SJLYID, UNIFIEDCODE }
 }
@@ -73,18 +73,21 @@ const hasPosition = ({ LONGITUDE, LATITUDE }: Row) =>
  * Position fields from the typed degrees, for a point without a position. For a new point the degrees also win if they
  * were corrected after the point was picked on the map or saved. `{}`: the record keeps its position.
  */
-export function placeTyped(record: Row, isNew = false): Row {
+export function positionFromDegrees(record: Row, isNew = false): Row {
   const { LONGITUDE, LATITUDE } = record
-  const typedPosition = (of: Row) => [DFM_to_D(apart(of, 'orzLongitude'), 180), DFM_to_D(apart(of, 'orzLatitude'), 90)]
+  const typedPosition = (of: Row) => [
+    DFM_to_D(extractRecord(of, 'orzLongitude'), 180),
+    DFM_to_D(extractRecord(of, 'orzLatitude'), 90),
+  ]
   const [x, y] = typedPosition(record)
   // Compare in whole seconds: a position that was picked on the map is more exact than the degrees in the form.
   const isSamePosition = () => typedPosition(degreeFields({ LONGITUDE, LATITUDE })).join() === [x, y].join()
-  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? positioned(x, y) : {}
+  return x && y && !(hasPosition(record) && (!isNew || isSamePosition())) ? positionFields(x, y) : {}
 }
 
 /** The record with the position that the map has to show. `undefined`: the point has no position yet. */
-export function placeToShow(record: Row, isNew: boolean): Row | undefined {
-  const positionedRecord = { ...record, ...placeTyped(record, isNew) }
+export function positionToShow(record: Row, isNew: boolean): Row | undefined {
+  const positionedRecord = { ...record, ...positionFromDegrees(record, isNew) }
   return hasPosition(positionedRecord) ? positionedRecord : undefined
 }
 
@@ -94,8 +97,8 @@ export function declarationToSave(record: Row): Row {
   return { ...body, DISASTERNAME: record.DISASTERUNITNAME }
 }
 const withDegrees = (record: Row): Row => ({
-  orzLongitude: apart(record, 'orzLongitude'),
-  orzLatitude: apart(record, 'orzLatitude'),
+  orzLongitude: extractRecord(record, 'orzLongitude'),
+  orzLatitude: extractRecord(record, 'orzLatitude'),
 })
 
 export function declarationStore(
@@ -127,8 +130,8 @@ export function declarationStore(
   async function read(key: string): Promise<OpenedForm | undefined> {
     const reply = await screenApi.GetFormData(hazardToken(), key)
     if (reply?.Success && !reply.Result) return { record: {}, isNew: true }
-    if (!reply?.Result) return reply && { refused: NOT_READ + reasonOf(reply) }
-    const held = await heldBy(hazardToken(), reply.Result)
+    if (!reply?.Result) return reply && { refused: NOT_READ + refusalReason(reply) }
+    const held = await whyReadOnly(hazardToken(), reply.Result)
     return held === undefined ? undefined : { record: declarationToEdit(reply.Result, point), key, held }
   }
   const copies = !!table.leads && !!UNIFIEDCODE
@@ -153,7 +156,7 @@ export function declarationStore(
         return newDeclaration(id, record, table.leads ? '' : table.declares)
       }
       const reply = await screenApi.GetYHDFormJson(hazardToken(), UNIFIEDCODE, kindOf(DISASTERTYPE)?.tableCode ?? '')
-      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + reasonOf(reply) }
+      if (!reply?.Success) return reply && { refused: '隐患点信息没有取到。' + refusalReason(reply) }
       return newFromSurvey(id, reply.Result)
     },
     async again({ key, record }) {
@@ -164,13 +167,13 @@ export function declarationStore(
       return differs ? { held: found.held } : found
     },
     async save(record, { opened, made, sentAs }) {
-      const placed = placeTyped(record, !UNIFIEDCODE)
+      const placed = positionFromDegrees(record, !UNIFIEDCODE)
       await sentAs(placed)
       const body = { ...declarationToSave({ ...record, ...placed }), ...withDegrees(record), ISTASKASSIGNMENT: '1' }
       if (!table.leads) Object.assign(body, { STATETYPE: table.declares })
       const key = opened.isNew ? declared() || made : text(opened.key || opened.record?.GUID)
       const reply = await screenApi.SaveByXPC(hazardToken(), key ? { ...body, GUID: key } : body, key)
-      const outcome = answered(reply, ({ Result }) => {
+      const outcome = outcomeOf(reply, ({ Result }) => {
         const GUID = text(Result.resultdata) || key || text(record.GUID)
         return { keys: [GUID], record: { GUID, ...placed } }
       })

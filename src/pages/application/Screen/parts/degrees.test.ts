@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { placeToShow, placeTyped } from './declarationStore'
+import { positionToShow, positionFromDegrees } from './declarationStore'
 import { D_to_DFM, DFM_to_D } from './degrees'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: { mapCenter: [103.6, 31] } }))
@@ -47,12 +47,14 @@ test.each([
     undefined,
   ],
   ['move a new point if they were corrected after it was picked', { ...PICKED, ...corrected }, true, '103.500000'],
-])('typed degrees %s', (_, record, isNew, LONGITUDE) => expect(placeTyped(record, isNew).LONGITUDE).toBe(LONGITUDE))
+])('typed degrees %s', (_, record, isNew, LONGITUDE) =>
+  expect(positionFromDegrees(record, isNew).LONGITUDE).toBe(LONGITUDE),
+)
 
 test.each([
   ['at no position while it has only its initial one', MAP_CENTRE, undefined],
   ['where the user picked it', PICKED, '103.512345'],
   ['where its typed degrees are', { ...MAP_CENTRE, ...corrected }, '103.500000'],
 ])('the map shows a new point %s', (_, record, LONGITUDE) =>
-  expect(placeToShow(record, true)?.LONGITUDE).toBe(LONGITUDE),
+  expect(positionToShow(record, true)?.LONGITUDE).toBe(LONGITUDE),
 )

@@ -2,10 +2,10 @@ import 'fake-indexeddb/auto'
 import { beforeEach, expect, test, vi } from 'vitest'
 import { CHANGED, UNCHANGED, WRITTEN_OFF } from '@/core/review'
 import { patrolForm } from '@/hazard/review/patrolForm'
-import { unfinished } from '@/hazard/review/unfinished'
+import { whyNotSubmittable } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
 import { bgScreen, hxScreen } from './declaration'
-import { takeOverNew } from './noted'
+import { moveNewPointDrafts } from './noted'
 
 vi.mock('@/common/script/session', () => ({ session: { userId: () => '1' } }))
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
@@ -24,7 +24,7 @@ test.each([
 ])('the drafts of a new point %s', async (_, achieved, GUID, name, moves) => {
   await kept.set('filed:1:new p 滑坡 1', { XC_RECORDGUID: '', record: { GUID: 'x' } })
   await kept.set(`${FORM}new p 滑坡 1:new:y`, { fields: { ...sentPoint, WXHS: '7' }, achieved })
-  await takeOverNew('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
+  await moveNewPointDrafts('t', { GUID, DECLAREGUID: 'd' }, { UNIFIEDCODE: 'c', DISASTERUNITNAME: name })
   expect(await kept.keys(FORM)).toEqual([`${FORM}${moves ? 't' : 'new p 滑坡 1'}:new:y`])
 })
 
@@ -34,5 +34,5 @@ test.each([
   [hxScreen, WRITTEN_OFF],
 ])("a patrol can't be submitted while the phone has unsaved input of its form $name", async ({ name }, ISYHDCHANGE) => {
   await kept.set(`draft:1:${name}:t`, { fields: { WXHS: '7' } })
-  expect(await unfinished({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
+  expect(await whyNotSubmittable({ GUID: 'x', TASKGUID: 't', ISYHDCHANGE })).toContain('没有保存到服务器')
 })

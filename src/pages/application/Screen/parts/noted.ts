@@ -6,32 +6,32 @@
 import { reactive } from 'vue'
 import type { PatrolRecord } from '@/core/records'
 import { CHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE, patrolForm, WRITE_OFF } from '@/hazard/review/patrolForm'
-import { begunAsNew, filedAt } from '@/hazard/review/unfinished'
+import { CHANGE_TAB, patrolForm, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
+import { findNewPointDrafts, patrolProgressKey } from '@/hazard/review/unfinished'
 import { kept } from '@/platform/kept'
 import type { Page, Row } from '@/platform/types'
 import {
-  askAnew,
-  asksToRestore,
-  forgetOffer,
-  leftUnder,
-  moveUnder,
-  photosOf,
-  type Left,
-  type Offer,
+  forgetAnswers,
+  confirmRestore,
+  deleteStoredDraft,
+  draftsByPrefix,
+  moveDrafts,
+  photoPathsOf,
+  type DraftSummary,
+  type StoredDraft,
 } from '@/record/form/draft'
-import { isUnanswered, nothing } from '@/record/form/saving'
-import type { Filed, Part } from './filing'
+import { isUnconfirmed, noProgress } from '@/record/form/saving'
+import type { PatrolProgress, SavableForm } from './filing'
 
-export interface Noted extends Filed {
+export interface StoredProgress extends PatrolProgress {
   /** The form that the declaration was last saved with, and the input that was saved. */
   by: string
   typed: Row
 }
 
 /** Name of the declaration form for an answer (`ISYHDCHANGE`). '': that answer needs no declaration. */
-const formOf = (answer: unknown) => ({ [CHANGED]: CHANGE, [WRITTEN_OFF]: WRITE_OFF })[String(answer)] ?? ''
-const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): Noted => ({
+const formOf = (answer: unknown) => ({ [CHANGED]: CHANGE_TAB, [WRITTEN_OFF]: WRITE_OFF_TAB })[String(answer)] ?? ''
+const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRecord>): StoredProgress => ({
   XC_RECORDGUID: GUID,
   DECLAREGUID: GUID && DECLAREGUID,
   ZhdGuid: '',
@@ -41,14 +41,14 @@ const notedOf = ({ GUID = '', DECLAREGUID = '', ISYHDCHANGE }: Partial<PatrolRec
 
 // ---- drafts of patrols
 /** Describes all drafts of one patrol for the question whether to restore them. `name`: the point's name, if known. */
-export function leftOf(offers: Offer[], name = ''): Left {
+export function describeDrafts(offers: StoredDraft[], name = ''): DraftSummary {
   const drafts = offers.map(({ draft }) => draft)
   const named = drafts.map(({ first, fields }) => fields.DISASTERUNITNAME || first?.DISASTERUNITNAME)
   return {
     name: name || String(named.find(Boolean) ?? ''),
     at: drafts.at(-1)?.at,
-    sent: drafts.some(({ achieved }) => isUnanswered(achieved ?? nothing())),
-    photos: drafts.some((draft) => photosOf(draft).length > 0),
+    sent: drafts.some(({ achieved }) => isUnconfirmed(achieved ?? noProgress())),
+    photos: drafts.some((draft) => photoPathsOf(draft).length > 0),
   }
 }
 
@@ -57,20 +57,20 @@ export function leftOf(offers: Offer[], name = ''): Left {
  * drafts and the progress of a restored one move to this page's draft key, `name`. `prefix`: how the draft keys of new
  * points begin. `undefined`: the page closed before the user answered.
  */
-export async function takeUpNew(page: Page, name: string, prefix: string): Promise<true | undefined> {
-  const drafts = (await leftUnder(prefix)).filter(({ saving }) => !saving)
+export async function restoreNewPoint(page: Page, name: string, prefix: string): Promise<true | undefined> {
+  const drafts = (await draftsByPrefix(prefix)).filter(({ saving }) => !saving)
   const [first] = drafts
   if (!first) return true
   const ofFirst = drafts.filter((offer) => offer.name === first.name)
   // The forms of the page ask the same question, and reuse this answer.
-  askAnew(page)
-  const restores = await asksToRestore(page, 0, leftOf(ofFirst))
+  forgetAnswers(page)
+  const restores = await confirmRestore(page, 0, describeDrafts(ofFirst))
   if (restores === undefined) return undefined
-  const progress = restores && (await kept.get<Noted>(filedAt(first.name)))
-  if (progress) await kept.set(filedAt(name), progress)
-  await (restores ? moveUnder(name, ofFirst) : Promise.all(ofFirst.map((offer) => forgetOffer(offer))))
-  await kept.remove(filedAt(first.name))
-  return restores || takeUpNew(page, name, prefix)
+  const progress = restores && (await kept.get<StoredProgress>(patrolProgressKey(first.name)))
+  if (progress) await kept.set(patrolProgressKey(name), progress)
+  await (restores ? moveDrafts(name, ofFirst) : Promise.all(ofFirst.map((offer) => deleteStoredDraft(offer))))
+  await kept.remove(patrolProgressKey(first.name))
+  return restores || restoreNewPoint(page, name, prefix)
 }
 
 /**
@@ -78,17 +78,17 @@ export async function takeUpNew(page: Page, name: string, prefix: string): Promi
  * created a task for it. `name`: draft key of the task's patrol; `listed`, `point`: record and point from the task
  * list.
  */
-export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
-  for (const { name: from, record, left } of await begunAsNew(listed, point)) {
+export async function moveNewPointDrafts(name: string, listed: Partial<PatrolRecord>, point: Row): Promise<void> {
+  for (const { name: from, record, left } of await findNewPointDrafts(listed, point)) {
     if (left.some(({ saving }) => saving)) continue
     // The record was sent together with the declaration: note it as an unconfirmed save of the record's own form.
     const typed = { ...record, DECLAREGUID: listed.DECLAREGUID }
-    await moveUnder(name, left, ({ place, draft }) =>
+    await moveDrafts(name, left, ({ place, draft }) =>
       record && place.includes(`:${patrolForm.name}:`)
-        ? { ...draft, achieved: { ...nothing(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
+        ? { ...draft, achieved: { ...noProgress(), tries: [{ data: {}, typed, at: draft.at ?? '' }] } }
         : draft,
     )
-    await kept.remove(filedAt(from))
+    await kept.remove(patrolProgressKey(from))
   }
 }
 
@@ -96,14 +96,14 @@ export async function takeOverNew(name: string, listed: Partial<PatrolRecord>, p
  * Tracks which parts of a patrol the server has stored. `name`: the patrol's draft key; `listed`: its record from the
  * task list; `offer` stores input as a draft of a form, to be restored when that form is opened.
  */
-export function noteFiled(
+export function trackProgress(
   name: string,
   listed: Partial<PatrolRecord>,
   offer: (form: string, typed: Row) => Promise<unknown>,
 ) {
-  const storageKey = filedAt(name)
+  const storageKey = patrolProgressKey(name)
   const filed = reactive(notedOf(listed))
-  function reached(now: Partial<Noted>): void {
+  function reached(now: Partial<StoredProgress>): void {
     Object.assign(filed, now)
     void kept.set(storageKey, filed)
   }
@@ -112,7 +112,7 @@ export function noteFiled(
     reached,
     /** Continues from the progress of an earlier page, unless the task list already has the record. */
     async resume(): Promise<void> {
-      const earlier = await kept.get<Noted>(storageKey)
+      const earlier = await kept.get<StoredProgress>(storageKey)
       if (earlier && !listed.GUID) Object.assign(filed, earlier)
     },
     /** Deletes the progress: the patrol is completely saved, or the user discarded it. */
@@ -137,7 +137,7 @@ export function noteFiled(
       return true
     },
     /** Wraps a declaration form, which counts as unsaved once the other declaration form has overwritten it. */
-    asLast: (form: Part & { changed(): Row }, by: string): Part => ({
+    asLast: (form: SavableForm & { changed(): Row }, by: string): SavableForm => ({
       isSaved: () => form.isSaved() && filed.by === by,
       async Savedata(way) {
         const typed = { ...filed.typed, ...form.changed() }

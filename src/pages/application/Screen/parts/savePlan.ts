@@ -1,6 +1,6 @@
 /* Decides which forms of a patrol one save stores, and whether on the server or on the phone. */
-import { isDeclared, UNCHANGED, WRITTEN_OFF } from '@/core/review'
-import { CHANGE, WRITE_OFF } from '@/hazard/review/patrolForm'
+import { needsDeclaration, UNCHANGED, WRITTEN_OFF } from '@/core/review'
+import { CHANGE_TAB, WRITE_OFF_TAB } from '@/hazard/review/patrolForm'
 
 /** Facts that the decision depends on. */
 export interface SaveFacts {
@@ -23,7 +23,7 @@ export interface SavePlan {
   /** Whether the patrol declares something about its point: now, or after the upload. */
   declares: boolean
   /** Name of the declaration form that this save sends to the server. `undefined`: it sends none. */
-  declarationForm?: typeof CHANGE | typeof WRITE_OFF
+  declarationForm?: typeof CHANGE_TAB | typeof WRITE_OFF_TAB
   savesSurvey: boolean
   /** Whether the patrol is submitted right after the save. */
   submitsNow: boolean
@@ -32,13 +32,13 @@ export interface SavePlan {
 export function planSave({ answer, isNewPoint, toServer, hasMore, hasSurvey, submits }: SaveFacts): SavePlan {
   // A patrol that found no change at a known point is complete with its record: there is nothing to approve.
   const endsTask = answer === UNCHANGED && !isNewPoint
-  const declares = !endsTask && (isNewPoint || isDeclared(answer) || hasMore)
+  const declares = !endsTask && (isNewPoint || needsDeclaration(answer) || hasMore)
   const writesOff = answer === WRITTEN_OFF
   return {
     toServer,
     declares,
     // The phone can't store a declaration: the user completes it after the upload.
-    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF : CHANGE) : undefined,
+    declarationForm: declares && toServer ? (writesOff ? WRITE_OFF_TAB : CHANGE_TAB) : undefined,
     savesSurvey: declares && !writesOff && (toServer || hasSurvey),
     submitsNow: submits && toServer && !endsTask,
   }

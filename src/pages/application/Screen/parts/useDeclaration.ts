@@ -1,9 +1,9 @@
 /* Actions of the declaration form that its rows call. */
 import { inject, type InjectionKey } from 'vue'
 
-export interface Declaration {
+export interface DeclarationActions {
   pickPoint(): void
   openCodePage(): void
 }
-export const DECLARATION: InjectionKey<Declaration> = Symbol('declaration')
-export const useDeclaration = () => inject(DECLARATION)!
+export const DECLARATION_ACTIONS: InjectionKey<DeclarationActions> = Symbol('declaration')
+export const useDeclarationActions = () => inject(DECLARATION_ACTIONS)!

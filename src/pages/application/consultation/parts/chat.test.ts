@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { ImMessage } from '@/common/script/Im'
-import { addressOf, messageKindOf, news, silences, timeLine, withNewest, withOlder } from './chat'
+import { webAddressOf, messageKindOf, unknownMessages, muteChange, timeToShow, mergeNewest, mergeOlder } from './chat'
 
 const at = (time: number, payload: ImMessage['payload'] = { text: 'a' }, ID = String(time)): ImMessage => ({
   ID,
@@ -21,10 +21,10 @@ test.each<[ImMessage['payload'], string | undefined]>([
 
 test('a message shows its time if the one before is more than three minutes older', () => {
   const morning = new Date(2021, 2, 5, 9, 7).getTime() / 1000
-  expect(timeLine(at(morning))).toBe('2021-3-5 09:07')
-  expect(timeLine(at(morning), at(morning - 180))).toBeUndefined()
-  expect(timeLine(at(morning), at(morning - 181))).toBe('2021-3-5 09:07')
-  expect(timeLine(at(0))).toBe('')
+  expect(timeToShow(at(morning))).toBe('2021-3-5 09:07')
+  expect(timeToShow(at(morning), at(morning - 180))).toBeUndefined()
+  expect(timeToShow(at(morning), at(morning - 181))).toBe('2021-3-5 09:07')
+  expect(timeToShow(at(0))).toBe('')
 })
 
 test.each([
@@ -33,18 +33,18 @@ test.each([
   ['刘芳(8)被禁言', undefined],
   ['刘芳被禁言', undefined],
   ['(7)', undefined],
-])('the notice "%s" mutes user 7: %s', (text, silent) => expect(silences(at(1, { text }), '7')).toBe(silent))
+])('the notice "%s" mutes user 7: %s', (text, silent) => expect(muteChange(at(1, { text }), '7')).toBe(silent))
 
 test('only web addresses of files are opened', () => {
-  expect(addressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
+  expect(webAddressOf('https://files.example/a.pdf')).toBe('https://files.example/a.pdf')
   for (const address of ['javascript:alert("http")', 'data:text/html,http', 'file:///http', undefined])
-    expect(addressOf(address)).toBe('')
+    expect(webAddressOf(address)).toBe('')
 })
 
 test('the newest page of messages is merged into the list', () => {
   const times = (list: ImMessage[]) => list.map(({ time }) => time)
   const joined = (known: number[], page: number[]) => {
-    const { list, gap } = withNewest(
+    const { list, gap } = mergeNewest(
       known.map((time) => at(time)),
       page.map((time) => at(time)),
     )
@@ -58,7 +58,7 @@ test('the newest page of messages is merged into the list', () => {
   // There are more new messages than one page holds.
   expect(joined([1, 2], [5, 6])).toEqual([[5, 6], true])
   expect(joined([1], [])).toEqual([[1], true])
-  expect(times(news([at(1)], [at(1), at(2)]))).toEqual([2])
+  expect(times(unknownMessages([at(1)], [at(1), at(2)]))).toEqual([2])
 })
 
 test.each([
@@ -67,7 +67,7 @@ test.each([
   ['where no message of the page is known', [1, 5, 6], [2, 3], [1, 2, 3, 5, 6]],
   ['after all known messages', [1], [2], [1, 2]],
 ])('an older page adds missing messages %s', (_, known, page, all) => {
-  const list = withOlder(
+  const list = mergeOlder(
     known.map((time) => at(time)),
     page.map((time) => at(time)),
   )

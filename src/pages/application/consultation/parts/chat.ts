@@ -2,17 +2,17 @@
 import type { ImMessage } from '@/common/script/Im'
 import { util } from '@/common/script/util'
 
-export type Kind = 'picture' | 'file' | 'text'
+export type MessageKind = 'picture' | 'file' | 'text'
 
 /** `undefined`: the message is in the list, but is not drawn. */
-export function messageKindOf({ payload }: ImMessage): Kind | undefined {
+export function messageKindOf({ payload }: ImMessage): MessageKind | undefined {
   if (payload?.imageInfoArray?.length) return 'picture'
   if (payload?.fileUrl) return 'file'
   return payload?.text ? 'text' : undefined
 }
 
 /** The address of a picture or file that a message names. '': not a web address, and never opened. */
-export function addressOf(given: unknown): string {
+export function webAddressOf(given: unknown): string {
   const address = util.GetminiOUrl(String(given ?? ''))
   return /^https?:\/\//i.test(address) ? address : ''
 }
@@ -23,7 +23,7 @@ const SAME_MOMENT = 180
  * The time to show above a message. `undefined`: none, since the message before, drawn or not, is less than 3 minutes
  * older.
  */
-export function timeLine({ time }: ImMessage, before?: ImMessage): string | undefined {
+export function timeToShow({ time }: ImMessage, before?: ImMessage): string | undefined {
   if (before && !(time - before.time > SAME_MOMENT)) return undefined
   if (!time) return ''
   const at = new Date(time * 1000)
@@ -32,7 +32,7 @@ export function timeLine({ time }: ImMessage, before?: ImMessage): string | unde
 }
 
 /** Whether a group notice mutes this user (`true`) or unmutes them (`false`). `undefined`: the notice does neither. */
-export function silences({ payload }: ImMessage, me: string): boolean | undefined {
+export function muteChange({ payload }: ImMessage, me: string): boolean | undefined {
   const text = payload?.text ?? ''
   const off = text.includes('被禁言')
   if (!off && !text.includes('解除禁言')) return undefined
@@ -43,7 +43,7 @@ export function silences({ payload }: ImMessage, me: string): boolean | undefine
  * Merges the newest page into the known messages. `gap`: there may be messages between the two. The list then restarts
  * with this page, and older messages are loaded again.
  */
-export function withNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
+export function mergeNewest(known: ImMessage[], page: ImMessage[]): { list: ImMessage[]; gap: boolean } {
   const inPage = new Set(page.map(({ ID }) => ID))
   const overlap = known.findIndex(({ ID }) => inPage.has(ID))
   const last = page.at(-1)?.time ?? 0
@@ -53,7 +53,7 @@ export function withNewest(known: ImMessage[], page: ImMessage[]): { list: ImMes
 }
 
 /** Merges an older page into the known messages, in order of time. */
-export function withOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
+export function mergeOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
   const inPage = new Set(page.map(({ ID }) => ID))
   const last = page.at(-1)?.time ?? 0
   const at = known.findIndex(({ ID, time }) => inPage.has(ID) || time > last)
@@ -62,7 +62,7 @@ export function withOlder(known: ImMessage[], page: ImMessage[]): ImMessage[] {
 }
 
 /** The messages of `more` that are not known yet. */
-export function news(known: ImMessage[], more: ImMessage[]): ImMessage[] {
+export function unknownMessages(known: ImMessage[], more: ImMessage[]): ImMessage[] {
   const ids = new Set(known.map(({ ID }) => ID))
   return more.filter(({ ID }) => !ids.has(ID))
 }

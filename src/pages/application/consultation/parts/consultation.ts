@@ -1,19 +1,19 @@
 import { consultationApi, hasEnded, type Consultation, type Person } from '@/common/hazard/consultationApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { reasonOf } from '@/common/script/request'
+import { refusalReason } from '@/common/script/request'
 import { session } from '@/common/script/session'
 import { util } from '@/common/script/util'
 import { device } from '@/platform/device'
 import type { Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, refused, unsent, type Find, type FormStore, type Outcome } from '@/record/form/store'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, refused, notSent, type FindSent, type FormStore, type Outcome } from '@/record/form/store'
 import { multiline, star, text, type FormState, type FormTable } from '@/record/form/table'
-import { changing, importAccounts } from './messaging'
+import { changeGroup, importAccounts } from './messaging'
 
 const lockedWhen = ({ record }: FormState) => hasEnded(record)
 
 /** Form of a consultation. Its record has an extra field `invited`: persons who are chosen but not in the group yet. */
-export const consultation: FormTable = {
+export const consultationForm: FormTable = {
   layout: 'cards',
   sections: [
     {
@@ -38,19 +38,19 @@ export const consultation: FormTable = {
 const idsOf = (people: Person[]) => people.map(({ F_UserId }) => F_UserId)
 const asRecord = ({ invited: _, ...record }: Row) => record as Consultation
 async function send(record: Row, key: string): Promise<Outcome> {
-  return answered(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
+  return outcomeOf(await consultationApi.SaveYJHSForm(hazardToken(), asRecord(record), key))
 }
 
 /** Finds a new consultation by its name and the second at which it was created. */
-const find: Find<Row> = ({ data: { HSTIME, HSNAME } }) =>
-  keyInPages(
+const find: FindSent<Row> = ({ data: { HSTIME, HSNAME } }) =>
+  findKeyInPages(
     (page, size) => consultationApi.getConsultation(page, size, hazardToken(), ''),
-    (one) => holds(one, { HSTIME, HSNAME }),
+    (one) => matchesSent(one, { HSTIME, HSNAME }),
     { by: ['HSTIME', HSTIME], key: ({ YJHSID }) => YJHSID },
   )
 
 /** Creates the chat group first, then the record that refers to it. A retry continues after the step that succeeded. */
-export function newConsultation(): FormStore {
+export function newConsultationStore(): FormStore {
   const position = device
     .locate({ datum: 'wgs84' })
     .then((fix) => fix && { LONGITUDE: fix.longitude, LATITUDE: fix.latitude })
@@ -80,18 +80,18 @@ export function newConsultation(): FormStore {
     },
     async again({ record = {} }) {
       const hsId = created ? '' : await find({ data: record, at: '' })
-      if (hsId) created = knownConsultation(hsId, record.CHATID)
+      if (hsId) created = consultationStore(hsId, record.CHATID)
       return created ? created.open('') : hsId === false ? { record: undefined, isNew: true } : undefined
     },
     async save(record, saving) {
       if (created) return created.save(record, saving)
       const { step, made } = saving
       const people = record.invited as Person[]
-      let failure: Outcome = unsent
+      let failure: Outcome = notSent
       const members = idsOf(people)
       const group = await step('group', members, async (before?: { id: string; members: string[] }) => {
         await importAccounts(people)
-        const made = await changing(async (client) => {
+        const made = await changeGroup(async (client) => {
           if (!before) {
             const owner = String(session.user().userId)
             return client.createGroup({ name: record.HSNAME.slice(0, 8), owner, members, key })
@@ -113,7 +113,7 @@ export function newConsultation(): FormStore {
   }
 }
 
-export function knownConsultation(hsId: string, chatId: string): FormStore {
+export function consultationStore(hsId: string, chatId: string): FormStore {
   return {
     keptAs: `consultation:${hsId}`,
     find,
@@ -121,7 +121,8 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
       const reply = await consultationApi.GetListById(hazardToken(), hsId)
       const record = reply?.Success ? reply.Result?.[0] : undefined
       return (
-        reply && (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + reasonOf(reply) })
+        reply &&
+        (record ? { record: { ...record, invited: [] } } : { refused: '没有查到会商。' + refusalReason(reply) })
       )
     },
     async save(record) {
@@ -129,7 +130,7 @@ export function knownConsultation(hsId: string, chatId: string): FormStore {
       if (!outcome.ok || hasEnded(record)) return outcome
       const people = record.invited as Person[]
       await importAccounts(people)
-      const added = await changing(async (client) => {
+      const added = await changeGroup(async (client) => {
         // Read the members again: some may have been removed since the page was opened.
         const current = await client.members(chatId)
         return current.ok

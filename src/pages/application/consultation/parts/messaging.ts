@@ -1,23 +1,23 @@
 import { imClient, type Done, type ImClient } from '@/common/script/Im'
 import { session } from '@/common/script/session'
-import { NO_ANSWER } from '@/common/script/submit'
+import { NETWORK_ERROR } from '@/common/script/submit'
 import type { Person } from '@/common/hazard/consultationApi'
 
-export const NO_MEMBER = '您不是该群组成员，无法参与会商！'
-export const lost = { ok: false, message: NO_ANSWER, lost: true } as const
+export const NOT_A_MEMBER = '您不是该群组成员，无法参与会商！'
+export const noResponse = { ok: false, message: NETWORK_ERROR, lost: true } as const
 
 /** Runs one call of the messaging service. Signs in to the service first if necessary. */
-export async function im<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
+export async function callMessaging<T>(ask: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> {
   const client = await imClient()
-  return client ? ask(client) : lost
+  return client ? ask(client) : noResponse
 }
 
 /** Runs a call that changes a group. Signs in to the messaging service again first, with the account's name. */
-export const changing = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
-  im(async (client) => {
+export const changeGroup = <T>(change: (client: ImClient) => Promise<Done<T>>): Promise<Done<T>> =>
+  callMessaging(async (client) => {
     const { userId, userName = '' } = session.user()
     const signature = await client.genTestUserSig(String(userId))
-    if (!signature) return lost
+    if (!signature) return noResponse
     const signedIn = await client.login(String(userId), signature.userSig)
     if (!signedIn.ok) return signedIn
     const named = await client.introduce({
@@ -36,7 +36,7 @@ export async function importAccounts(people: Person[]): Promise<void> {
   const missing = people.filter(({ F_UserId }) => !imported.has(F_UserId))
   await Promise.all(
     missing.map(async ({ F_UserId, F_RealName }) => {
-      const made = await im((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
+      const made = await callMessaging((client) => client.importAccount({ userID: F_UserId, nick: F_RealName }))
       if (made.ok) imported.add(F_UserId)
       else console.warn('Messaging: no account for', F_UserId, made.message)
     }),

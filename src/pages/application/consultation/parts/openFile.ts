@@ -1,11 +1,12 @@
 import type { ImMessage } from '@/common/script/Im'
-import { drawnName } from '@/components/m-video/kinds'
+import { displayedName } from '@/components/m-video/kinds'
 import { files } from '@/platform/files'
 import type { Page } from '@/platform/types'
-import { addressOf } from './chat'
+import { webAddressOf } from './chat'
 
 /** The file name that the sender gave, without folders. */
-export const fileName = ({ payload }: ImMessage): string => drawnName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
+export const fileName = ({ payload }: ImMessage): string =>
+  displayedName(payload.fileName?.split(/[\\/]/).at(-1)) || '文件'
 
 /**
  * Opens the file of a message. It is downloaded once, under the id of the message: two files may have the same name.
@@ -15,7 +16,7 @@ export async function openFile(page: Page, message: ImMessage): Promise<void> {
   const ext = /\.(\w{1,8})$/.exec(name)?.[1] ?? ''
   const path = `_doc/chat/m-${encodeURIComponent(message.ID)}${ext && `.${ext}`}`
   if (!(await files.read(path))) {
-    const address = addressOf(message.payload.fileUrl)
+    const address = webAddressOf(message.payload.fileUrl)
     let release = page.loading('正在加载')
     const fetched =
       address &&

@@ -1,13 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import type { ImMessage } from '@/common/script/Im'
-import { unsentOf } from './unsent'
+import { unsentInputOf } from './unsent'
 
 const disk = vi.hoisted(() => new Map<string, unknown>())
 vi.mock('@/common/script/session', () => ({ session: { userId: () => 'me' } }))
 vi.mock('@/platform/files', () => ({ files: {} }))
 vi.mock('@/platform/kept', () => ({
   kept: { get: async (place: string) => disk.get(place) },
-  keepWriting: () => ({ changed() {}, now: async () => {} }),
+  createAutosave: () => ({ changed() {}, now: async () => {} }),
 }))
 
 let chats = 0
@@ -16,7 +16,7 @@ async function inputAfterArrival(sent: string, then: string, meanwhile?: 'lost' 
   const group = `chat ${chats++}`
   if (meanwhile === 'closed')
     disk.set(`chat:me:${group}`, { text: then, tried: { text: sent, key: 'a', at: 5 }, pictures: [] })
-  const unsent = unsentOf(group)
+  const unsent = unsentInputOf(group)
   await unsent.keepNow()
   if (meanwhile !== 'closed') unsent.text.value = sent
   const key = meanwhile === 'closed' ? 'a' : unsent.keyOf(sent, 5)
@@ -44,7 +44,7 @@ test.each([
 )
 
 test('the same text typed again is a retry, until its message has arrived and the input has changed', async () => {
-  const unsent = unsentOf('again')
+  const unsent = unsentInputOf('again')
   await unsent.keepNow()
   const write = (text: string) => ['', text].forEach((now) => (unsent.text.value = now))
   write('好')
@@ -62,7 +62,7 @@ test('the same text typed again is a retry, until its message has arrived and th
 })
 
 test('the same text typed again is a new message if the first one arrived while an input method was composing', async () => {
-  const unsent = unsentOf('composed')
+  const unsent = unsentInputOf('composed')
   await unsent.keepNow()
   unsent.text.value = '好'
   const key = unsent.keyOf('好', 5)

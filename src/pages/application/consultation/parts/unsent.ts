@@ -1,11 +1,11 @@
 /* Text and pictures of a chat that have not arrived yet. They survive when the page or the app is closed. */
 import { effectScope, reactive, ref, watch, type Ref } from 'vue'
 import type { ImMessage } from '@/common/script/Im'
-import type { KeptFile } from '@/common/script/outbox'
+import type { StoredFile } from '@/common/script/outbox'
 import { session } from '@/common/script/session'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
-import { kept, keepWriting } from '@/platform/kept'
+import { kept, createAutosave } from '@/platform/kept'
 
 /** A message with its own key: the service stores it once, however often it is sent. */
 interface Named {
@@ -16,7 +16,7 @@ interface Named {
    */
   at?: number
 }
-export interface WaitingPicture extends KeptFile, Named {
+export interface PendingPicture extends StoredFile, Named {
   state: 'sending' | 'failed'
 }
 interface Try extends Named {
@@ -29,12 +29,12 @@ interface Try extends Named {
 interface Kept {
   text: string
   tried?: Try
-  pictures: (KeptFile & Named)[]
+  pictures: (StoredFile & Named)[]
 }
 
-export interface Unsent {
+export interface UnsentInput {
   text: Ref<string>
-  pictures: WaitingPicture[]
+  pictures: PendingPicture[]
   /** Key for a text that is sent now. A retry of the same text gets the same key. */
   keyOf(text: string, at: number): string
   /** Notes that the text that was sent got no response. */
@@ -45,21 +45,21 @@ export interface Unsent {
   composes(now: boolean): void
   /** Time of the oldest message that may have arrived without a response. `undefined`: there is none. */
   since(): Promise<number | undefined>
-  drop(picture: WaitingPicture): void
+  drop(picture: PendingPicture): void
   /** Stores everything now. Resolves when it is written. */
   keepNow(): Promise<void>
 }
 
-function open(storageKey: string): Unsent {
+function open(storageKey: string): UnsentInput {
   const text = ref('')
-  const pictures = reactive<WaitingPicture[]>([])
+  const pictures = reactive<PendingPicture[]>([])
   let tried: Try | undefined
   const now = (): Kept | undefined =>
     text.value || pictures.length
       ? { text: text.value, tried, pictures: pictures.map(({ state: _, ...picture }) => picture) }
       : undefined
   // If a picture has filled the phone's storage, `setSpare` still has room for the text.
-  const writer = keepWriting(storageKey, now, () => kept.setSpare(storageKey, now()))
+  const writer = createAutosave(storageKey, now, () => kept.setSpare(storageKey, now()))
   /** Whether the stored input was read. Until then nothing is written, or it would be lost. */
   let isRead = false
   const reading = kept.get<Kept>(storageKey).then((found) => {
@@ -89,7 +89,7 @@ function open(storageKey: string): Unsent {
     tried = arrivedKeys.has(tried.key) ? undefined : { ...tried, anew: true }
   }
 
-  function drop(picture: WaitingPicture) {
+  function drop(picture: PendingPicture) {
     const at = pictures.findIndex(({ key }) => key === picture.key)
     if (at >= 0) pictures.splice(at, 1)
     void keepNow().then(() => files.remove(picture.path))
@@ -136,8 +136,8 @@ function open(storageKey: string): Unsent {
 }
 
 /** By storage key. Pages of the same chat share one object, since a closed page may still be sending a picture. */
-const all = new Map<string, Unsent>()
-export function unsentOf(group: string): Unsent {
+const all = new Map<string, UnsentInput>()
+export function unsentInputOf(group: string): UnsentInput {
   const storageKey = `chat:${session.userId()}:${group}`
   if (!all.has(storageKey)) all.set(storageKey, open(storageKey))
   return all.get(storageKey)!

@@ -1,21 +1,21 @@
 /* The chat of one group: loads and receives its messages, and sends the user's own ones. */
 import { onBeforeUnmount, ref, shallowRef, watch } from 'vue'
 import { connection, type ImMessage, type MessagePage, type MessagesReceived } from '@/common/script/Im'
-import { whenHidden } from '@/common/script/typed'
+import { onAppHidden } from '@/common/script/typed'
 import { session } from '@/common/script/session'
 import { pickImages } from '@/components/m-video/pick'
 import { NewGuid } from '@/core/ids'
 import { files } from '@/platform/files'
 import { usePage } from '@/platform/pages'
-import { messageKindOf, news, silences, withNewest, withOlder } from './chat'
-import { im, NO_MEMBER } from './messaging'
-import { unsentOf, type WaitingPicture } from './unsent'
+import { messageKindOf, unknownMessages, muteChange, mergeNewest, mergeOlder } from './chat'
+import { callMessaging, NOT_A_MEMBER } from './messaging'
+import { unsentInputOf, type PendingPicture } from './unsent'
 
 /** `toEnd`: scrolls to the newest message. */
 export function useChat(group: string, ended: boolean, toEnd: () => void) {
   const page = usePage()
   const me = String(session.user().userId)
-  const unsent = unsentOf(group)
+  const unsent = unsentInputOf(group)
   const { text, pictures } = unsent
 
   const list = shallowRef<ImMessage[]>([])
@@ -26,7 +26,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
   let muted = false
 
   function add(messages: ImMessage[]) {
-    const fresh = news(list.value, messages)
+    const fresh = unknownMessages(list.value, messages)
     if (!fresh.length) return
     list.value = [...list.value, ...fresh]
     toEnd()
@@ -34,18 +34,18 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
 
   async function load() {
     if (state.value === 'failed') state.value = 'loading'
-    const newest = await im((client) => client.messages(group))
+    const newest = await callMessaging((client) => client.messages(group))
     if (!newest.ok) {
       if (state.value === 'loading') state.value = 'failed'
       return
     }
     const { list: messages, next, complete } = newest.data
-    const joined = withNewest(list.value, messages)
+    const joined = mergeNewest(list.value, messages)
     if (joined.gap) {
       mark = next
       earlier.value = complete ? 'end' : 'more'
     }
-    const more = joined.gap || news(list.value, messages).length
+    const more = joined.gap || unknownMessages(list.value, messages).length
     list.value = joined.list
     state.value = 'ready'
     if (more) toEnd()
@@ -59,9 +59,9 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (next === mark) return loadEarlier()
     // The list already has older messages than this page, but maybe not the own ones: the service pushes only messages
     // of others. Read the next page and merge it into the list.
-    const older = await im((client) => client.messages(group, next))
+    const older = await callMessaging((client) => client.messages(group, next))
     if (!older.ok) return
-    list.value = withOlder(list.value, older.data.list)
+    list.value = mergeOlder(list.value, older.data.list)
     return findArrived(older.data)
   }
 
@@ -69,23 +69,23 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     if (state.value !== 'ready' || earlier.value === 'loading' || earlier.value === 'end') return
     earlier.value = 'loading'
     const from = mark
-    const older = await im((client) => client.messages(group, from))
+    const older = await callMessaging((client) => client.messages(group, from))
     // The list has restarted meanwhile.
     if (from !== mark) return
     if (!older.ok) return void (earlier.value = 'failed')
     const { list: messages, next, complete } = older.data
     mark = next
-    list.value = [...news(list.value, messages).filter(messageKindOf), ...list.value]
+    list.value = [...unknownMessages(list.value, messages).filter(messageKindOf), ...list.value]
     earlier.value = complete ? 'end' : 'more'
     void findArrived(older.data)
   }
 
   async function leaveUnlessMember() {
-    const profile = await im((client) => client.groupProfile(group))
-    const members = profile.ok ? await im((client) => client.members(group)) : profile
+    const profile = await callMessaging((client) => client.groupProfile(group))
+    const members = profile.ok ? await callMessaging((client) => client.members(group)) : profile
     // Stay if there was no response: the user may be a member.
     if (members.ok || members.lost) return
-    page.toast(profile.ok ? members.message : NO_MEMBER)
+    page.toast(profile.ok ? members.message : NOT_A_MEMBER)
     page.back()
   }
 
@@ -94,7 +94,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     'onMessageReceived',
     ({ data }: MessagesReceived) => {
       const ofGroup = data.filter(({ to }) => to === group)
-      for (const message of ofGroup) muted = silences(message, me) ?? muted
+      for (const message of ofGroup) muted = muteChange(message, me) ?? muted
       add(ofGroup)
     },
     { exclusive: true },
@@ -108,7 +108,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     unsent.composes(false)
     void unsent.keepNow()
   }
-  whenHidden(leave)
+  onAppHidden(leave)
   onBeforeUnmount(leave)
 
   function maySend(): boolean {
@@ -127,7 +127,9 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     sending.value = true
     const key = unsent.keyOf(message, latestTime())
     void unsent.keepNow()
-    const sent = await im((client) => client.sendText(group, message, key)).finally(() => (sending.value = false))
+    const sent = await callMessaging((client) => client.sendText(group, message, key)).finally(
+      () => (sending.value = false),
+    )
     if (!sent.ok) {
       unsent.lost()
       return page.toast(`发送失败！${sent.message}`)
@@ -136,10 +138,10 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     unsent.arrived([{ ...sent.data, key }])
   }
 
-  async function send(picture: WaitingPicture) {
+  async function send(picture: PendingPicture) {
     picture.state = 'sending'
     const file = { ...picture, type: '', size: 0 }
-    const sent = await im((client) => client.sendPicture(group, file, picture.key))
+    const sent = await callMessaging((client) => client.sendPicture(group, file, picture.key))
     if (!sent.ok) {
       picture.state = 'failed'
       return page.toast(`图片发送失败！${sent.message}`)
@@ -176,7 +178,7 @@ export function useChat(group: string, ended: boolean, toEnd: () => void) {
     sending,
     say,
     sendPicture,
-    again: (picture: WaitingPicture) => void (picture.state === 'failed' && maySend() && send(picture)),
+    again: (picture: PendingPicture) => void (picture.state === 'failed' && maySend() && send(picture)),
     drop: unsent.drop,
   }
 }

@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { repeats } from './repeats'
+import { isRepeatedCheckIn } from './repeats'
 
 const placeAt = (LONGITUDE: string, LATITUDE: string) => ({ LOCATION: '银杏街道', LONGITUDE, LATITUDE })
 const firstPlace = placeAt('103.600000', '31.050000')
@@ -23,5 +23,5 @@ it.each([
   ['a tap after midnight is a new check-in', firstPlace, '2024-04-30 23:58:00', false],
   ['a tap after a check-in without a position is a new one', placeAt('', ''), '2024-05-01 00:05:00', false],
 ])('%s', (_, before, sent, same) =>
-  expect(repeats(firstPlace, before, sent, new Date('2024-05-01T00:05:30'))).toBe(same),
+  expect(isRepeatedCheckIn(firstPlace, before, sent, new Date('2024-05-01T00:05:30'))).toBe(same),
 )

@@ -8,7 +8,7 @@ const MAX_METRES = 200
 /**
  * Whether a tap repeats the check-in `before`, sent `at`: same day, within ten minutes, and at nearly the same place.
  */
-export function repeats(place: Row, before: Row, at: string, now = new Date()): boolean {
+export function isRepeatedCheckIn(place: Row, before: Row, at: string, now = new Date()): boolean {
   const passed = Math.abs(now.getTime() - (localDate(at)?.getTime() ?? 0))
   const degrees = ({ LONGITUDE: longitude, LATITUDE: latitude }: Row) => ({ longitude, latitude })
   const apart = metresBetween(degrees(place), degrees(before)) ?? Infinity

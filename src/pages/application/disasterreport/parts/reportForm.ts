@@ -1,23 +1,23 @@
 /* Form and store for a new report of a disaster or a danger. */
 import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { parseResult } from '@/common/script/request'
+import { parseRecord } from '@/common/script/request'
 import { session } from '@/common/script/session'
-import { noNumber } from '@/components/form/doubts'
+import { warnIfNoNumber } from '@/components/form/doubts'
 import type { RegionChoice } from '@/components/region/pickerAddress.vue'
 import { timeText } from '@/core/dates'
-import { letters } from '@/core/options'
+import { letterOptions } from '@/core/options'
 import PlaceRow from '@/hazard/map/PlaceRow.vue'
 import { pointRow } from '@/hazard/points/pointRow'
 import type { Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
-import { date, long, own, pick, region, shown, star, text } from '@/record/form/table'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
+import { date, long, customRow, pick, region, readOnlyText, star, text } from '@/record/form/table'
 import type { FormTable } from '@/record/form/table'
-import { sources } from './codes'
+import { alarmSources } from './codes'
 
 /** Fields that a report copies from a hazard point. */
-export const fromPoint = (point: Row): Row => ({
+export const fieldsFromPoint = (point: Row): Row => ({
   DISASTRENAME: point.DISASTERNAME ?? '',
   DISASTERCODE: point.UNIFIEDCODE ?? '',
   DISASTRETYPE: point.DISASTERTYPE ?? '',
@@ -42,7 +42,7 @@ const fromRegion = ({ province, city, area, town }: RegionChoice): Row => {
 }
 
 const amount = (label: string, field: string) =>
-  text(label, field, { keyboard: 'decimal', doubt: noNumber('提交时此项会空着') })
+  text(label, field, { keyboard: 'decimal', doubt: warnIfNoNumber('提交时此项会空着') })
 
 export const reportForm: FormTable = {
   layout: 'cards',
@@ -51,14 +51,14 @@ export const reportForm: FormTable = {
       title: '基本信息',
       rows: [
         text('灾险情名称', 'DANGECASETITLE', star),
-        pick('灾险情类型', 'ISZAIQINGORXIANQING', letters('灾情 险情'), star),
+        pick('灾险情类型', 'ISZAIQINGORXIANQING', letterOptions('灾情 险情'), star),
         date('发生时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        own(PlaceRow, '地理位置', 'HAPPENPLACE'),
-        shown('经度', 'LONGITUDE'),
-        shown('纬度', 'LATITUDE'),
-        pointRow('灾害点名称', 'DISASTRENAME', fromPoint),
-        shown('灾害类型', 'DISASTRETYPE'),
-        shown('灾害点编号', 'DISASTERCODE'),
+        customRow(PlaceRow, '地理位置', 'HAPPENPLACE'),
+        readOnlyText('经度', 'LONGITUDE'),
+        readOnlyText('纬度', 'LATITUDE'),
+        pointRow('灾害点名称', 'DISASTRENAME', fieldsFromPoint),
+        readOnlyText('灾害类型', 'DISASTRETYPE'),
+        readOnlyText('灾害点编号', 'DISASTERCODE'),
         region('行政区划', 'XZQHNAME', fromRegion, { ...star, hazard: true, at: ({ record }) => record.XZQH }),
         pick(
           '灾险情等级',
@@ -68,7 +68,7 @@ export const reportForm: FormTable = {
         ),
         date('上报时间', 'RECEIVEDATE', { stamp: 'now', placeholder: '请选择' }),
         text('联系电话', 'contact', { keyboard: 'tel' }),
-        pick('报警信息来源', 'ALARMSOURCE', sources.slice(0, 4)),
+        pick('报警信息来源', 'ALARMSOURCE', alarmSources.slice(0, 4)),
         text('报警人', 'ALARMPERSON'),
         text('报警人电话', 'PHONE', { keyboard: 'tel' }),
         date('接警时间', 'received', { stamp: 'now', placeholder: '请选择' }),
@@ -111,7 +111,7 @@ export function reportBody({ contact: _, received: __, ...record }: Row, ALARMTI
 
 /** `data`: the hazard point that the report is about, as JSON. */
 export const reportStore = (data?: string): FormStore => {
-  const point = parseResult(data)
+  const point = parseRecord(data)
   const { userName = '', phone = '' } = session.user()
   return {
     keptAs: `report:${point?.UNIFIEDCODE ?? 'new'}`,
@@ -122,20 +122,20 @@ export const reportStore = (data?: string): FormStore => {
         RECEIVEDATE: timeText(),
         ALARMPERSON: userName,
         PHONE: phone,
-        ...(point && fromPoint(point)),
+        ...(point && fieldsFromPoint(point)),
       },
       isNew: true,
     }),
     async save(record, { at }) {
       const reply = await hazardApi.saveDisaster(hazardToken(), reportBody(record, at))
-      return answered(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
+      return outcomeOf(reply, ({ Result }) => ({ keys: [Result.resultdata] }))
     },
     /** Searches among the reports with the same title. */
     find({ data, at }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE: data.DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
-      return keyInPages(
+      return findKeyInPages(
         (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
-        (row) => holds(row, { ALARMTIME: at }),
+        (row) => matchesSent(row, { ALARMTIME: at }),
         { by: ['OCCURTIME', data.OCCURTIME], key: ({ UNIFIEDCODE, GUID }) => UNIFIEDCODE || GUID },
       )
     },

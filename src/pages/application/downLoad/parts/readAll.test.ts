@@ -1,5 +1,5 @@
 import { expect, it } from 'vitest'
-import { readAll } from './readAll'
+import { readAllRows } from './readAll'
 
 /** A server with 450 rows. `meanwhile` changes them before each page is sent. */
 function server(meanwhile: (rows: number[], call: number) => void = () => {}, most = Infinity) {
@@ -23,11 +23,11 @@ it.each([
   ['if the server sends shorter pages than requested', server(undefined, 50)],
   ['if the server sends no total', async (...asked: [number, number]) => ({ ...(await server()(...asked)), total: 0 })],
 ])('readAll returns all rows %s', async (_, load) => {
-  const rows = await readAll(load, String)
+  const rows = await readAllRows(load, String)
   expect(rows?.sort((a, b) => a - b)).toEqual(Array.from({ length: 450 }, (_, at) => at))
 })
 
 it('readAll returns nothing if one page could not be loaded', async () => {
   const load = server()
-  expect(await readAll(async (page, size) => (page === 3 ? undefined : load(page, size)), String)).toBeUndefined()
+  expect(await readAllRows(async (page, size) => (page === 3 ? undefined : load(page, size)), String)).toBeUndefined()
 })

@@ -5,7 +5,7 @@ import type { Listed } from '@/common/types'
 const PAGE_SIZE = 200
 
 /** `load` also gets the number of rows read so far. If it returns `undefined`, so does this function. */
-export async function readAll<T>(
+export async function readAllRows<T>(
   load: (page: number, size: number, loaded: number) => Promise<Listed<T> | undefined>,
   keyOf: (row: T) => string,
 ): Promise<T[] | undefined> {

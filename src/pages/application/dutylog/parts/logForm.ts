@@ -3,15 +3,15 @@ import { dutyApi } from '@/common/hazard/dutyApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { dayText, timeText } from '@/core/dates'
 import type { Route, Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
-import { date, multiline, opens, star, text, type FormTable } from '@/record/form/table'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
+import { date, multiline, opensPage, star, text, type FormTable } from '@/record/form/table'
 
 const joined = (rows: Row[], field: string) => rows.map((row) => row[field]).join(',')
 
 /** Row that opens a list to choose from. An empty choice changes nothing. */
 const chosen = (label: string, field: string, route: Route, name: string, more: (rows: Row[]) => Row = () => ({})) =>
-  opens(label, field, {
+  opensPage(label, field, {
     ...star,
     route,
     query: () => ({ type: field }),
@@ -85,11 +85,11 @@ export const logStore: FormStore = {
     record: { ...Object.fromEntries(FIELDS.map((field) => [field, ''])), DUTYDATE: timeText() },
     isNew: true,
   }),
-  save: async (record) => answered(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
+  save: async (record) => outcomeOf(await dutyApi.saveZBRZ({ ...record, RBJS: record.RBJS_text || undefined })),
   find: ({ data: { DUTYNAME, DUTYDATE } }) =>
-    keyInPages(
+    findKeyInPages(
       (page, size) => dutyApi.getduty(page, size, hazardToken(), DUTYNAME),
-      (log) => holds(log, { DUTYDATE, DUTYNAME }),
+      (log) => matchesSent(log, { DUTYDATE, DUTYNAME }),
       { by: ['DUTYDATE', DUTYDATE] },
     ),
 }

@@ -1,13 +1,13 @@
 import { forecastApi } from '@/common/hazard/forecastApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { timeText } from '@/core/dates'
-import { names } from '@/core/options'
+import { namedOptions } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, pick, star, type FormTable } from '@/record/form/table'
 
-export const warning: FormTable = {
+export const warningForm: FormTable = {
   layout: 'cards',
   sections: [
     {
@@ -20,7 +20,7 @@ export const warning: FormTable = {
           star,
         ),
         date('预警时间', 'WARNINGTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        pick('预警级别', 'WARNINGLEVEL', names('蓝色预警 黄色预警 橙色预警 红色预警'), star),
+        pick('预警级别', 'WARNINGLEVEL', namedOptions('蓝色预警 黄色预警 橙色预警 红色预警'), star),
       ],
     },
     { title: '预警内容', rows: [multiline('', 'WARNINGCONTENT', { placeholder: '请输入预警内容' })] },
@@ -33,7 +33,7 @@ export const warning: FormTable = {
   saving: { busy: '', failed: '新增失败!', failedAt: 'top', tells: 'forecAddSuccess' },
 }
 
-export const forecastStore: FormStore = {
+export const warningStore: FormStore = {
   keptAs: 'forecast:new',
   onlyAdds: 'many',
   open: async () => ({
@@ -42,12 +42,12 @@ export const forecastStore: FormStore = {
   }),
   async save(record) {
     const { success, data } = await forecastApi.addwaring(hazardToken(), record)
-    return answered(success ? data : undefined)
+    return outcomeOf(success ? data : undefined)
   },
   find: ({ data: { DISASTERNAME, WARNINGTIME, WARNINGLEVEL } }) =>
-    keyInPages(
+    findKeyInPages(
       async (page, size) => (await forecastApi.getWarnlist(page, size, hazardToken(), DISASTERNAME)).data,
-      (row) => holds(row, { WARNINGTIME, WARNINGLEVEL }),
+      (row) => matchesSent(row, { WARNINGTIME, WARNINGLEVEL }),
       { by: ['WARNINGTIME', WARNINGTIME] },
     ),
 }

@@ -1,10 +1,10 @@
 import { knowledgeApi } from '@/common/hazard/knowledgeApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
 import { multiline, photos, star, text, type FormTable } from '@/record/form/table'
 
-export const article: FormTable = {
+export const articleForm: FormTable = {
   layout: 'cards',
   sections: [
     {
@@ -34,12 +34,12 @@ export const articleStore: FormStore = {
   open: async () => ({ record: { TITLE: '', CONTEND: '', PHOTOS: [] }, isNew: true }),
   async save({ TITLE, CONTEND }, { at }) {
     const reply = await knowledgeApi.getreport(hazardToken(), { TITLE, CONTEND, SENDTIME: at })
-    return answered(reply?.data, ({ Result }) => ({ keys: [Result?.resultdata] }))
+    return outcomeOf(reply?.data, ({ Result }) => ({ keys: [Result?.resultdata] }))
   },
   find: ({ data, at }) =>
-    keyInPages(
+    findKeyInPages(
       (page, size) => knowledgeApi.getlist(page, size, hazardToken()),
-      (row) => holds(row, { TITLE: data.TITLE, SENDTIME: at }),
+      (row) => matchesSent(row, { TITLE: data.TITLE, SENDTIME: at }),
       { by: ['SENDTIME', at] },
     ),
 }

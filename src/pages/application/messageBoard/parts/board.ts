@@ -1,15 +1,15 @@
 /* Forms and stores for the questions and answers of the message board. */
-import { author, feedbackApi } from '@/common/hazard/feedbackApi'
+import { currentAuthor, feedbackApi } from '@/common/hazard/feedbackApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { HazardResult, SaveResult } from '@/common/types'
-import { wholeOf } from '@/common/script/request'
+import { readWholeList } from '@/common/script/request'
 import { timeText } from '@/core/dates'
 import type { Row } from '@/platform/types'
-import { holds, keyInPages, keyOr } from '@/record/form/search'
-import { answered, keyIn, type Find, type FormStore } from '@/record/form/store'
-import { multiline, shown, star, text, type FormTable, type SaveWords } from '@/record/form/table'
+import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/search'
+import { outcomeOf, findKey, type FindSent, type FormStore } from '@/record/form/store'
+import { multiline, readOnlyText, star, text, type FormTable, type SaveMessages } from '@/record/form/table'
 
-const saving: SaveWords = {
+const saving: SaveMessages = {
   busy: '正在保存...',
   done: '保存成功!',
   doneAt: 'bottom',
@@ -19,11 +19,11 @@ const saving: SaveWords = {
   leaveAfter: 500,
 }
 
-export const question: FormTable = {
+export const questionForm: FormTable = {
   layout: 'cards',
   time: 'CREATEDATE',
   sections: [
-    { title: '基本信息', rows: [shown('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
+    { title: '基本信息', rows: [readOnlyText('发布人', 'USERNAME', star), text('标题', 'PROBLEMNAME', star)] },
     { title: '提问内容', rows: [multiline('', 'DESCRIBTION')] },
   ],
   checks: [
@@ -32,7 +32,7 @@ export const question: FormTable = {
   ],
   saving: { ...saving, tells: 'messageledgeAddSuccess' },
 }
-export const answer: FormTable = {
+export const answerForm: FormTable = {
   layout: 'cards',
   time: 'ANSWERTIME',
   sections: [{ title: '回复内容', rows: [multiline('', 'ANSWER')] }],
@@ -45,34 +45,34 @@ const store = (
   keptAs: string,
   blank: () => Row,
   send: (record: never) => Promise<HazardResult<SaveResult> | undefined>,
-  find: Find<Row>,
+  find: FindSent<Row>,
 ): FormStore => ({
   keptAs,
   onlyAdds: 'many',
   open: async (GUID) => ({ record: { GUID, ...blank() }, isNew: true }),
-  save: async (record) => answered(await send(record as never)),
+  save: async (record) => outcomeOf(await send(record as never)),
   find,
 })
 export const questionStore = store(
   'question:new',
-  () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...author() }),
+  () => ({ PROBLEMNAME: '', PEOBLEMTYPE: '', DESCRIBTION: '', CREATEDATE: timeText(), ...currentAuthor() }),
   feedbackApi.saveboard,
   async ({ data: { GUID, PROBLEMNAME, USERNAME, CREATEDATE } }) =>
-    keyOr(await feedbackApi.getdetail(hazardToken(), GUID), GUID, () =>
-      keyInPages(
+    findByKeyOr(await feedbackApi.getdetail(hazardToken(), GUID), GUID, () =>
+      findKeyInPages(
         (page, size) => feedbackApi.getmessageBoard(page, size, hazardToken(), PROBLEMNAME),
-        (one) => holds(one, { USERNAME, CREATEDATE }),
+        (one) => matchesSent(one, { USERNAME, CREATEDATE }),
       ),
     ),
 )
 export const answerStore = (PEOBLEMGUID: string) =>
   store(
     `answer:${PEOBLEMGUID}`,
-    () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...author() }),
+    () => ({ PEOBLEMGUID, ANSWER: '', ANSWERTIME: timeText(), ...currentAuthor() }),
     feedbackApi.saveanswer,
     async ({ data: { GUID, USERNAME, ANSWERTIME } }) =>
-      keyIn(
-        wholeOf(await feedbackApi.getAnswer(hazardToken(), PEOBLEMGUID))?.rows,
-        (one) => one.GUID === GUID || holds(one, { USERNAME, ANSWERTIME }),
+      findKey(
+        readWholeList(await feedbackApi.getAnswer(hazardToken(), PEOBLEMGUID))?.rows,
+        (one) => one.GUID === GUID || matchesSent(one, { USERNAME, ANSWERTIME }),
       ),
   )

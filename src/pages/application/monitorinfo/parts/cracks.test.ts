@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from 'vitest'
 import type { Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { refused } from '@/record/form/store'
-import { codeOf, cracksOf, placeOf, widthOf, withCracks } from './cracks'
+import { codeField, loadCrackFields, positionField, widthField, registerCracksFirst } from './cracks'
 
 vi.mock('@/static/config/systemConfig', () => ({ systemConfig: {} }))
 
@@ -35,17 +35,17 @@ const isOwn = vi.fn(async () => false)
 
 /** A patrol with a new crack of that code, 3.3 mm wide. The old crack has closed: 0 mm. */
 async function patrol(code: string) {
-  const send = withCracks(async ({ values }) => {
+  const send = registerCracksFirst(async ({ values }) => {
     if (!values.every(({ GUID }: Row) => server.cracks.some((one) => one.GUID === GUID))) return refused('裂缝不存在')
     stored.push(values.map(({ GUID, MONITORVALUE }: Row) => `${GUID}: ${MONITORVALUE}`))
     return { ok: true, keys: ['patrol'] }
   }, isOwn)
-  const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await cracksOf('1')) }, isNew: true })
+  const open = async () => ({ record: { UNIFIEDCODE: '1', ...(await loadCrackFields('1')) }, isNew: true })
   const form = createForm({ sections: [], checks: [] }, { keptAs: '', open, save: send, find: async () => false })
   await form.load('id')
   const added = { id: 'new' }
-  Object.assign(form.record, { [codeOf(added)]: code, [placeOf(added)]: PLACE, [widthOf(added)]: '3.3' })
-  form.record[widthOf({ id: 'old' })] = '0'
+  Object.assign(form.record, { [codeField(added)]: code, [positionField(added)]: PLACE, [widthField(added)]: '3.3' })
+  form.record[widthField({ id: 'old' })] = '0'
   form.record.cracks = [...form.record.cracks, added]
   return form
 }
@@ -59,9 +59,9 @@ test('a new crack whose save got no response keeps the code it was stored with, 
   const form = await patrol('LF9')
   server.next = 'answer lost'
   expect(await form.save()).toMatchObject({ ok: false, silence: 'unsent' })
-  form.record[codeOf({ id: 'new' })] = 'LF09'
+  form.record[codeField({ id: 'new' })] = 'LF09'
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF9”') })
-  expect(form.record[codeOf({ id: 'new' })]).toBe('LF9')
+  expect(form.record[codeField({ id: 'new' })]).toBe('LF9')
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([['old: 0', 'crack 1: 3.3']])
 })
@@ -97,7 +97,7 @@ test.each([
   server.widths = widths
   const form = await patrol('LF4')
   await form.restore(firstForm.typedSoFar()!)
-  Object.assign(form.record, await cracksOf('1', form.record, form.unheard))
+  Object.assign(form.record, await loadCrackFields('1', form.record, form.unheard))
   expect(form.record.cracks).toHaveLength(shownCracks)
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
@@ -117,7 +117,7 @@ test('a refused crack shows the reason, and the retry does not search for it on 
 test('a patrol is saved without the cracks that a colleague has deleted, and keeps all other widths', async () => {
   server.cracks.push(crack('second', 'LF02'))
   const form = await patrol('LF3')
-  Object.assign(form.record, { [widthOf({ id: 'old' })]: '1', [widthOf({ id: 'second' })]: '2' })
+  Object.assign(form.record, { [widthField({ id: 'old' })]: '1', [widthField({ id: 'second' })]: '2' })
   server.cracks.shift()
   expect(await form.save()).toMatchObject({ ok: false, message: expect.stringContaining('“LF01”') })
   expect(await form.save()).toMatchObject({ ok: true })
@@ -132,7 +132,7 @@ test.each([
   [['', ' '], []],
 ])('of the widths %j only those that the user filled in are sent', async (typed, readings) => {
   const form = await patrol('LF5')
-  for (const [n, id] of ['old', 'new'].entries()) form.record[widthOf({ id })] = typed[n]
+  for (const [n, id] of ['old', 'new'].entries()) form.record[widthField({ id })] = typed[n]
   expect(await form.save()).toMatchObject({ ok: true })
   expect(stored).toEqual([readings])
 })

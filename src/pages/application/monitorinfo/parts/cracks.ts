@@ -1,16 +1,16 @@
 /* The cracks of a point in the form of a patrol: loads them, registers new ones, and sends their widths. */
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { reasonOf, saved } from '@/common/script/request'
-import { askText } from '@/hazard/watched/textStore'
+import { refusalReason, isSaved } from '@/common/script/request'
+import { readJsonText } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
-import { refused, stopped, unsent, type Find, type Outcome, type Saving } from '@/record/form/store'
-import type { Send } from './patrol'
+import { refused, stopped, notSent, type FindSent, type Outcome, type SaveContext } from '@/record/form/store'
+import type { SendPatrol } from './patrol'
 import { slopeSigns } from './signs'
 
-export const positions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
+export const crackPositions = slopeSigns.crack.map(([name]) => ({ key: name!, value: name! }))
 /** Initial code of a new crack. */
-export const NO_CODE = 'LF'
+export const INITIAL_CODE = 'LF'
 
 /** A crack on the server. */
 export interface Crack {
@@ -24,16 +24,17 @@ export interface CrackRow {
   /** Key of the crack on the server. `undefined`: it was added on this patrol. */
   MONITORGUID?: string
 }
-export const codeOf = ({ id }: CrackRow) => `code.${id}`
-export const placeOf = ({ id }: CrackRow) => `place.${id}`
-export const widthOf = ({ id }: CrackRow) => `width.${id}`
+export const codeField = ({ id }: CrackRow) => `code.${id}`
+export const positionField = ({ id }: CrackRow) => `place.${id}`
+export const widthField = ({ id }: CrackRow) => `width.${id}`
 const KEY = 'key.'
 /** Key of the crack on the server. `undefined`: it is not stored yet. */
-export const keyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined => MONITORGUID ?? record[KEY + id]
+export const serverKeyOf = ({ id, MONITORGUID }: CrackRow, record: Row): string | undefined =>
+  MONITORGUID ?? record[KEY + id]
 
 /** All cracks of the point. `undefined`: they could not be read. */
 async function readCracks(UNIFIEDCODE: string): Promise<Crack[] | undefined> {
-  const { found, refused } = await askText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
+  const { found, refused } = await readJsonText<Crack[]>(monitorRecordApi.GetRealtion, UNIFIEDCODE)
   return refused ? undefined : Array.isArray(found) ? found : []
 }
 
@@ -52,7 +53,7 @@ const stepOf = ({ id }: CrackRow) => `crack ${id}`
 async function findArrived(found: Crack[], record: Row, unanswered: UnansweredRequests): Promise<string[] | undefined> {
   const cracks: CrackRow[] = record.cracks ?? []
   const arrived: string[] = []
-  for (const crack of cracks.filter((one) => !keyOf(one, record)))
+  for (const crack of cracks.filter((one) => !serverKeyOf(one, record)))
     for (const one of found) {
       const isKnown = arrived.includes(one.GUID) || cracks.some(({ MONITORGUID }) => MONITORGUID === one.GUID)
       if (isKnown || !unanswered(stepOf(crack)).some((sent) => isSame(one, sent))) continue
@@ -70,7 +71,7 @@ async function findArrived(found: Crack[], record: Row, unanswered: UnansweredRe
  * Form fields for the cracks of a point: those that the server has now, and those that the user added in `record`.
  * `undefined`: the cracks could not be read.
  */
-export async function cracksOf(
+export async function loadCrackFields(
   UNIFIEDCODE: string,
   record: Row = {},
   unanswered: UnansweredRequests = () => [],
@@ -82,7 +83,7 @@ export async function cracksOf(
   const own = [...arrived, ...Object.keys(record).flatMap((field) => (field.startsWith(KEY) ? [record[field]] : []))]
   const known = found.filter(({ GUID }) => !own.includes(GUID))
   const added = ((record.cracks ?? []) as CrackRow[]).filter((crack) => {
-    const key = keyOf(crack, record)
+    const key = serverKeyOf(crack, record)
     return !crack.MONITORGUID && (!key || found.some(({ GUID }) => GUID === key))
   })
   return {
@@ -90,18 +91,18 @@ export async function cracksOf(
     cracksOf: UNIFIEDCODE,
     ...Object.fromEntries(
       known.flatMap((one) => [
-        [codeOf({ id: one.GUID }), one.MONITORPOINTCODE],
-        [placeOf({ id: one.GUID }), one.MONITORTYPE],
+        [codeField({ id: one.GUID }), one.MONITORPOINTCODE],
+        [positionField({ id: one.GUID }), one.MONITORTYPE],
       ]),
     ),
   }
 }
 /** Message about cracks in the form that a colleague has deleted since. '': there are none. */
-export function goneFrom(record: Row, { cracks }: Row): string {
+export function deletedCracksMessage(record: Row, { cracks }: Row): string {
   const deleted = ((record.cracks ?? []) as CrackRow[]).filter(
     ({ id }) => !cracks.some((one: CrackRow) => one.id === id),
   )
-  return deleted.length ? `裂缝${deleted.map((one) => `“${record[codeOf(one)]}”`).join('')}已被他人删除。` : ''
+  return deleted.length ? `裂缝${deleted.map((one) => `“${record[codeField(one)]}”`).join('')}已被他人删除。` : ''
 }
 
 /**
@@ -110,31 +111,39 @@ export function goneFrom(record: Row, { cracks }: Row): string {
 type IsOwn = (crack: Crack) => Promise<boolean | undefined>
 
 /** Registers the new cracks of a patrol one after the other, each only once. `undefined`: success. */
-async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Promise<Outcome | undefined> {
+async function register(record: Row, { step, take }: SaveContext, isOwn: IsOwn): Promise<Outcome | undefined> {
   const { UNIFIEDCODE } = record
   const cracks: CrackRow[] = record.cracks ?? []
   const others = new Set<string>()
   for (const crack of cracks) {
-    if (keyOf(crack, record)) continue
-    let failure: Outcome = unsent
-    const wanted = { MONITORPOINTCODE: record[codeOf(crack)], MONITORTYPE: record[placeOf(crack)], UNIFIEDCODE }
+    if (serverKeyOf(crack, record)) continue
+    let failure: Outcome = notSent
+    const wanted = {
+      MONITORPOINTCODE: record[codeField(crack)],
+      MONITORTYPE: record[positionField(crack)],
+      UNIFIEDCODE,
+    }
     /** Shows the crack in the form as the server has stored it. */
     function setStored({ GUID, MONITORPOINTCODE, MONITORTYPE }: Crack): string {
-      const fields = { [KEY + crack.id]: GUID, [codeOf(crack)]: MONITORPOINTCODE, [placeOf(crack)]: MONITORTYPE }
+      const fields = {
+        [KEY + crack.id]: GUID,
+        [codeField(crack)]: MONITORPOINTCODE,
+        [positionField(crack)]: MONITORTYPE,
+      }
       Object.assign(record, fields)
       take(fields)
       return GUID
     }
-    const find: Find<typeof wanted> = async ({ data: sent }) => {
+    const find: FindSent<typeof wanted> = async ({ data: sent }) => {
       const onServer = await readCracks(UNIFIEDCODE)
       if (!onServer) return undefined
-      const known = cracks.map((one) => keyOf(one, record))
+      const known = cracks.map((one) => serverKeyOf(one, record))
       for (const one of onServer) {
         if (!isSame(one, sent) || known.includes(one.GUID) || others.has(one.GUID)) continue
         // A crack with a width is a colleague's: this form sends widths only after it has registered its cracks.
         const measured = await isMeasured(one)
         if (measured === undefined) return undefined
-        const own = !measured && (one.MONITORPOINTCODE !== NO_CODE || (await isOwn(one)))
+        const own = !measured && (one.MONITORPOINTCODE !== INITIAL_CODE || (await isOwn(one)))
         if (own === undefined) failure = stopped('')
         if (own !== false) return own && setStored(one)
         others.add(one.GUID)
@@ -148,8 +157,8 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
         // The server has no call that changes a crack.
         if (before) return before
         const { success, data } = await monitorRecordApi.addLF(hazardToken(), wanted)
-        if (success && !saved(data)) {
-          failure = refused(reasonOf(data))
+        if (success && !isSaved(data)) {
+          failure = refused(refusalReason(data))
           return false
         }
         const GUID: string | undefined = success ? data.Result?.resultdata?.GUID : undefined
@@ -158,8 +167,8 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
       find,
     )
     if (!key) return failure
-    if (!keyOf(crack, record)) setStored({ ...wanted, GUID: key })
-    const [code, place] = [record[codeOf(crack)], record[placeOf(crack)]]
+    if (!serverKeyOf(crack, record)) setStored({ ...wanted, GUID: key })
+    const [code, place] = [record[codeField(crack)], record[positionField(crack)]]
     if (code !== wanted.MONITORPOINTCODE || place !== wanted.MONITORTYPE)
       return stopped(`这条裂缝已登记为“${code}”（${place}），编号和位置不能再改。请核对后再提交。`)
   }
@@ -167,30 +176,30 @@ async function register(record: Row, { step, take }: Saving, isOwn: IsOwn): Prom
 }
 
 /** The patrol as the server takes it: `values` with the width of each measured crack, instead of the form's fields. */
-export function withReadings({ cracks = [], cracksOf: _, ...record }: Row): Row {
+export function patrolToSend({ cracks = [], cracksOf: _, ...record }: Row): Row {
   // Leave out empty widths, such as of a crack under snow: a stored width can't be corrected. 0 is a width.
-  const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthOf(crack)] ?? '').trim())
+  const measured = (cracks as CrackRow[]).filter((crack) => String(record[widthField(crack)] ?? '').trim())
   // By key: a crack from a restored draft may be in the list of the server by now, too.
-  const each = new Map(measured.map((crack) => [keyOf(crack, record), crack]))
+  const each = new Map(measured.map((crack) => [serverKeyOf(crack, record), crack]))
   const values = [...each].map(([GUID, crack]) => ({
     GUID,
-    MONITORPOINTTYPE: record[placeOf(crack)],
-    MONITORPOINTCODE: record[codeOf(crack)],
-    MONITORVALUE: record[widthOf(crack)],
+    MONITORPOINTTYPE: record[positionField(crack)],
+    MONITORPOINTCODE: record[codeField(crack)],
+    MONITORVALUE: record[widthField(crack)],
   }))
   return { ...Object.fromEntries(Object.entries(record).filter(([field]) => !field.includes('.'))), values }
 }
 
 /** Registers the new cracks before it sends the patrol. After a refusal it loads the cracks again into the form. */
-export const withCracks =
-  (send: Send, isOwn: IsOwn): Send =>
+export const registerCracksFirst =
+  (send: SendPatrol, isOwn: IsOwn): SendPatrol =>
   async (typed, saving) => {
     const record = { ...typed }
-    const outcome = (await register(record, saving, isOwn)) ?? (await send(withReadings(record), saving))
+    const outcome = (await register(record, saving, isOwn)) ?? (await send(patrolToSend(record), saving))
     if (outcome.ok || outcome.silence || outcome.alone) return outcome
-    const now = await cracksOf(record.UNIFIEDCODE, record)
+    const now = await loadCrackFields(record.UNIFIEDCODE, record)
     if (!now) return outcome
     saving.take(now)
-    const deletedMessage = goneFrom(record, now)
+    const deletedMessage = deletedCracksMessage(record, now)
     return deletedMessage ? stopped(`${deletedMessage}其他内容都还在，请再提交一次。`) : outcome
   }

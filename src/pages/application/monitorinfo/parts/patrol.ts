@@ -11,14 +11,14 @@ import type { Option } from '@/core/options'
 import { pointRow } from '@/hazard/points/pointRow'
 import { device } from '@/platform/device'
 import type { Query, Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, stopped, type FormStore, type Outcome, type Saving } from '@/record/form/store'
-import { date, pick, star, type Check, type SaveWords, type Section } from '@/record/form/table'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, stopped, type FormStore, type Outcome, type SaveContext } from '@/record/form/store'
+import { date, pick, star, type Check, type SaveMessages, type Section } from '@/record/form/table'
 
 const POINT = ['DISASTERNAME', 'UNIFIEDCODE', 'DISASTERTYPE', 'LONGITUDE', 'LATITUDE']
 const fromPoint = (point: Row | Query): Row => Object.fromEntries(POINT.map((field) => [field, point[field] ?? '']))
 
-export const basics = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
+export const basicSection = (weather: Option[], time: { disabled?: boolean } = {}): Section => ({
   title: '基本信息',
   rows: [
     pointRow('隐患点名称', 'DISASTERNAME', fromPoint, { ...star, placeholder: '请选择' }),
@@ -30,7 +30,7 @@ export const basicChecks: Check[] = [
   { field: 'DISASTERNAME', message: '请选择隐患点名称！' },
   { field: 'MONITORTIME', message: '请选择预警时间！' },
 ]
-export const saving: SaveWords = {
+export const saveMessages: SaveMessages = {
   done: '保存成功！',
   doneAt: 'centre',
   failed: '新增失败!',
@@ -53,15 +53,15 @@ async function tooFar(longitude: unknown): Promise<string | undefined> {
     : undefined
 }
 
-export type Send = (record: Row, saving: Saving) => Promise<Outcome>
-export const sendBy =
-  (call: (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>): Send =>
+export type SendPatrol = (record: Row, saving: SaveContext) => Promise<Outcome>
+export const sendWith =
+  (call: (token: string, record: Row) => Promise<CallOutcome<HazardResult<SaveResult>>>): SendPatrol =>
   async (record) => {
     const { success, data } = await call(hazardToken(), record)
-    return answered(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
+    return outcomeOf(success ? data : undefined, ({ Result }) => ({ keys: [Result?.resultdata] }))
   }
 
-export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: Send): FormStore {
+export function newPatrolStore(query: Query, first: (point: Row) => Row | Promise<Row>, send: SendPatrol): FormStore {
   const point = fromPoint(query)
   return {
     keptAs: `watched:${point.UNIFIEDCODE || 'new'}`,
@@ -77,9 +77,9 @@ export function newPatrolStore(query: Query, first: (point: Row) => Row | Promis
       return send({ ...typed, GUID: '', ...by }, saving)
     },
     find: ({ data: { UNIFIEDCODE, MONITORTIME } }) =>
-      keyInPages(
+      findKeyInPages(
         async (page, size) => (await monitorRecordApi.getWarnlist(page, size, hazardToken(), UNIFIEDCODE)).data,
-        (row) => holds(row, { MONITORTIME, UPLOADID: session.userId() }),
+        (row) => matchesSent(row, { MONITORTIME, UPLOADID: session.userId() }),
         { by: ['MONITORTIME', MONITORTIME] },
       ),
   }

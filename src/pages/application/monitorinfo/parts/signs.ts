@@ -47,7 +47,7 @@ export const flowSigns = {
 } satisfies Record<string, Signs>
 
 /** All fields with "B": no sign was seen. */
-export const noneOf = (signs: Record<string, Signs>): Record<string, string> =>
+export const noSigns = (signs: Record<string, Signs>): Record<string, string> =>
   Object.fromEntries(
     Object.values(signs)
       .flat()
@@ -55,4 +55,4 @@ export const noneOf = (signs: Record<string, Signs>): Record<string, string> =>
   )
 
 /** Hazard kinds whose patrols measure cracks. */
-export const SLOPES = ['滑坡', '崩塌', '斜坡']
+export const SLOPE_KINDS = ['滑坡', '崩塌', '斜坡']

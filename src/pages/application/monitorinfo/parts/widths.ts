@@ -1,18 +1,18 @@
 import { monitorRecordApi } from '@/common/hazard/monitorRecordApi'
-import { askText, textStore } from '@/hazard/watched/textStore'
+import { readJsonText, jsonTextStore } from '@/hazard/watched/textStore'
 import type { Row } from '@/platform/types'
 import type { RecordStore } from '@/record/store'
 
 /** The widths measured at a point that `passes` accepts. */
 async function widthsOf(UNIFIEDCODE: string, passes: (width: Row) => boolean) {
-  const { found, refused } = await askText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
+  const { found, refused } = await readJsonText<Row[]>(monitorRecordApi.GetHistory, UNIFIEDCODE)
   return { widths: refused ? undefined : (Array.isArray(found) ? found : []).filter(passes), refused }
 }
 
 /** A patrol with the widths that were measured on it. */
-export const patrolWithWidths = (GUID: string): RecordStore => ({
+export const slopePatrolStore = (GUID: string): RecordStore => ({
   async open(show) {
-    const patrol = await textStore(monitorRecordApi.getDetail, GUID).open()
+    const patrol = await jsonTextStore(monitorRecordApi.getDetail, GUID).open()
     if (!patrol?.record) return patrol
     const { record } = patrol
     show?.(patrol)
@@ -25,7 +25,7 @@ export const patrolWithWidths = (GUID: string): RecordStore => ({
 })
 
 /** All widths that were ever measured at one crack. */
-export const crackStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
+export const crackWidthsStore = (UNIFIEDCODE: string, MONITORPOINTCODE: string): RecordStore => ({
   async open() {
     const { widths, refused } = await widthsOf(UNIFIEDCODE, (width) => width.MONITORPOINTCODE === MONITORPOINTCODE)
     return refused ? { refused } : { record: { widths } }

@@ -1,13 +1,13 @@
 import { hazardToken } from '@/common/script/hazardToken'
 import { infoDisclosure } from '@/common/script/infoDisclosure'
 import { timeText } from '@/core/dates'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
 import { date, multiline, star, text, type FormTable } from '@/record/form/table'
 
-export const CATEGORY = '通知公告'
+export const NOTICE_CATEGORY = '通知公告'
 
-export const notice: FormTable = {
+export const noticeForm: FormTable = {
   layout: 'cards',
   sections: [
     {
@@ -30,7 +30,7 @@ export const notice: FormTable = {
 
 const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;', "'": '&#39;' }
 /** The typed text as one HTML paragraph, with special characters escaped. */
-export const paragraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
+export const toParagraph = (text: string): string => `<p>${text.replace(/[&<>"']/g, (sign) => ENTITIES[sign]!)}</p>`
 
 export const noticeStore: FormStore = {
   keptAs: 'notice:new',
@@ -42,17 +42,17 @@ export const noticeStore: FormStore = {
   async save({ text, ...record }) {
     const { success, data } = await infoDisclosure.SaveForm(hazardToken(), {
       ...record,
-      F_NewsContent: paragraph(text),
-      F_Category: CATEGORY,
-      F_CategoryId: CATEGORY,
+      F_NewsContent: toParagraph(text),
+      F_Category: NOTICE_CATEGORY,
+      F_CategoryId: NOTICE_CATEGORY,
     })
-    return answered(success ? data : undefined)
+    return outcomeOf(success ? data : undefined)
   },
   find: ({ data: { F_FullHead, F_CreateDate }, at }) =>
-    keyInPages(
+    findKeyInPages(
       async (page, size) =>
-        (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: CATEGORY })).data,
-      (row) => holds(row, { F_FullHead, F_CreateDate }),
+        (await infoDisclosure.getNewsList(page, size, hazardToken(), { CategoryId: NOTICE_CATEGORY })).data,
+      (row) => matchesSent(row, { F_FullHead, F_CreateDate }),
       // The server sorts by release time: the time of the save or the date that the user entered. Search from the
       // earlier one.
       { by: ['F_ReleaseTime', [at, F_CreateDate].sort()[0]], key: ({ F_NewsId }) => F_NewsId },

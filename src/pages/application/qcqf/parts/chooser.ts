@@ -1,13 +1,13 @@
 /* Lists from which the user picks a value for a form: a tap sends the row to the form and closes the list. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { pageOf } from '@/common/script/request'
+import { readPage } from '@/common/script/request'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { Card } from '@/record/list/table'
 import { useList } from '@/record/list/useList'
 
-interface Chooser {
+interface ChoiceList {
   ask: typeof qcqfApi.GetZRR
   filter: Row
   search: { field: string; placeholder: string }
@@ -16,14 +16,14 @@ interface Chooser {
   event: string
 }
 
-export function useChooser({ ask, filter, search, card, event }: Chooser) {
+export function useChoiceList({ ask, filter, search, card, event }: ChoiceList) {
   const page = usePage()
   return useList<Row>({
     filter,
     search: { ...search, reloads: true },
     async load({ page, size, filter }) {
       const reply = await ask(page, size, hazardToken(), filter)
-      return pageOf(reply)
+      return readPage(reply)
     },
     card,
     tap(row) {

@@ -3,7 +3,7 @@ import { DataZoomComponent, GridComponent, LegendComponent, TooltipComponent } f
 import { init, use } from 'echarts/core'
 import { SVGRenderer } from 'echarts/renderers'
 import { expect, test } from 'vitest'
-import { drawing } from '@/hazard/curves/curve'
+import { chartOptions } from '@/hazard/curves/curve'
 import { crackCurves, crackNames, deviceCurve } from './curves'
 
 const width = (MONITORGUID: string, MONITORTIME: string, MONITORVALUE: unknown) => ({
@@ -47,7 +47,7 @@ test('each curve has its own colour, even if all have the same name', () => {
   const chart = init(null, null, { renderer: 'svg', ssr: true, width: 360, height: 300 })
   const curve = crackCurves(cracks(...Array.from({ length: 12 }, (): [string] => ['LF'])))
   const series = curve.series.map((line) => ({ ...line, name: 'LF' }))
-  chart.setOption({ ...drawing({ ...curve, series }), animation: false })
+  chart.setOption({ ...chartOptions({ ...curve, series }), animation: false })
   const drawn = chart.renderToSVGString().matchAll(/stroke="([^"]+)"[^>]* stroke-linejoin="bevel"/g)
   chart.dispose()
   expect([...drawn].map(([, colour]) => colour)).toEqual(series.map(({ color }) => color))

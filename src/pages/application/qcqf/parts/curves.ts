@@ -1,6 +1,6 @@
 /* Curves of crack widths and device readings over time. */
 import type { Row } from '@/platform/types'
-import { boundsOf, reading, type Curve } from '@/hazard/curves/curve'
+import { limitsOf, reading, type Curve } from '@/hazard/curves/curve'
 
 export interface Crack extends Row {
   GUID: string
@@ -40,7 +40,7 @@ export function crackCurves(cracks: Crack[]): Curve {
       if (row.MONITORGUID === GUID) data[indexOf.get(String(row.MONITORTIME))!] = reading(row.MONITORVALUE)
     return { name: names[n]!, color: colourOf(n), data }
   })
-  const [, most = 1] = boundsOf(series) ?? []
+  const [, most = 1] = limitsOf(series) ?? []
   return { categories, series, bounds: [0, Math.max(5, Math.ceil(most / 5) * 5)] }
 }
 
@@ -52,5 +52,5 @@ export function deviceCurve(rows: Row[]): Curve {
     String(monitortime ?? '')
       .slice(5, 10)
       .replace('-', '/')
-  return { categories: taken.map(label), series, bounds: boundsOf(series) }
+  return { categories: taken.map(label), series, bounds: limitsOf(series) }
 }

@@ -3,15 +3,25 @@ import { hazardApi } from '@/common/hazard/hazardApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { session } from '@/common/script/session'
 import { timeText } from '@/core/dates'
-import { numbered } from '@/core/options'
+import { numberedOptions } from '@/core/options'
 import type { Row } from '@/platform/types'
-import { holds, keyInPages, keyOr } from '@/record/form/search'
+import { matchesSent, findKeyInPages, findByKeyOr } from '@/record/form/search'
 import type { FormStore } from '@/record/form/store'
-import { date, multiline, opens, pick, shown, star, text, type FormTable, type OpensRow } from '@/record/form/table'
-import { DANGER, newReport, photoSection, saving } from './report'
+import {
+  date,
+  multiline,
+  opensPage,
+  pick,
+  readOnlyText,
+  star,
+  text,
+  type FormTable,
+  type OpensRow,
+} from '@/record/form/table'
+import { DANGER_MODULE_ID, newReportStore, photoSection, saveMessages } from './report'
 
 /** By field: the report's fields that the chosen persons fill, by the field of the person. */
-export const taken = {
+export const personFields = {
   RECEIVEPERSON: {
     UserName: 'RECEIVEPERSON',
     ContactPeopleID: 'RECEIVEPERSONID',
@@ -20,8 +30,8 @@ export const taken = {
   },
   JSR: { UserName: 'JSR', ContactPeopleID: 'CHECKPERSONID', Dept: 'CHECKUNITID', DeptName: 'JSDW' },
 }
-const people = (label: string, key: keyof typeof taken, action: string): OpensRow =>
-  opens(label, key, {
+const people = (label: string, key: keyof typeof personFields, action: string): OpensRow =>
+  opensPage(label, key, {
     ...star,
     route: 'pages/application/qcqf/qcqfPeople',
     query: () => ({ type: key, action }),
@@ -29,12 +39,15 @@ const people = (label: string, key: keyof typeof taken, action: string): OpensRo
     take: (chosen: Row[]) =>
       chosen.length
         ? Object.fromEntries(
-            Object.entries(taken[key]).map(([from, to]) => [to, chosen.map((person) => person[from] ?? '').join(',')]),
+            Object.entries(personFields[key]).map(([from, to]) => [
+              to,
+              chosen.map((person) => person[from] ?? '').join(','),
+            ]),
           )
         : {},
   })
 
-export const danger: FormTable = {
+export const dangerForm: FormTable = {
   layout: 'cards',
   time: 'OCCURTIME',
   sections: [
@@ -43,18 +56,18 @@ export const danger: FormTable = {
       rows: [
         text('名称', 'DANGECASETITLE', star),
         date('时间', 'OCCURTIME', { ...star, stamp: 'now', placeholder: '请选择' }),
-        pick('级别', 'ALARMLEVEL', numbered('小型 中型 大型 特大型'), star),
-        shown('灾害点', 'DISASTRENAME', star),
+        pick('级别', 'ALARMLEVEL', numberedOptions('小型 中型 大型 特大型'), star),
+        readOnlyText('灾害点', 'DISASTRENAME', star),
       ],
     },
     {
       title: '其他信息',
       rows: [
-        shown('报警人', 'ALARMPERSON', star),
+        readOnlyText('报警人', 'ALARMPERSON', star),
         people('接警人', 'RECEIVEPERSON', 'single'),
-        shown('单位', 'RECEIVEUNIT', star),
+        readOnlyText('单位', 'RECEIVEUNIT', star),
         people('接收人', 'JSR', 'muli'),
-        shown('单位', 'JSDW', star),
+        readOnlyText('单位', 'JSDW', star),
       ],
     },
     { title: '险情摘要', rows: [multiline('', 'ALARMDETAIL')] },
@@ -67,7 +80,7 @@ export const danger: FormTable = {
     { field: 'RECEIVEPERSON', message: '请选择接警人！' },
     { field: 'JSR', message: '请选择接收人！' },
   ],
-  saving,
+  saving: saveMessages,
 }
 
 /** All fields of a report. The server expects those that this form never fills in, too. */
@@ -94,9 +107,9 @@ async function pointOf(UNIFIEDCODE: string): Promise<Row | undefined> {
 }
 
 export const dangerStore = (UNIFIEDCODE: string): FormStore =>
-  newReport({
+  newReportStore({
     keptAs: `danger:${UNIFIEDCODE}`,
-    moduleId: DANGER,
+    moduleId: DANGER_MODULE_ID,
     blank: () => ({
       ...Object.fromEntries(FIELDS.map((field) => [field, ''])),
       DISASTERCODE: UNIFIEDCODE,
@@ -117,10 +130,10 @@ export const dangerStore = (UNIFIEDCODE: string): FormStore =>
       }),
     async find({ data: { GUID, DANGECASETITLE, OCCURTIME, ALARMPERSON } }) {
       const filter = { sidx: 'OCCURTIME', DANGECASETITLE, ALARMLEVEL: '', DISASTRETYPE: '' }
-      return keyOr(await hazardApi.getdisasterdetail(hazardToken(), GUID), GUID, () =>
-        keyInPages(
+      return findByKeyOr(await hazardApi.getdisasterdetail(hazardToken(), GUID), GUID, () =>
+        findKeyInPages(
           (page, size) => hazardApi.gethomeList(page, size, hazardToken(), '', filter),
-          (row) => holds(row, { DANGECASETITLE, OCCURTIME, ALARMPERSON }),
+          (row) => matchesSent(row, { DANGECASETITLE, OCCURTIME, ALARMPERSON }),
           { by: ['OCCURTIME', OCCURTIME], key: (row) => row.UNIFIEDCODE || row.GUID },
         ),
       )

@@ -3,18 +3,26 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import { refusalText } from '@/common/script/request'
 import type { Row } from '@/platform/types'
-import { holds, isFilled } from '@/record/form/search'
-import { answered, apart, overtaken, refused, sideBySide, unsent, type FormStore } from '@/record/form/store'
+import { matchesSent, isFilled } from '@/record/form/search'
+import {
+  outcomeOf,
+  extractRecord,
+  outdated,
+  refused,
+  combineRecords,
+  notSent,
+  type FormStore,
+} from '@/record/form/store'
 import {
   allRows,
   date,
   dict,
   fieldsOf,
   long,
-  opens,
+  opensPage,
   text,
   pick,
-  shown,
+  readOnlyText,
   star,
   type FormState,
   type FormTable,
@@ -36,57 +44,57 @@ const workFieldsOf = ({ PROVINCE, OUTDOORCODE, LOCATION }: Row): Row => ({
 })
 /** Fields that change when the user chooses a point. Those of the point before are cleared. */
 const fieldsOfPoint = (point: Row, { record }: FormState): Row => ({
-  ...Object.fromEntries(Object.keys(apart(record, 'basic')).map((field) => [`basic.${field}`, ''])),
-  ...sideBySide({ basic: point, work: workFieldsOf(point) }),
+  ...Object.fromEntries(Object.keys(extractRecord(record, 'basic')).map((field) => [`basic.${field}`, ''])),
+  ...combineRecords({ basic: point, work: workFieldsOf(point) }),
   'plan.UNIFIEDCODE': point.UNIFIEDCODE,
 })
 /** Row that opens the list of responsible persons. `origin` tells the list which field gets the chosen one. */
 const official = (field: string, origin: string, event: string): OpensRow =>
-  opens('监测责任人', field, {
+  opensPage('监测责任人', field, {
     route: 'pages/application/qcqf/selectZRR/selectZRR',
     query: () => ({ origin }),
     answer: { event },
     take: ({ NAME, PHONE }: Row) => ({ [field]: NAME, [`${field}TEL`]: PHONE }),
   })
 
-export const PLAN = '防灾预案表'
-export const WORK = '工作明白卡'
+export const PLAN_TAB = '防灾预案表'
+export const WORK_CARD_TAB = '工作明白卡'
 
-export const documents: FormTable = {
+export const documentsForm: FormTable = {
   called: ({ 'basic.DISASTERNAME': name }) => (name ? `${name}的预案` : ''),
   sections: [
     {
-      part: PLAN,
+      part: PLAN_TAB,
       title: '基本信息',
       rows: [
-        opens('统一编号', 'basic.UNIFIEDCODE', {
+        opensPage('统一编号', 'basic.UNIFIEDCODE', {
           ...star,
           placeholder: '点击关联灾害点',
           route: 'pages/application/qcqf/selectBH/selectBH',
           answer: { event: 'setJBInfo' },
           take: fieldsOfPoint,
         }),
-        shown('灾害点名称', 'basic.DISASTERNAME', star),
+        readOnlyText('灾害点名称', 'basic.DISASTERNAME', star),
         level('规模等级', 'DISASTERLEVEL', 'DISASTERLEVEL'),
-        shown('野外编号', 'basic.OUTDOORCODE'),
-        shown('省', 'basic.PROVINCENAME'),
-        shown('市', 'basic.CITYNAME'),
-        shown('县', 'basic.COUNTYNAME'),
-        shown('乡镇', 'basic.TOWNNAME'),
-        shown('村', 'basic.VILLAGE'),
-        shown('组', 'basic.TEAM'),
-        shown('地理位置', 'basic.LOCATION'),
-        shown('X', 'basic.X'),
-        shown('Y', 'basic.Y'),
-        shown('经度', 'basic.LONGITUDE'),
-        shown('纬度', 'basic.LATITUDE'),
-        shown('威胁财产(万元)', 'basic.THREATENASSETS'),
-        shown('威胁人口(人)', 'basic.THREATENPEOPLE'),
+        readOnlyText('野外编号', 'basic.OUTDOORCODE'),
+        readOnlyText('省', 'basic.PROVINCENAME'),
+        readOnlyText('市', 'basic.CITYNAME'),
+        readOnlyText('县', 'basic.COUNTYNAME'),
+        readOnlyText('乡镇', 'basic.TOWNNAME'),
+        readOnlyText('村', 'basic.VILLAGE'),
+        readOnlyText('组', 'basic.TEAM'),
+        readOnlyText('地理位置', 'basic.LOCATION'),
+        readOnlyText('X', 'basic.X'),
+        readOnlyText('Y', 'basic.Y'),
+        readOnlyText('经度', 'basic.LONGITUDE'),
+        readOnlyText('纬度', 'basic.LATITUDE'),
+        readOnlyText('威胁财产(万元)', 'basic.THREATENASSETS'),
+        readOnlyText('威胁人口(人)', 'basic.THREATENPEOPLE'),
         level('险情等级', 'DANGERLEVEL', 'DANGERLEVEL'),
       ],
     },
     {
-      part: PLAN,
+      part: PLAN_TAB,
       title: '防灾预案信息',
       rows: [
         date('曾经发生灾害时间', 'plan.DISASTERTIME', day),
@@ -101,7 +109,7 @@ export const documents: FormTable = {
         long('监测周期', 'plan.MONITORCYCLE', editable),
         official('plan.MONITORRESPONSIBLE', 'fzya', 'setFZZRR'),
         text('监测责任人电话', 'plan.MONITORRESPONSIBLETEL', editable),
-        opens('群测群防人员', 'plan.GROUPMONITORINGSTAFF', {
+        opensPage('群测群防人员', 'plan.GROUPMONITORINGSTAFF', {
           route: 'pages/application/qcqf/selectQCQFR/selectQCQFR',
           answer: { event: 'setQCQFR' },
           take: ({ OBSERVATIONPEOPLE, OBSERVATIONPHONE, GUID }: Row) => ({
@@ -120,9 +128,9 @@ export const documents: FormTable = {
         long('防治建议', 'plan.TREATMENTSUGGESTION', editable),
       ],
     },
-    { part: PLAN, title: '附件', rows: 'media', key: 'plan.GUID' },
+    { part: PLAN_TAB, title: '附件', rows: 'media', key: 'plan.GUID' },
     {
-      part: WORK,
+      part: WORK_CARD_TAB,
       title: '基本信息',
       rows: [
         long('省编号', 'work.PROVINCE', fixed),
@@ -134,7 +142,7 @@ export const documents: FormTable = {
       ],
     },
     {
-      part: WORK,
+      part: WORK_CARD_TAB,
       title: '监测预报',
       rows: [
         official('work.MONITORHEADER', 'gz', 'setGZZRR'),
@@ -145,7 +153,7 @@ export const documents: FormTable = {
       ],
     },
     {
-      part: WORK,
+      part: WORK_CARD_TAB,
       title: '应急避险撤离',
       rows: [
         long('疏散命令发布人', 'work.EVACUATIONCOMMANDPUBLISHER', unlessDetail),
@@ -167,7 +175,7 @@ export const documents: FormTable = {
         text('持卡单位或个人联系电话', 'work.CARDUNITSINDIVIDUALSTEL', unlessDetail),
       ],
     },
-    { part: WORK, title: '附件', rows: 'media', key: 'work.GUID' },
+    { part: WORK_CARD_TAB, title: '附件', rows: 'media', key: 'work.GUID' },
   ],
   checks: [
     { field: 'basic.UNIFIEDCODE', message: '请选择统一编号！' },
@@ -178,8 +186,8 @@ export const documents: FormTable = {
 
 /** A new plan or work card: all fields are empty texts, except `less`, which are missing. */
 const blank = (name: string, ...less: string[]): Row => {
-  const all = Object.fromEntries(allRows(documents).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
-  const record: Row = { ...apart(all, name), UNIFIEDCODE: '', GUID: '' }
+  const all = Object.fromEntries(allRows(documentsForm).flatMap((row) => fieldsOf(row).map((field) => [field, ''])))
+  const record: Row = { ...extractRecord(all, name), UNIFIEDCODE: '', GUID: '' }
   for (const field of less) delete record[field]
   return record
 }
@@ -191,15 +199,15 @@ const blankWork = () => blank('work', 'TRIGGERFACTORS', 'POTENTIALHAZARDS')
 const WRITTEN_MEANWHILE = '此灾害点的预案已由他人填写。'
 
 type Answer = Awaited<ReturnType<typeof qcqfApi.getJBEntity>>
-export type Documents = { [name in 'basic' | 'plan' | 'work']: Row | null }
+export type PointDocuments = { [name in 'basic' | 'plan' | 'work']: Row | null }
 
 /**
  * Reads a point and its documents. `undefined`: a response is missing. `come` keeps the others for the next attempt.
  */
-export async function documentsOf(
+export async function readDocuments(
   code: string,
   responses: Answer[] = [],
-): Promise<Documents | { refused: string } | undefined> {
+): Promise<PointDocuments | { refused: string } | undefined> {
   const calls = [qcqfApi.getJBEntity, qcqfApi.getFZYAEntity, qcqfApi.getGZKEntity]
   const answers = await Promise.all(calls.map((ask, n) => responses[n] ?? ask(hazardToken(), code)))
   // All three responses are needed: a document that was not read would be overwritten with an empty one.
@@ -211,17 +219,17 @@ export async function documentsOf(
   const [basic = null, plan = null, work = null] = answers.map((answer) => answer!.Result)
   return { basic, plan, work }
 }
-const inForm = ({ basic, plan, work }: Documents): Row => {
+const inForm = ({ basic, plan, work }: PointDocuments): Row => {
   const code = { UNIFIEDCODE: plan?.UNIFIEDCODE || basic?.UNIFIEDCODE || '' }
-  return sideBySide({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
+  return combineRecords({ basic: basic ?? {}, plan: { ...(plan ?? blankPlan()), ...code }, work: work ?? blankWork() })
 }
 
 /** Whether the user writes the field themselves. The others are set when they choose a point. */
-export const isWritten = (field: string): boolean =>
+export const isUserField = (field: string): boolean =>
   /^(plan|work)\./.test(field) && !/\.(GUID|UNIFIEDCODE)$/.test(field) && !(field in ofPoint)
-const ofPoint = sideBySide({ work: workFieldsOf({}) })
+const ofPoint = combineRecords({ work: workFieldsOf({}) })
 const writtenIn = (record: Row): Row =>
-  Object.fromEntries(Object.entries(record).filter(([field, value]) => isWritten(field) && isFilled(value)))
+  Object.fromEntries(Object.entries(record).filter(([field, value]) => isUserField(field) && isFilled(value)))
 
 /** `UNIFIEDCODE`: of the point; '' for one that has no documents yet. */
 export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormStore {
@@ -232,32 +240,32 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
     stored,
     keptAs: `documents:${UNIFIEDCODE || 'new'}`,
     async open() {
-      if (!UNIFIEDCODE) return { record: sideBySide({ plan: blankPlan(), work: blankWork() }), isNew: true }
-      const found = await documentsOf(UNIFIEDCODE, responses)
+      if (!UNIFIEDCODE) return { record: combineRecords({ plan: blankPlan(), work: blankWork() }), isNew: true }
+      const found = await readDocuments(UNIFIEDCODE, responses)
       if (!found || 'refused' in found) return found
       last = { code: UNIFIEDCODE, plan: !!found.plan, work: !!found.work }
       return {
         record: inForm(found),
-        filled: sideBySide({ work: workFieldsOf(found.basic ?? {}) }),
+        filled: combineRecords({ work: workFieldsOf(found.basic ?? {}) }),
         isNew: !found.plan && !found.work,
       }
     },
     async again() {
-      const found = await documentsOf(last.code)
+      const found = await readDocuments(last.code)
       if (!found || 'refused' in found) return found
       const isGone = (last.plan && !found.plan) || (last.work && !found.work)
       return { record: inForm(found), isNew: isGone }
     },
     async save(record, { opened, made }) {
-      const [plan, work] = [apart(record, 'plan'), apart(record, 'work')]
+      const [plan, work] = [extractRecord(record, 'plan'), extractRecord(record, 'work')]
       if (opened.isNew && !made) {
-        const found = await documentsOf(plan.UNIFIEDCODE)
-        if (!found) return unsent
+        const found = await readDocuments(plan.UNIFIEDCODE)
+        if (!found) return notSent
         if ('refused' in found) return refused(found.refused)
-        if (found.plan || found.work) return overtaken(WRITTEN_MEANWHILE)
+        if (found.plan || found.work) return outdated(WRITTEN_MEANWHILE)
       }
       const reply = await qcqfApi.QCQFSaveForm(hazardToken(), plan, work)
-      const outcome = answered(reply, ({ Result }) => {
+      const outcome = outcomeOf(reply, ({ Result }) => {
         const { a, b } = Result?.resultdata ?? {}
         return { record: { 'plan.GUID': a ?? plan.GUID, 'work.GUID': b ?? work.GUID } }
       })
@@ -265,12 +273,12 @@ export function documentsStore(UNIFIEDCODE: string, stored?: () => void): FormSt
       return outcome
     },
     async find({ data }) {
-      const found = await documentsOf(data['plan.UNIFIEDCODE'])
+      const found = await readDocuments(data['plan.UNIFIEDCODE'])
       if (!found || 'refused' in found) return undefined
       if (!found.plan && !found.work) return false
       const [record, sent] = [inForm(found), writtenIn(data)]
       // If the user had written nothing, only empty documents can be theirs.
-      const isOwn = Object.keys(sent).length ? holds(record, sent) : !Object.keys(writtenIn(record)).length
+      const isOwn = Object.keys(sent).length ? matchesSent(record, sent) : !Object.keys(writtenIn(record)).length
       return isOwn && { key: String(found.plan?.GUID ?? found.work?.GUID), record }
     },
   }

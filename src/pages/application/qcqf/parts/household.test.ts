@@ -3,7 +3,7 @@ import { qcqfApi } from '@/common/hazard/qcqfApi'
 import type { Query, Row } from '@/platform/types'
 import { createForm } from '@/record/form/engine'
 import { RECORD_GONE } from '@/record/form/saving'
-import { cardOf, household, householdStore } from './household'
+import { cardFromQuery, householdForm, householdStore } from './household'
 
 vi.mock('@/common/script/session', () => ({ session: { hazard: () => ({ token: 't' }) } }))
 vi.mock('@/common/hazard/qcqfApi', () => ({ qcqfApi: {} }))
@@ -20,7 +20,7 @@ test('a card copies its fields from the current documents, and keeps its own whe
     OUTDOORCODE: 'own',
     AGE2: '1990',
   })
-  const { card, filled } = cardOf({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
+  const { card, filled } = cardFromQuery({ JBData, FZYAData, GZMBData: '{}', type: 'edit', data })
   expect({ ...card, ...filled }).toMatchObject({
     ALARMSIGNAL: '长锣',
     ALARMTEL: '',
@@ -28,7 +28,7 @@ test('a card copies its fields from the current documents, and keeps its own whe
     OUTDOORCODE: 'own',
   })
   expect(card.AGE12).toBe(String(new Date().getFullYear() - 1990))
-  const fresh = cardOf({ JBData, type: 'news' })
+  const fresh = cardFromQuery({ JBData, type: 'news' })
   expect(fresh).toMatchObject({ card: { OUTDOORCODE: 'YW1', NAME1: '' }, filled: { UNIFIEDCODE: '510181010001' } })
 })
 
@@ -50,7 +50,7 @@ beforeEach(() => {
   lost = false
 })
 async function opened(query: Query) {
-  const form = createForm(household, householdStore(query))
+  const form = createForm(householdForm, householdStore(query))
   await form.load('')
   // Wait for the list of existing cards, which loads after the form.
   await new Promise((done) => setTimeout(done))

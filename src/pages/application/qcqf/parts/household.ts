@@ -1,13 +1,23 @@
 /* Form and store for a household's card: its members, and instructions copied from the point's documents. */
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { parseResult } from '@/common/script/request'
+import { parseRecord } from '@/common/script/request'
 import { agesOf, birthDatesOf } from '@/hazard/documents/ages'
 import type { Query, Row } from '@/platform/types'
-import { holds } from '@/record/form/search'
-import { answered, apart, refused, unsent, type FormStore } from '@/record/form/store'
-import { allRows, date, fieldsOf, long, shown, star, text, type FormRow, type FormTable } from '@/record/form/table'
-import { documentsOf, type Documents } from './documents'
+import { matchesSent } from '@/record/form/search'
+import { outcomeOf, extractRecord, refused, notSent, type FormStore } from '@/record/form/store'
+import {
+  allRows,
+  date,
+  fieldsOf,
+  long,
+  readOnlyText,
+  star,
+  text,
+  type FormRow,
+  type FormTable,
+} from '@/record/form/table'
+import { readDocuments, type PointDocuments } from './documents'
 
 const editable = { placeholder: '请输入' }
 const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
@@ -16,7 +26,7 @@ const members: FormRow[] = [1, 2, 3, 4, 5, 6, 7, 8].flatMap((n) => [
   text(`年龄${n}`, `AGE1${n}`, { ...editable, keyboard: 'numeric' }),
 ])
 
-export const household: FormTable = {
+export const householdForm: FormTable = {
   sections: [
     {
       title: '户主基本情况',
@@ -31,38 +41,38 @@ export const household: FormTable = {
     {
       title: '基本情况',
       rows: [
-        shown('统一编号', 'UNIFIEDCODE'),
-        shown('灾害点名称', 'DISASTERNAME'),
-        shown('灾害类型', 'DISASTERTYPE'),
+        readOnlyText('统一编号', 'UNIFIEDCODE'),
+        readOnlyText('灾害点名称', 'DISASTERNAME'),
+        readOnlyText('灾害类型', 'DISASTERTYPE'),
         text('野外编号', 'OUTDOORCODE', editable),
-        shown('省编号', 'PROVINCE'),
+        readOnlyText('省编号', 'PROVINCE'),
         text('规模等级', 'SCALELEVEL', editable),
         text('规模', 'SCALE', editable),
         long('位置关系', 'POSITIONALRELATIONSHIP', editable),
-        shown('诱发因素', 'TRIGGERFACTORS'),
+        readOnlyText('诱发因素', 'TRIGGERFACTORS'),
         long('本住户注意事项', 'HOUSEHOLDNOTES', editable),
       ],
     },
     {
       title: '监测与预警',
       rows: [
-        shown('监测人', 'MONITORRESPONSIBLE'),
-        shown('监测人联系电话', 'MONITORRESPONSIBLETEL'),
-        shown('预警信号', 'ALARMSIGNAL'),
-        shown('预警信号发布人', 'ALARMPEOPLE'),
-        shown('发布人联系电话', 'ALARMTEL'),
+        readOnlyText('监测人', 'MONITORRESPONSIBLE'),
+        readOnlyText('监测人联系电话', 'MONITORRESPONSIBLETEL'),
+        readOnlyText('预警信号', 'ALARMSIGNAL'),
+        readOnlyText('预警信号发布人', 'ALARMPEOPLE'),
+        readOnlyText('发布人联系电话', 'ALARMTEL'),
       ],
     },
     {
       title: '撤离与安置',
       rows: [
         long('撤离路线', 'LEAVEROUTES', editable),
-        shown('安置单位地点', 'RISKUNIT'),
-        shown('安置单位负责人', 'RISKUNITANDHEADER'),
-        shown('安置单位联系电话', 'RISKDUTYPHONE'),
-        shown('救护单位', 'MEDICALCAREUNIT'),
-        shown('救护单位负责人', 'MEDICALCAREUNITHEADER'),
-        shown('救护单位联系电话', 'MEDICALCAREDUTYPHONE'),
+        readOnlyText('安置单位地点', 'RISKUNIT'),
+        readOnlyText('安置单位负责人', 'RISKUNITANDHEADER'),
+        readOnlyText('安置单位联系电话', 'RISKDUTYPHONE'),
+        readOnlyText('救护单位', 'MEDICALCAREUNIT'),
+        readOnlyText('救护单位负责人', 'MEDICALCAREUNITHEADER'),
+        readOnlyText('救护单位联系电话', 'MEDICALCAREDUTYPHONE'),
         text('发放单位负责人', 'CARDRELEASUNITHEADER', editable),
         text('本卡发放单位', 'CARDRELEASUNIT', editable),
         text('联系电话', 'CARDRELEASUNITTEL', editable),
@@ -94,27 +104,27 @@ const COPIED = {
 /**
  * The fields that the card copies. None from a missing document. `unsaved`: unsaved input in the form of the documents.
  */
-function copiedFrom(documents: Partial<Documents>, unsaved: Row = {}): Row {
+function copiedFrom(documents: Partial<PointDocuments>, unsaved: Row = {}): Row {
   const copied: Row = {}
   for (const [name, fields] of Object.entries(COPIED)) {
-    const document = documents[name as keyof Documents]
+    const document = documents[name as keyof PointDocuments]
     if (!document || !Object.keys(document).length) continue
-    const now: Row = { ...document, ...apart(unsaved, name) }
+    const now: Row = { ...document, ...extractRecord(unsaved, name) }
     for (const field of fields) copied[field] = now[field] ?? ''
   }
   return copied
 }
 const blank = () =>
   Object.fromEntries(
-    allRows(household)
+    allRows(householdForm)
       .flatMap(fieldsOf)
       .map((field) => [field, '']),
   )
 
 /** The card from the page's query, and the fields that it copies from the documents in that query. */
-export function cardOf({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
-  const given = parseResult(data) ?? {}
-  const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseResult(document))
+export function cardFromQuery({ data, JBData, FZYAData, GZMBData }: Query): { card: Row; filled: Row } {
+  const given = parseRecord(data) ?? {}
+  const [basic, plan, work] = [JBData, FZYAData, GZMBData].map((document) => parseRecord(document))
   const card: Row = { ...blank(), OUTDOORCODE: basic?.OUTDOORCODE ?? '', ...given, ...agesOf(given) }
   return { card, filled: copiedFrom({ basic, plan, work }) }
 }
@@ -131,13 +141,13 @@ const inputOf = (card: Row): Row =>
 const inForm = (saved: Row): Row => ({ ...saved, ...agesOf(saved) })
 
 export function householdStore(query: Query): FormStore {
-  const { card, filled } = cardOf(query)
+  const { card, filled } = cardFromQuery(query)
   let GUID = query.type === 'news' ? '' : String(card.GUID ?? '')
   let point = card.UNIFIEDCODE || filled.UNIFIEDCODE
   /** The server version of the card: fields that the user has not changed are taken from it. */
-  let latest: Row | undefined = parseResult(query.data)
+  let latest: Row | undefined = parseRecord(query.data)
   /** Unsaved input in the form of the documents. `undefined`: not known. */
-  const unsaved: Row | undefined = parseResult(query.unsaved)
+  const unsaved: Row | undefined = parseRecord(query.unsaved)
   /** All cards of the point. `undefined`: they could not be read. */
   async function cards(UNIFIEDCODE: unknown): Promise<Row[] | undefined> {
     const reply = await qcqfApi.getBZList(hazardToken(), { UNIFIEDCODE })
@@ -163,15 +173,15 @@ export function householdStore(query: Query): FormStore {
       return all && { record: current && inForm(current), isNew: !current }
     },
     async save({ [BEFORE]: _, ...record }, { opened, made }) {
-      const documents = unsaved ? await documentsOf(record.UNIFIEDCODE) : ({} as Partial<Documents>)
-      if (!documents) return unsent
+      const documents = unsaved ? await readDocuments(record.UNIFIEDCODE) : ({} as Partial<PointDocuments>)
+      if (!documents) return notSent
       if ('refused' in documents) return refused(documents.refused)
       const copied = copiedFrom(documents, unsaved)
       const sent: Row = { ...record, ...copied, ...birthDatesOf(record, latest), GUID: record.GUID || made }
       // `UPDATETIME` is an input field like the others: keep a colleague's date if the user has not changed it.
       if (latest && record.UPDATETIME === opened.record?.UPDATETIME) sent.UPDATETIME = latest.UPDATETIME
       const reply = await qcqfApi.saveBZMB(hazardToken(), sent)
-      const outcome = answered(reply, ({ Result }) => {
+      const outcome = outcomeOf(reply, ({ Result }) => {
         const key = Result?.resultdata?.GUID ?? sent.GUID
         return { keys: [key], record: { ...copied, GUID: key } }
       })
@@ -180,7 +190,7 @@ export function householdStore(query: Query): FormStore {
     },
     async find({ data }) {
       const all = await cards(data.UNIFIEDCODE)
-      const own = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && holds(inForm(one), inputOf(data)))
+      const own = all?.find((one) => !data[BEFORE]?.includes(one.GUID) && matchesSent(inForm(one), inputOf(data)))
       latest = own ?? latest
       return own ? { key: String(own.GUID), record: inForm(own) } : all && false
     },

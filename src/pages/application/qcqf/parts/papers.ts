@@ -1,16 +1,20 @@
 /* The documents and lists of a hazard point that its page offers to open. */
 import type { Route } from '@/platform/types'
 
-export interface Paper {
+export interface PointPage {
   title: string
   icon: string
   route: Route
 }
 const documents = 'pages/application/disasterreport/disasterdetailtabs'
 const own = 'pages/application/qcqf/qcqfdetail'
-const paper = (title: string, icon: string, route: Route): Paper => ({ title, icon: `/static/img/${icon}.png`, route })
+const paper = (title: string, icon: string, route: Route): PointPage => ({
+  title,
+  icon: `/static/img/${icon}.png`,
+  route,
+})
 
-export const papers: readonly Paper[] = [
+export const pointPages: readonly PointPage[] = [
   paper('防灾预案表', 'yufang', `${documents}/preventionplan`),
   paper('工作明白卡', 'mingbaika', `${documents}/mbworkcard`),
   paper('避灾明白卡', 'bizaika', `${documents}/bzmblist`),

@@ -1,7 +1,7 @@
 /* Lists of one hazard point's records, as pages or within one: the point comes from the query or from props. */
 import type { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
-import { refusalIn } from '@/common/script/request'
+import { refusalOf } from '@/common/script/request'
 import { usePage } from '@/platform/pages'
 import type { Row } from '@/platform/types'
 import type { ListTable } from '@/record/list/table'
@@ -28,7 +28,7 @@ export function usePointList(
   return useList<Row, Row>({
     async load({ page, size }) {
       const { success, data } = await ask(page, size, hazardToken(), DISASTERCODE, DISASTERNAME)
-      return success && data?.rows ? { rows: data.rows, total: data.records } : refusalIn(data)
+      return success && data?.rows ? { rows: data.rows, total: data.records } : refusalOf(data)
     },
     pullDown: true,
     ...drawn,

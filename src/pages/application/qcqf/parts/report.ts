@@ -4,11 +4,11 @@ import type { HazardAnswer } from '@/common/hazard/hazardCall'
 import type { SaveResult } from '@/common/types'
 import { dayText } from '@/core/dates'
 import { device } from '@/platform/device'
-import type { Fix, Row } from '@/platform/types'
-import { answered, type Find, type FormStore } from '@/record/form/store'
-import { photos, type SaveWords, type Section } from '@/record/form/table'
+import type { PositionFix, Row } from '@/platform/types'
+import { outcomeOf, type FindSent, type FormStore } from '@/record/form/store'
+import { photos, type SaveMessages, type Section } from '@/record/form/table'
 
-export const saving: SaveWords = {
+export const saveMessages: SaveMessages = {
   busy: '正在保存...',
   done: '保存成功!',
   marked: true,
@@ -20,15 +20,15 @@ export const saving: SaveWords = {
 export const photoSection = (title: string): Section => ({ title, rows: [photos('', 'PHOTOS', { atOnce: 6 })] })
 
 /** The fields that name the reporter: the signed-in user. */
-export const reporter = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
+export const reporterFields = (): Row => ({ UPLOADNAME: session.user().RealName, UPLOADID: session.userId() })
 
 /** Sets the time of a report to that of the save, unless the report is about an earlier day. */
 const timed = (record: Row, at: string): Row =>
   record.MONITORTIME && dayText(record.MONITORTIME) === dayText(at) ? { ...record, MONITORTIME: at } : record
 
 /** `moduleId` of the photos. Reports of a danger have their own. */
-export const WATCHED = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
-export const DANGER = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
+export const WATCHED_MODULE_ID = 'dcd1d0aa-1d51-4142-ae82-db812158b0da'
+export const DANGER_MODULE_ID = '86863CDB-BCA2-4083-87A6-6e5AD8154CCE'
 const typeCode = '0105EAEE-30FE-47F4-92A9-B7F8EAC95C59'
 
 interface Report {
@@ -36,13 +36,13 @@ interface Report {
   moduleId: string
   blank: () => Row
   /** `position`: `undefined` if the phone has not found it before the save. */
-  send: (record: Row, position: Fix | undefined) => Promise<HazardAnswer<SaveResult>>
-  find: Find<Row>
+  send: (record: Row, position: PositionFix | undefined) => Promise<HazardAnswer<SaveResult>>
+  find: FindSent<Row>
   /** Fields that load after the form has opened. A save does not wait for them. */
   late?: () => Promise<Row | undefined>
 }
 /** Store for a new report. The phone generates its key. */
-export function newReport({ keptAs, moduleId, blank, send, find, late }: Report): FormStore {
+export function newReportStore({ keptAs, moduleId, blank, send, find, late }: Report): FormStore {
   const position = device.locate({ datum: 'wgs84' }).then((at) => at && { at })
   return {
     keptAs,
@@ -55,7 +55,7 @@ export function newReport({ keptAs, moduleId, blank, send, find, late }: Report)
     }),
     async save({ at: position, ...record }, { at }) {
       const reply = await send(timed(record, at), position)
-      return answered(reply, ({ Result }) => ({ keys: [Result?.resultdata ?? record.GUID] }))
+      return outcomeOf(reply, ({ Result }) => ({ keys: [Result?.resultdata ?? record.GUID] }))
     },
     find: ({ data, at }) => find({ data: timed(data, at), at }),
   }

@@ -64,7 +64,7 @@ export const spotKinds: readonly SpotKind[] = [
 export const spotKindOf = (name: unknown) => spotKinds.find((kind) => kind.name === name)
 
 /** Replaces the first letters of the code by the name of the kind. An unknown code becomes ''. */
-export function named(spot: Row): Row {
+export function withKindName(spot: Row): Row {
   const code = String(spot.MONITORPOINTCODE ?? '')
   const kind = spotKinds.find(({ prefix }) => code.startsWith(prefix))
   return kind
@@ -73,13 +73,13 @@ export function named(spot: Row): Row {
 }
 
 /** The monitoring spots of a point. `undefined`: they could not be read. */
-export async function spotsOf(UNIFIEDCODE: string): Promise<Row[] | undefined> {
+export async function readSpots(UNIFIEDCODE: string): Promise<Row[] | undefined> {
   const reply = await qcqfApi.getqcqfCollection(hazardToken(), UNIFIEDCODE)
-  return reply?.Success ? (reply.Result ?? []).map(named) : undefined
+  return reply?.Success ? (reply.Result ?? []).map(withKindName) : undefined
 }
 
 /** Signs of movement that a macro patrol, a walk over the whole point, looks for. */
-export const marks: readonly [label: string, field: string][] = [
+export const macroSigns: readonly [label: string, field: string][] = [
   ['新裂缝', 'NEWSLIT'],
   ['新地鼓', 'NEWTODRUM'],
   ['地面塌陷', 'NEWSUBSIDE'],

@@ -2,8 +2,8 @@
 import { qcqfApi } from '@/common/hazard/qcqfApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { Page, Row } from '@/platform/types'
-import { holds, keyInPages } from '@/record/form/search'
-import { answered, type FormStore } from '@/record/form/store'
+import { matchesSent, findKeyInPages } from '@/record/form/search'
+import { outcomeOf, type FormStore } from '@/record/form/store'
 import { code, region, star, text, type FormTable } from '@/record/form/table'
 
 const WRONG_PHONE = '电话格式不正确！'
@@ -77,11 +77,11 @@ export const watcherStore = (stored: () => void): FormStore => {
     onlyAdds: 'many',
     open: async () => ({ record: { ...BLANK }, isNew: true }),
     stored,
-    save: async ({ REGION: _, ...person }) => answered(await qcqfApi.addQCQFR(hazardToken(), person)),
+    save: async ({ REGION: _, ...person }) => outcomeOf(await qcqfApi.addQCQFR(hazardToken(), person)),
     find: ({ data: { OBSERVATIONPEOPLE, OBSERVATIONPHONE } }) =>
-      keyInPages(
+      findKeyInPages(
         (page, size) => qcqfApi.GetQCQFR(page, size, hazardToken(), { NAME: OBSERVATIONPEOPLE, DISTRICTCODE: '' }),
-        (one) => holds(one, { OBSERVATIONPEOPLE, OBSERVATIONPHONE }),
+        (one) => matchesSent(one, { OBSERVATIONPEOPLE, OBSERVATIONPHONE }),
       ),
   }
 }

@@ -1,5 +1,5 @@
-import { noDegrees } from '@/components/form/doubts'
-import { date, long, multiline, shown, text, type FormTable } from '@/record/form/table'
+import { warnIfNoDegrees } from '@/components/form/doubts'
+import { date, long, multiline, readOnlyText, text, type FormTable } from '@/record/form/table'
 
 const editable = { placeholder: '请输入' }
 
@@ -12,15 +12,15 @@ export const pointForm: FormTable = {
     {
       title: '基本信息',
       rows: [
-        shown('监测点编号', 'MONITORPOINTCODE'),
-        shown('监测点名称', 'MONITORPOINTNAME'),
-        shown('灾害点名称', 'DISASTERUNITNAME'),
-        shown('监测区域', 'AREANAME'),
-        shown('联系人', 'CONTACTPEOPLENAME'),
+        readOnlyText('监测点编号', 'MONITORPOINTCODE'),
+        readOnlyText('监测点名称', 'MONITORPOINTNAME'),
+        readOnlyText('灾害点名称', 'DISASTERUNITNAME'),
+        readOnlyText('监测区域', 'AREANAME'),
+        readOnlyText('联系人', 'CONTACTPEOPLENAME'),
         text('合作单位', 'CONTACTDEPTNAME', editable),
         long('位置', 'LOCATION', editable),
-        text('经度', 'LONGITUDE', { ...editable, doubt: noDegrees(180) }),
-        text('纬度', 'LATITUDE', { ...editable, doubt: noDegrees(90) }),
+        text('经度', 'LONGITUDE', { ...editable, doubt: warnIfNoDegrees(180) }),
+        text('纬度', 'LATITUDE', { ...editable, doubt: warnIfNoDegrees(90) }),
         multiline('地质特性', 'GEOFEATURE', editable),
         date('上报时间', 'SETDATE', { placeholder: '请选择' }),
       ],

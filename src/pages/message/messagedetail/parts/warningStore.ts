@@ -1,4 +1,4 @@
-import { parseResult, refusalText } from '@/common/script/request'
+import { parseRecord, refusalText } from '@/common/script/request'
 import { warningResultApi, type WarningResult } from '@/common/hazard/warningResultApi'
 import { hazardToken } from '@/common/script/hazardToken'
 import type { RecordStore } from '@/record/store'
@@ -8,7 +8,7 @@ export const warningStore = (GUID: string, read = (warning: WarningResult) => wa
   async open() {
     const reply = await warningResultApi.getdetail(hazardToken(), GUID)
     if (!reply || reply.data?.Success === false) return reply && { refused: refusalText(reply.data) }
-    const record = parseResult<WarningResult>(reply.data?.Result)
+    const record = parseRecord<WarningResult>(reply.data?.Result)
     return { record: record && { ...read(record) } }
   },
 })

@@ -1,7 +1,7 @@
 import { localDate } from '@/core/dates'
 
 /** A duration such as "01:30:05". '': start or end is unknown. */
-export function lasted(from: unknown, to: unknown): string {
+export function durationText(from: unknown, to: unknown): string {
   const [start, end] = [localDate(from), localDate(to)]
   if (!start || !end) return ''
   const seconds = Math.max(0, Math.round((end.getTime() - start.getTime()) / 1000))

@@ -1,5 +1,5 @@
 import { named, plain, type Settings, type ViewTable } from '@/record/view/table'
-import { sources } from '../codes'
+import { alarmSources } from '../codes'
 
 /** Hides the position of a report without one, which is stored as 0, 0. */
 const ifPositioned: Settings = {
@@ -7,7 +7,7 @@ const ifPositioned: Settings = {
 }
 
 /** View of a disaster report. Expects the names of kind and size, not their codes, which exist in two formats. */
-export const report: ViewTable = {
+export const reportView: ViewTable = {
   none: '没有查到这条灾险情',
   sections: [
     {
@@ -25,7 +25,7 @@ export const report: ViewTable = {
         plain('发生时间', 'OCCURTIME'),
         plain('上报时间', 'RECEIVEDATE'),
         plain('联系电话', 'PHONE'),
-        named('信息来源', 'ALARMSOURCE', sources, { unknown: 'itself' }),
+        named('信息来源', 'ALARMSOURCE', alarmSources, { unknown: 'itself' }),
         plain('报警人', 'ALARMPERSON'),
         plain('报警电话', 'PHONE'),
         plain('威胁人口(人)', 'THREATENPERSON'),

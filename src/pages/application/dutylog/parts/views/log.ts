@@ -1,6 +1,6 @@
 import { plain, type ViewTable } from '@/record/view/table'
 
-export const log: ViewTable = {
+export const logView: ViewTable = {
   none: '没有查到这条值班日志',
   sections: [
     {

@@ -1,6 +1,6 @@
 import { plain, type ViewTable } from '@/record/view/table'
 
-export const warning: ViewTable = {
+export const warningView: ViewTable = {
   none: '没有查到这条预警',
   sections: [
     {

@@ -1,16 +1,17 @@
-import { letters } from '@/core/options'
+import { letterOptions } from '@/core/options'
 import { list, named, plain, type ViewRow, type ViewTable } from '@/record/view/table'
 import { flowSigns } from '../signs'
 import { weatherLetters } from '../weather'
 
-const seen = (label: string, field: string): ViewRow => named(label, field, letters('是 否'), { unknown: 'itself' })
+const seen = (label: string, field: string): ViewRow =>
+  named(label, field, letterOptions('是 否'), { unknown: 'itself' })
 const head = [
   plain('隐患点名称', 'DISASTERNAME'),
   plain('巡查时间', 'MONITORTIME'),
   named('天气', 'WEATHER', weatherLetters, { unknown: 'itself' }),
 ]
 
-export const flowPatrol: ViewTable = {
+export const flowPatrolView: ViewTable = {
   sections: [
     {
       title: '详细信息',
@@ -27,7 +28,7 @@ export const flowPatrol: ViewTable = {
   ],
 }
 
-export const slopePatrol: ViewTable = {
+export const slopePatrolView: ViewTable = {
   sections: [
     {
       title: '详细信息',
@@ -56,7 +57,7 @@ export const slopePatrol: ViewTable = {
   ],
 }
 
-export const crackWidths: ViewTable = {
+export const crackWidthsView: ViewTable = {
   sections: [
     { title: '监测数据', rows: [list('widths', [plain('宽度(mm)', 'MONITORVALUE'), plain('时间', 'MONITORTIME')])] },
   ],

@@ -1,6 +1,6 @@
 import { heading, plain, slot, type ViewTable } from '@/record/view/table'
 
-export const notice: ViewTable = {
+export const noticeView: ViewTable = {
   none: '没有查到这条信息',
   sections: [
     {

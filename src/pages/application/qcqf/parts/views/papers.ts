@@ -4,7 +4,7 @@ import { plain, type ViewTable } from '@/record/view/table'
 const SCALE = 'SCALEFEATURE'
 
 /** The three checks of a year: before, during and after the flood season. */
-export const threeChecks: ViewTable = {
+export const yearlyChecksView: ViewTable = {
   sections: [
     { title: '年度信息', rows: [plain('年度', 'INVESTIGATEYEAR')] },
     {
@@ -39,7 +39,7 @@ export const threeChecks: ViewTable = {
   ],
 }
 
-export const drill: ViewTable = {
+export const drillView: ViewTable = {
   sections: [
     { title: '基本信息', rows: [plain('日期', 'DRILLDATE'), plain('地点', 'LOCATION')] },
     {
@@ -74,7 +74,7 @@ export const drill: ViewTable = {
 }
 
 /** Emergency shelter of a point, with the evacuation route and signal. */
-export const refuge: ViewTable = {
+export const shelterView: ViewTable = {
   sections: [
     {
       title: '基本信息',

@@ -2,7 +2,7 @@ import { named, plain, type ViewTable } from '@/record/view/table'
 
 const levels = ['蓝色预警', '黄色预警', '橙色预警', '红色预警'].map((value, n) => ({ key: String(n + 1), value }))
 
-export const weather: ViewTable = {
+export const weatherWarningView: ViewTable = {
   none: '没有查到这条预警',
   sections: [
     {
@@ -11,7 +11,7 @@ export const weather: ViewTable = {
     },
   ],
 }
-export const monitoring: ViewTable = {
+export const monitoringWarningView: ViewTable = {
   none: '没有查到这条预警',
   sections: [
     {
